@@ -1,0 +1,73 @@
+// Builds the program into dist/: one folder for each side, all from the same sources.
+// `node scripts/build.mjs main renderer` builds only the sides named.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import tailwind from '@tailwindcss/vite';
+import react from '@vitejs/plugin-react';
+import { build } from 'vite';
+import { plugins } from './plugins.mjs';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+
+/** A program for Node: its packages stay outside, its own code becomes one module an entry. */
+const nodeProgram = (side, input) => ({
+  ssr: { target: 'node', external: ['electron'] },
+  build: {
+    ssr: true,
+    target: 'node20',
+    outDir: join(root, 'dist', side),
+    minify: false,
+    sourcemap: true,
+    rolldownOptions: { input, output: { format: 'es', entryFileNames: '[name].js' } },
+  },
+});
+
+const sides = {
+  main: nodeProgram('main', { index: join(root, 'main/index.ts') }),
+  cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }),
+  'stand-ins': nodeProgram('stand-ins', {
+    shell: join(root, 'stand-ins/shell/register.ts'),
+  }),
+  // The window's sandbox loads a single plain script and no packages.
+  bridge: {
+    build: {
+      target: 'chrome140',
+      outDir: join(root, 'dist/bridge'),
+      minify: false,
+      lib: { entry: join(root, 'bridge/index.ts'), formats: ['cjs'], fileName: () => 'index.cjs' },
+      rolldownOptions: { external: ['electron'] },
+    },
+  },
+  renderer: {
+    root: join(root, 'renderer'),
+    base: './',
+    plugins: [react(), tailwind()],
+    build: {
+      target: 'chrome140',
+      outDir: join(root, 'dist/renderer'),
+      chunkSizeWarningLimit: 4096,
+    },
+  },
+};
+
+const entryOf = (side) =>
+  side.build.rolldownOptions?.input
+    ? Object.values(side.build.rolldownOptions.input)[0]
+    : (side.build.lib?.entry ?? join(side.root, 'index.html'));
+
+const wanted = process.argv.slice(2);
+await Promise.all(
+  Object.entries(sides)
+    .filter(([name, side]) => (wanted.length ? wanted.includes(name) : existsSync(entryOf(side))))
+    .map(([, side]) =>
+      build({
+        root,
+        configFile: false,
+        logLevel: 'warn',
+        ...side,
+        plugins: [...plugins, ...(side.plugins ?? [])],
+        build: { emptyOutDir: true, reportCompressedSize: false, ...side.build },
+      }),
+    ),
+);

@@ -1,0 +1,2 @@
+// The build steps of our own that every build and the unit tests share.
+export const plugins = [];
