@@ -1,0 +1,15 @@
+export { type Member, STUDY_MEMBERS, TRELLANE_MEMBERS } from '../bridge-members.ts';
+export {
+  type DeviceSettings,
+  type DeviceSettingsUpdate,
+  deviceSettings,
+  deviceSettingsUpdate,
+} from './device-settings.ts';
+export * from './table.ts';
+export {
+  type UpdateRequest,
+  type UpdateState,
+  type UpdateStatus,
+  updateRequest,
+} from './updates.ts';
+export type { TrellaneBridge, TrellaneStudyBridge } from './window.ts';

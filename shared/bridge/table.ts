@@ -1,0 +1,152 @@
+import { z } from 'zod';
+import type { STUDY_MEMBERS, TRELLANE_MEMBERS } from '../bridge-members.ts';
+import type { DeviceSettings } from './device-settings.ts';
+import { deviceSettingsUpdate } from './device-settings.ts';
+import type { UpdateState } from './updates.ts';
+import { updateRequest } from './updates.ts';
+
+/** What one request carries: the schema of its argument, and the type of its answer. */
+export interface RequestRow<Argument, Answer> {
+  argument: z.ZodType<Argument>;
+  /** Only its type counts; nothing is stored here. */
+  answer?: Answer;
+}
+
+const row = <Answer>() => ({
+  takes: <Argument>(argument: z.ZodType<Argument>): RequestRow<Argument, Answer> => ({ argument }),
+  /** The service that owns the request parses its argument itself. */
+  takesRaw: <Argument = unknown>(): RequestRow<Argument, Answer> => ({
+    argument: z.custom<Argument>(() => true),
+  }),
+});
+
+const none = z.undefined();
+const id = z.uuid();
+const website = { orgId: id, siteId: id };
+const aiTool = z.enum(['claude-code', 'codex']);
+
+export const selection = z.strictObject({
+  provider: aiTool,
+  model: z.string().min(1).max(128),
+  effort: z.string().max(20).optional(),
+});
+export const studyTarget = z.strictObject(website);
+export const tabStripPhase = z.custom<'begin' | 'move' | 'end'>(() => true);
+
+/** One line of an OpenSSH public key; nothing that could end the line or hide in it. */
+export const publicKeyInput = z
+  .string()
+  .max(2048)
+  .regex(/^ssh-ed25519 [A-Za-z0-9+/]{32,}={0,2}(?: [^\r\n]*)?$/)
+  .refine((text) => [...text].every((character) => character >= ' '));
+
+const websiteSourceRequest = z.discriminatedUnion('action', [
+  z.strictObject({ action: z.enum(['status', 'tree', 'reveal']), ...website }),
+  z.strictObject({ action: z.literal('get'), ...website, address: z.string().max(500).optional() }),
+  z.strictObject({ action: z.literal('file'), ...website, path: z.string().min(1).max(1024) }),
+  z.strictObject({ action: z.literal('search'), ...website, query: z.string().max(200) }),
+]);
+
+const actionNoticeRequest = z.discriminatedUnion('action', [
+  z.strictObject({ action: z.literal('list') }),
+  z.strictObject({ action: z.enum(['copy', 'dismiss']), id: z.string() }),
+]);
+
+const hostingConnectorRequest = z.discriminatedUnion('action', [
+  z.strictObject({ action: z.literal('start'), input: z.unknown() }),
+  z.strictObject({ action: z.enum(['status', 'chat-progress']), orgId: id, hostingId: id }),
+  z.strictObject({ action: z.enum(['stop', 'browser-setup', 'browser-connection']), runId: id }),
+  z.strictObject({ action: z.literal('stop-chat'), orgId: id, hostingId: id, chatId: id }),
+  z.strictObject({ action: z.literal('select'), runId: id, domain: z.string().max(253) }),
+]);
+
+export interface SignedInUser {
+  id: string;
+  email: string;
+  name: string;
+}
+
+export interface WindowCloudRequest {
+  path: string;
+  method?: string;
+  body?: unknown;
+}
+
+export interface ActionNoticeItem {
+  id: string;
+}
+
+/** Every request of the window, by the name of its bridge member. */
+export const REQUESTS = {
+  interfaceLanguage: row<{ userId: string | null; locale: string }>().takesRaw<
+    string | undefined
+  >(),
+  terminal: row<unknown>().takesRaw(),
+  registration: row<unknown>().takes(z.enum(['extension', 'landing', 'acknowledge'])),
+  contextAvailability: row<{ pending: boolean; deferred: boolean }>().takes(
+    z.object({ ...website, action: z.enum(['status', 'refresh', 'later']) }),
+  ),
+  contextUpgrade: row<unknown>().takes(z.strictObject({ runId: id, ...website, selection })),
+  siteCopy: row<unknown>().takesRaw(),
+  siteClone: row<unknown>().takesRaw(),
+  workflowSetup: row<unknown>().takesRaw(),
+  runAttach: row<unknown>().takes(z.strictObject({ orgId: id, chatId: id })),
+  serviceConnector: row<unknown>().takesRaw(),
+  workflow: row<{ deviceId: string } | { busy: true } | unknown>().takes(
+    z.strictObject({ orgId: id, siteId: id.optional(), action: z.enum(['device', 'tick']) }),
+  ),
+  supportDiagnostics: row<unknown>().takes(none),
+  repository: row<unknown>().takesRaw(),
+  websiteSource: row<unknown>().takes(websiteSourceRequest),
+  hostingConnector: row<unknown>().takes(hostingConnectorRequest),
+  auth: row<SignedInUser | null>().takes(z.enum(['status', 'begin', 'sign-out'])),
+  api: row<unknown>().takesRaw<WindowCloudRequest>(),
+  copyInvitationLink: row<void>().takes(z.url().max(512)),
+  copyPublicKey: row<void>().takes(publicKeyInput),
+  providers: row<unknown[]>().takes(none),
+  deviceSettings: row<DeviceSettings>().takes(deviceSettingsUpdate.optional()),
+  connectProvider: row<void>().takes(aiTool),
+  disconnectProvider: row<void>().takes(aiTool),
+  cancelProviderLogin: row<void>().takes(none),
+  run: row<{ started: true }>().takesRaw(),
+  respondToProvider: row<void>().takes(
+    z.strictObject({
+      id: z.string(),
+      approved: z.boolean(),
+      answers: z.record(z.string(), z.string()).optional(),
+    }),
+  ),
+  cancel: row<null>().takes(id),
+  updates: row<UpdateState>().takes(updateRequest),
+  actionNotices: row<ActionNoticeItem[]>().takes(actionNoticeRequest),
+} satisfies Record<MembersOfKind<typeof TRELLANE_MEMBERS, 'request'>, RequestRow<unknown, unknown>>;
+
+export const STUDY_REQUESTS = {
+  start: row<{ id: string; chatId: string; title: string; running: boolean }>().takes(
+    z.strictObject({
+      ...website,
+      selection,
+      resume: z.boolean().optional(),
+      update: z.boolean().optional(),
+    }),
+  ),
+  status: row<{ chatId: string; title: string; running: boolean } | null>().takes(studyTarget),
+  stop: row<void>().takes(studyTarget),
+} satisfies Record<keyof typeof STUDY_MEMBERS, RequestRow<unknown, unknown>>;
+
+/** What the main process pushes, by the name of the member that subscribes to it. */
+export interface Pushes {
+  onTerminalEvent: unknown;
+  onHostingConnectorEvent: unknown;
+  onActionNotices: ActionNoticeItem[];
+  onRunEvent: unknown;
+  onUpdateEvent: UpdateState;
+}
+
+export type MembersOfKind<Members, Kind extends string> = {
+  [Name in keyof Members]: Members[Name] extends { kind: Kind } ? Name : never;
+}[keyof Members];
+export type ArgumentOf<Row> = Row extends RequestRow<infer Argument, unknown> ? Argument : never;
+export type AnswerOf<Row> = Row extends { answer?: infer Answer }
+  ? Exclude<Answer, undefined>
+  : never;
