@@ -1,0 +1,2 @@
+export { push, type RequestHandlers, registerRequests, type StudyHandlers } from './requests.ts';
+export { type BridgeEvent, checkSender, trustedRendererLocation } from './sender-check.ts';

@@ -1,0 +1,191 @@
+import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { app, clipboard, dialog, ipcMain, screen } from 'electron';
+import { TRELLANE_MEMBERS } from '../shared/bridge/index.ts';
+import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
+import { type BridgeEvent, checkSender, push, registerRequests } from './bridge/index.ts';
+import { studyDevice } from './device-id/index.ts';
+import { createDeviceSettings } from './device-settings/index.ts';
+import { isInvitationLink } from './invitation-link.ts';
+import { notBuilt } from './not-built.ts';
+import {
+  chooseDesktopPlatform,
+  type DeveloperProfile,
+  readDeveloperProfile,
+} from './platform/index.ts';
+import { cloudOrigin, userDataFolder } from './start-values.ts';
+import { createState } from './state.ts';
+import { createUpdates } from './updates/index.ts';
+import { createMainWindow, createTabStripWindowDrag, setApplicationMenu } from './window/index.ts';
+
+// The whole program is tied together here, and everything in this file up to the ready sequence runs
+// without a wait: handlers and link events are in place before the shell is ready.
+
+const packaged = app.isPackaged;
+const desktopPlatform = chooseDesktopPlatform(
+  { systemName: process.platform, packaged, environment: process.env },
+  { bundledCore: { prepare: notBuilt } },
+);
+
+const userData = userDataFolder({
+  chosen: app.commandLine.getSwitchValue('user-data-dir'),
+  applicationData: app.getPath('appData'),
+  packaged,
+});
+const profileFile = (name: string) => join(userData, name);
+app.setPath('userData', userData);
+app.setName(packaged ? 'Trellane by Brightfen' : 'Trellane by Brightfen Dev');
+const apiOrigin = cloudOrigin(process.env.TRELLANE_API_ORIGIN);
+
+const diagnostics = createSupportDiagnostics(app.getVersion(), desktopPlatform.os);
+diagnostics.record('app-started');
+
+const state = createState();
+const deviceSettings = createDeviceSettings();
+let developerProfile: DeveloperProfile | undefined;
+const providerWorkspace = () => developerProfile?.workspace ?? profileFile('provider-workspace');
+
+const packagedPage = fileURLToPath(new URL('../renderer/index.html', import.meta.url));
+const developmentPage = () => (packaged ? undefined : process.env.TRELLANE_DEV_PAGE || undefined);
+
+function trusted(event: BridgeEvent) {
+  checkSender(event, {
+    contents: () => state.window?.webContents,
+    packagedPage: pathToFileURL(packagedPage).href,
+    developmentPage,
+  });
+}
+
+const tabStripWindowDrag = createTabStripWindowDrag(() => screen.getCursorScreenPoint());
+ipcMain.on(TRELLANE_MEMBERS.tabStripWindowDrag.channel, (event, phase) => {
+  try {
+    trusted(event);
+  } catch {
+    return;
+  }
+  if (state.window) tabStripWindowDrag(state.window, phase);
+});
+
+const updates = createUpdates({
+  appVersion: app.getVersion(),
+  packaged,
+  updater: desktopPlatform.updater,
+  autoInstall: deviceSettings.autoInstallUpdates,
+  saveAutoInstall: (enabled) => deviceSettings.saveDeviceSettings({ autoInstallUpdates: enabled }),
+  publish: (update) => push(state.window?.webContents, 'onUpdateEvent', update),
+});
+
+registerRequests(
+  ipcMain,
+  trusted,
+  {
+    serviceConnector: notBuilt,
+    repository: notBuilt,
+    websiteSource: notBuilt,
+    registration: async () => null,
+    auth: async () => null,
+    supportDiagnostics: () => diagnostics.snapshot(),
+    api: notBuilt,
+    copyPublicKey: (key) => clipboard.writeText(key),
+    copyInvitationLink(address) {
+      if (!isInvitationLink(address)) throw new Error('Invalid invitation link');
+      clipboard.writeText(address);
+    },
+    actionNotices: () => [],
+    contextAvailability: notBuilt,
+    terminal: notBuilt,
+    siteCopy: notBuilt,
+    workflowSetup: notBuilt,
+    siteClone: notBuilt,
+    runAttach: ({ orgId, chatId }) =>
+      (state.repositoryUser && state.activeChatRuns.get(`${orgId}:${chatId}`)) || null,
+    contextUpgrade: notBuilt,
+    hostingConnector: notBuilt,
+    providers: () => [],
+    interfaceLanguage: () => ({ userId: null, locale: 'en' }),
+    deviceSettings: (update) =>
+      update === undefined
+        ? deviceSettings.deviceSettings()
+        : deviceSettings.saveDeviceSettings(update),
+    connectProvider: notBuilt,
+    disconnectProvider: notBuilt,
+    cancelProviderLogin: () => {},
+    respondToProvider: notBuilt,
+    async workflow({ action }) {
+      if (action === 'tick') return { busy: true };
+      return { deviceId: await studyDevice(providerWorkspace()) };
+    },
+    run: notBuilt,
+    async cancel(runId) {
+      const run = state.runs.get(runId);
+      run?.cancel();
+      await run?.settled;
+      return null;
+    },
+    updates: (request) => updates.handle(request),
+  },
+  { start: notBuilt, status: () => null, stop: () => {} },
+);
+
+async function createWindow() {
+  await createMainWindow({
+    chrome: desktopPlatform.windowChrome,
+    developerProfile: developerProfile !== undefined,
+    bridgeScript: fileURLToPath(new URL('../bridge/index.cjs', import.meta.url)),
+    packagedPage,
+    developmentPage: developmentPage(),
+    onCreated(window) {
+      state.window = window;
+    },
+    onBlur: (window) => tabStripWindowDrag(window, 'end'),
+    onClose() {},
+    onClosed(window) {
+      if (state.window === window) state.window = undefined;
+    },
+  });
+}
+
+function showMainWindow() {
+  if (state.steppingAside) return;
+  const { window } = state;
+  if (!window || window.isDestroyed()) {
+    void createWindow().catch(() => {});
+    return;
+  }
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+}
+
+async function whenReady() {
+  try {
+    developerProfile = await readDeveloperProfile(
+      profileFile('developer-runtime.json'),
+      desktopPlatform.os,
+    );
+  } catch (error) {
+    dialog.showErrorBox(
+      'Developer profile could not start',
+      (error instanceof Error && error.message) ||
+        'Invalid developer runtime profile. No personal runtime was started.',
+    );
+    app.quit();
+    return;
+  }
+  await deviceSettings.initializeDeviceSettings(profileFile('device-settings.json'));
+  setApplicationMenu({ applicationMenu: desktopPlatform.windowChrome.applicationMenu, packaged });
+  await createWindow();
+  updates.start();
+}
+
+if (app.requestSingleInstanceLock()) {
+  void app.whenReady().then(whenReady);
+  app.on('second-instance', showMainWindow);
+  app.on('activate', showMainWindow);
+  app.on('window-all-closed', () => {
+    if (!desktopPlatform.windowChrome.keepRunningWithoutWindows) app.quit();
+  });
+} else {
+  app.quit();
+}
+void apiOrigin;

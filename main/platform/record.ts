@@ -1,0 +1,139 @@
+import type { SpawnOptions } from 'node:child_process';
+
+export type DesktopSystem = 'macos' | 'windows' | 'linux';
+export type AiTool = 'claude-code' | 'codex';
+
+/**
+ * Everything that differs from one operating system to the next. It is chosen once at start-up; the
+ * rest of the program asks this record and never the system itself. A feature that a system lacks is a
+ * member that says so.
+ */
+export interface DesktopPlatform {
+  os: DesktopSystem;
+  /** Shell of local website terminals; without one there are no terminals. */
+  terminalShell?: string;
+  /** Starts a program under a sandbox policy. */
+  sandboxLauncher: string;
+  localWordPress: LocalWordPress;
+  browserBridge: BrowserBridge;
+  windowChrome: WindowChrome;
+  signIn: { persistent: boolean };
+  localSsh: { identity: 'agent' | 'file'; temporaryRoot(): string };
+  siteCopyNative: SiteCopyNative;
+  localWorkspace: { createRepositories(options: LocalRepositoriesOptions): LocalRepositories };
+  providerRuntime: ProviderRuntime;
+  executionIsolation: { restrictedCodexSandbox(): Promise<string> };
+  bundledCore: { prepare(base: string, identity: CoreIdentity): Promise<unknown> };
+  updater: PlatformUpdater;
+}
+
+export interface WindowChrome {
+  options(developerProfile: boolean): {
+    titleBarStyle: 'hiddenInset' | 'default';
+    trafficLightPosition?: { x: number; y: number };
+  };
+  keepRunningWithoutWindows: boolean;
+  /** On macOS the application menu stands in the system's bar and holds the app's own entries. */
+  applicationMenu: boolean;
+}
+
+export interface LocalWordPressDiscovery {
+  provider: 'local';
+  state: string;
+  ready: boolean;
+  candidates: unknown[];
+  note: string;
+}
+
+export interface LocalWordPress {
+  discover(
+    website: unknown,
+    signal?: AbortSignal,
+    boundSourcePath?: string,
+  ): Promise<LocalWordPressDiscovery>;
+  stop?(): Promise<void>;
+  running?(authority: unknown): unknown;
+  provision?(
+    request: unknown,
+    signal: AbortSignal,
+    admit: () => Promise<void>,
+    keepAlive: () => void,
+  ): Promise<unknown>;
+}
+
+export interface BrowserBridge {
+  available: boolean;
+  start(): Promise<{ ready: boolean }>;
+  close(): void;
+  showSetup(runId: string): Promise<void>;
+  showConnection(runId: string): Promise<void>;
+  open(
+    input: unknown,
+    signal: AbortSignal,
+    onDisconnected: () => void,
+    provider: string,
+    onWaiting: () => void,
+  ): Promise<unknown>;
+}
+
+export interface SiteCopyNative {
+  /** Throws the sentence to show where verified copies cannot be made. */
+  assertAvailable(): void;
+  runtime(): Promise<unknown>;
+  verifyDatabase(
+    sqlPath: string,
+    runtime: unknown,
+    signal: AbortSignal,
+    withRestoredDatabase?: unknown,
+  ): Promise<unknown>;
+  prepareRuntime(options: {
+    root: string;
+    signal: AbortSignal;
+    fetch: typeof fetch;
+    onProgress: (progress: unknown) => void;
+  }): Promise<unknown>;
+  php(): Promise<string | null>;
+  startPreview(options: {
+    receipt: unknown;
+    runtime: unknown;
+    php: string;
+    signal: AbortSignal;
+  }): Promise<unknown>;
+}
+
+export interface LocalRepositoriesOptions {
+  root: string;
+  apiOrigin: string;
+  user: () => string | null;
+  api: unknown;
+  openFolder: (folder: string) => Promise<void>;
+}
+
+export interface LocalRepositories {
+  handle(request: unknown): Promise<unknown>;
+  clear(): void;
+}
+
+export interface ProviderRuntime {
+  available: boolean;
+  installer?(provider: AiTool, script: string): { command: string; args: string[] };
+  candidates(provider: AiTool, home: string): string[];
+  environment(native: boolean, ambient: NodeJS.ProcessEnv, home: string): SpawnOptions['env'];
+}
+
+export interface CoreIdentity {
+  userId: string;
+  orgId: string;
+}
+
+export interface PlatformUpdater {
+  available: boolean;
+  downloadedStatus: 'verifying' | 'ready';
+  unavailableNote?: string;
+  onPackageVerified(callback: () => void): void;
+  recoverRunningSignatureFailure(message: string, downloaded: boolean): boolean;
+  afterQuitInstall?: {
+    installerRunning(): Promise<boolean>;
+    reopenWhenInstalled(version: string, remainingMs: number): void;
+  };
+}

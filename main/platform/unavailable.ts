@@ -1,0 +1,92 @@
+import type {
+  BrowserBridge,
+  DesktopPlatform,
+  DesktopSystem,
+  LocalWordPress,
+  PlatformUpdater,
+  ProviderRuntime,
+  SiteCopyNative,
+} from './record.ts';
+
+/** This system cannot run the AI tools at all; callers tell it apart from a tool that failed. */
+export class ProviderRuntimeUnavailableError extends Error {
+  override name = 'ProviderRuntimeUnavailableError';
+}
+
+const fails = (sentence: string) => async (): Promise<never> => {
+  throw new Error(sentence);
+};
+
+export function unavailableBrowserBridge(os: DesktopSystem): BrowserBridge {
+  const refuse = fails(`Browser Bridge is not available in Trellane for ${os} yet.`);
+  return {
+    available: false,
+    start: async () => ({ ready: false }),
+    close() {},
+    showSetup: refuse,
+    showConnection: refuse,
+    open: refuse,
+  };
+}
+
+export function unavailableSiteCopyNative(os: DesktopSystem): SiteCopyNative {
+  const sentence = `Verified local website copies are not available on ${os} yet.`;
+  const refuse = fails(sentence);
+  return {
+    assertAvailable() {
+      throw new Error(sentence);
+    },
+    runtime: async () => null,
+    php: async () => null,
+    verifyDatabase: refuse,
+    prepareRuntime: refuse,
+    startPreview: refuse,
+  };
+}
+
+export function unavailableLocalWorkspace(os: DesktopSystem): DesktopPlatform['localWorkspace'] {
+  return {
+    createRepositories: () => ({
+      clear() {},
+      handle: fails(`Local repositories are not available on ${os} yet.`),
+    }),
+  };
+}
+
+export function unavailableProviderRuntime(os: DesktopSystem): ProviderRuntime {
+  const refuse = (): never => {
+    throw new ProviderRuntimeUnavailableError(`Provider execution is not available on ${os} yet.`);
+  };
+  return { available: false, candidates: refuse, environment: refuse };
+}
+
+export function unavailableExecutionIsolation(
+  os: DesktopSystem,
+): DesktopPlatform['executionIsolation'] {
+  return {
+    restrictedCodexSandbox: fails(`Restricted provider execution is not available on ${os} yet.`),
+  };
+}
+
+export function unavailableUpdater(os: DesktopSystem): PlatformUpdater {
+  return {
+    available: false,
+    downloadedStatus: 'ready',
+    unavailableNote: `Automatic updates are not available on ${os} yet.`,
+    onPackageVerified() {},
+    recoverRunningSignatureFailure: () => false,
+  };
+}
+
+export const unavailableLocalWordPress: LocalWordPress = {
+  async discover(_website, signal) {
+    signal?.throwIfAborted();
+    return {
+      provider: 'local',
+      state: 'unavailable',
+      ready: false,
+      candidates: [],
+      note: 'Automatic Local discovery is unavailable on this platform. Continue with the supported provider procedure; readiness still needs verification.',
+    };
+  },
+};

@@ -1,0 +1,47 @@
+import { Menu, type MenuItemConstructorOptions, type WebContents } from 'electron';
+
+const EDIT: MenuItemConstructorOptions[] = [
+  { role: 'undo' },
+  { role: 'redo' },
+  { type: 'separator' },
+  { role: 'cut' },
+  { role: 'copy' },
+  { role: 'paste' },
+  { role: 'selectAll' },
+];
+
+/** The application's menus; the page can be reloaded and inspected in unpackaged builds only. */
+export function setApplicationMenu({
+  applicationMenu,
+  packaged,
+}: {
+  applicationMenu: boolean;
+  packaged: boolean;
+}) {
+  const template: MenuItemConstructorOptions[] = [
+    { role: 'editMenu', submenu: EDIT },
+    { role: 'windowMenu' },
+  ];
+  if (applicationMenu) template.unshift({ role: 'appMenu' });
+  if (!packaged)
+    template.push({ label: 'View', submenu: [{ role: 'reload' }, { role: 'toggleDevTools' }] });
+  Menu.setApplicationMenu(Menu.buildFromTemplate(template));
+}
+
+/** Undo, cut, copy, paste and select all at the pointer, where they can do something. */
+export function addContextMenu(contents: WebContents) {
+  contents.on('context-menu', (_event, { isEditable, editFlags, selectionText }) => {
+    if (!isEditable && !selectionText.trim()) return;
+    const template: MenuItemConstructorOptions[] = isEditable
+      ? [
+          { role: 'undo', enabled: editFlags.canUndo },
+          { type: 'separator' },
+          { role: 'cut', enabled: editFlags.canCut },
+          { role: 'copy', enabled: editFlags.canCopy },
+          { role: 'paste', enabled: editFlags.canPaste },
+          { role: 'selectAll' },
+        ]
+      : [{ role: 'copy' }, { role: 'selectAll' }];
+    Menu.buildFromTemplate(template).popup();
+  });
+}

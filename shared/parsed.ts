@@ -1,0 +1,10 @@
+import type { z } from 'zod';
+
+/** Parses a value that comes in from outside; a refusal is one sentence, not the validator's report. */
+export function parsed<Value>(schema: z.ZodType<Value>, value: unknown): Value {
+  const result = schema.safeParse(value);
+  if (result.success) return result.data;
+  const [issue] = result.error.issues;
+  const place = issue?.path.length ? ` (${issue.path.join('.')})` : '';
+  throw new Error(`${issue?.message ?? 'Invalid value'}${place}`);
+}
