@@ -1,0 +1,116 @@
+// `npm start`: installs what is missing, builds, runs the cloud service and the app, ends both together.
+// Everything after `--` is handed to the app.
+import { execFileSync, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { chromium, electronProgram, installPackages, root } from './set-up.mjs';
+
+const CLOUD_PORT = 4310;
+const DEBUGGING_PORT = 9222;
+const workFolder = join(root, '.trellane');
+const runningFile = join(workFolder, 'running');
+const appSwitches = process.argv.slice(2);
+
+installPackages();
+const electron = electronProgram();
+const browser = electron ? undefined : chromium();
+if (!electron && !browser) {
+  console.error(
+    'Trellane needs its window’s program. Run "npx install-electron", or install Chromium or Google Chrome, then run "npm start" again.',
+  );
+  process.exit(1);
+}
+
+// A second start only brings the running window forward: its build must not be replaced under it.
+const alreadyRuns = otherStartRuns();
+if (!alreadyRuns) {
+  console.log('Building…');
+  execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], {
+    cwd: root,
+    stdio: 'inherit',
+  });
+  mkdirSync(workFolder, { recursive: true });
+  writeFileSync(runningFile, String(process.pid));
+  process.on('exit', () => rmSync(runningFile, { force: true }));
+}
+
+const ownCloud = process.env.TRELLANE_API_ORIGIN;
+const cloudOrigin = ownCloud || `http://localhost:${CLOUD_PORT}`;
+const cloud = ownCloud || alreadyRuns ? undefined : await startCloud();
+
+const environment = { ...process.env, TRELLANE_API_ORIGIN: cloudOrigin };
+if (process.platform === 'linux') {
+  // The record with every feature, so that all of it can be used and worked on here.
+  environment.TRELLANE_PLATFORM ??= 'macos';
+  environment.TRELLANE_SHELL ??= '/bin/bash';
+}
+const headless =
+  appSwitches.includes('--headless') ||
+  (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY);
+if (headless && !appSwitches.includes('--headless')) appSwitches.push('--headless');
+if (headless && !appSwitches.some((value) => value.startsWith('--remote-debugging-port=')))
+  appSwitches.push(`--remote-debugging-port=${DEBUGGING_PORT}`);
+
+const app = electron
+  ? spawn(electron, [root, ...appSwitches], { stdio: 'inherit', env: environment })
+  : spawn(
+      process.execPath,
+      [
+        '--import',
+        new URL('../dist/stand-ins/shell.js', import.meta.url).href,
+        join(root, 'dist/main/index.js'),
+        ...appSwitches,
+      ],
+      { stdio: 'inherit', env: { ...environment, TRELLANE_CHROMIUM: browser } },
+    );
+
+if (!alreadyRuns) {
+  console.log(`Trellane is open. Its cloud service: ${cloudOrigin}`);
+  if (!ownCloud) console.log(`The cloud service's data: ${join(workFolder, 'cloud')}`);
+  if (headless) {
+    const port = appSwitches
+      .find((value) => value.startsWith('--remote-debugging-port='))
+      ?.split('=')[1];
+    console.log(
+      `There is no display, so the window is not shown. To look at it, open chrome://inspect in a Chromium on this computer and add localhost:${port}.`,
+    );
+  }
+}
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill('SIGTERM'));
+cloud?.on('exit', () => app.kill('SIGTERM'));
+app.on('exit', (code) => {
+  cloud?.removeAllListeners('exit');
+  if (!cloud || cloud.exitCode !== null) process.exit(code ?? 0);
+  cloud.on('exit', () => process.exit(code ?? 0));
+  cloud.kill('SIGTERM');
+});
+
+/** Starts the cloud service and waits until it answers; it ends by itself when this process does. */
+async function startCloud() {
+  const child = spawn(process.execPath, [join(root, 'dist/cloud/index.js'), '--with-parent'], {
+    stdio: ['pipe', 'inherit', 'inherit'],
+    env: {
+      ...process.env,
+      PORT: String(CLOUD_PORT),
+      TRELLANE_CLOUD_DATA: join(workFolder, 'cloud'),
+    },
+  });
+  while (child.exitCode === null) {
+    const answer = await fetch(`${cloudOrigin}/api/me`).catch(() => undefined);
+    if (answer) return child;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  console.error('The cloud service did not start.');
+  process.exit(1);
+}
+
+function otherStartRuns() {
+  if (!existsSync(runningFile)) return false;
+  try {
+    process.kill(Number(readFileSync(runningFile, 'utf8')), 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
