@@ -1,0 +1,16 @@
+import { cloudErrorMessage } from './cloud-error-message.ts';
+import { help, unknownFailure } from './help.ts';
+
+const technicalDetail = [
+  /\n\s*at\s/,
+  /^(?:Error|TypeError|SyntaxError|ReferenceError): /,
+  /^(?:ENOENT|EACCES|EPERM|ECONNREFUSED|ECONNRESET|ETIMEDOUT)\b/,
+];
+
+/** Turns any failure into one English sentence that a person can act on. */
+export function userErrorMessage(error: unknown): string {
+  const text = cloudErrorMessage(error, unknownFailure);
+  const guidance = help.get(text);
+  if (guidance) return guidance;
+  return technicalDetail.some((pattern) => pattern.test(text)) ? unknownFailure : text;
+}
