@@ -4,6 +4,7 @@ import { plugins } from './scripts/plugins.mjs';
 export default defineConfig({
   plugins,
   test: {
+    globalSetup: './scripts/test-folder.mjs',
     projects: [
       {
         extends: true,
