@@ -1,0 +1,1 @@
+export { type CloudCall, createCloudCall, type Method } from './cloud-call.ts';

@@ -1,0 +1,41 @@
+/** An answer of the cloud service outside 2xx, or a refusal that has to travel exactly like one. */
+export class CloudRequestError extends Error {
+  readonly status: number;
+  /** Id of the cloud's own record of the failure. */
+  readonly reference: string | undefined;
+  readonly retryAfterMs: number | undefined;
+  /** The cloud's machine word for the failure, such as "revision_conflict". */
+  readonly code: string | undefined;
+
+  constructor(
+    message: string,
+    status: number,
+    reference?: string,
+    retryAfterMs?: number,
+    code?: string,
+  ) {
+    super(message);
+    this.status = status;
+    this.reference = reference;
+    this.retryAfterMs = retryAfterMs;
+    this.code = code;
+  }
+}
+
+/** Its message is a whole sentence that the AI model and the person may read unchanged. */
+export class SafeToolError extends Error {}
+
+export class WebsiteRepositoryRequired extends SafeToolError {
+  readonly code = 'website_repository_required';
+
+  constructor() {
+    super('Choose the GitHub repository for this website.');
+  }
+}
+
+/** The error's message where it may be shown unchanged; callers have a sentence of their own otherwise. */
+export function safeToolMessage(error: unknown): string | undefined {
+  if (error instanceof SafeToolError) return error.message;
+  if (error instanceof CloudRequestError && error.status >= 400 && error.status < 500)
+    return error.message;
+}
