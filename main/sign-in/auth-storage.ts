@@ -1,0 +1,52 @@
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { z } from 'zod';
+
+export type AuthStorage = ReturnType<typeof createAuthStorage>;
+
+/**
+ * What the sign-in client keeps between its calls, and between two starts when there is a file. Writes
+ * are synchronous, so that two of them never interleave; an empty storage leaves no file behind.
+ */
+export function createAuthStorage(file?: string) {
+  const items = new Map(file ? readItems(file) : []);
+
+  function save() {
+    if (!file) return;
+    if (!items.size) {
+      rmSync(file, { force: true });
+      return;
+    }
+    const temporary = `${file}.${process.pid}.tmp`;
+    try {
+      writeFileSync(temporary, JSON.stringify(Object.fromEntries(items)), { mode: 0o600 });
+      renameSync(temporary, file);
+    } catch (error) {
+      rmSync(temporary, { force: true });
+      throw error;
+    }
+  }
+
+  return {
+    getItem: (name: string) => items.get(name) ?? null,
+    /** Null or undefined removes the name. */
+    setItem(name: string, value: string | null | undefined) {
+      if (value === null || value === undefined) items.delete(name);
+      else items.set(name, value);
+      save();
+    },
+    clear() {
+      items.clear();
+      save();
+    },
+  };
+}
+
+/** A file that cannot be used counts as signed out; it never stops the start. */
+function readItems(file: string): [string, string][] {
+  try {
+    const record = z.record(z.string(), z.string()).parse(JSON.parse(readFileSync(file, 'utf8')));
+    return Object.entries(record);
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,128 @@
+import { createHash, randomBytes } from 'node:crypto';
+import type { SignedInUser } from '../../shared/bridge/index.ts';
+import {
+  currentSession,
+  type DesktopSignIn,
+  readSignInCallback,
+  SIGN_IN_PATHS,
+} from '../../shared/cloud/index.ts';
+import { SCHEME } from '../../shared/product.ts';
+import type { AuthStorage } from './auth-storage.ts';
+import type { Secrets } from './secrets.ts';
+
+/** `confirmed` tells that the cloud has really said who is signed in, or that nobody is. */
+export type SessionAnswer =
+  { confirmed: true; user: SignedInUser | null } | { confirmed: false; status: number };
+
+export type SignInClient = ReturnType<typeof createSignInClient>;
+
+const COOKIE = 'trellane_cookie';
+const TIME_LIMIT = 20_000;
+
+/** Signs in through the system browser and keeps the session cookie; nothing else here can set it. */
+export function createSignInClient(options: {
+  apiOrigin: string;
+  storage: AuthStorage;
+  secrets: Secrets;
+  openBrowser: (address: string) => Promise<void>;
+  onSignedIn: () => void;
+}) {
+  const { apiOrigin, storage, secrets, openBrowser, onSignedIn } = options;
+  /** Verifiers of the sign-ins that are open in the browser, by their state. */
+  const attempts = new Map<string, string>();
+  let opened = { sealed: '', cookie: '' };
+
+  /** The session cookie's text; empty when nobody is signed in. */
+  function getCookie(): string {
+    const sealed = storage.getItem(COOKIE) ?? '';
+    if (sealed !== opened.sealed) opened = { sealed, cookie: openSealed(sealed) };
+    return opened.cookie;
+  }
+
+  function openSealed(sealed: string) {
+    try {
+      return secrets.open(sealed);
+    } catch {
+      return ''; // sealed under another key, as after a copied profile
+    }
+  }
+
+  const send = (path: string, cookie: string, body?: unknown) =>
+    fetch(new URL(path, apiOrigin), {
+      method: body === undefined ? 'GET' : 'POST',
+      headers: {
+        cookie,
+        origin: `${SCHEME}:/`,
+        ...(body !== undefined && { 'Content-Type': 'application/json' }),
+      },
+      body: body === undefined ? undefined : JSON.stringify(body),
+      signal: AbortSignal.timeout(TIME_LIMIT),
+    });
+
+  return {
+    getCookie,
+
+    /** Fails when no readable answer comes; that says nothing about the session. */
+    async readSession(): Promise<SessionAnswer> {
+      const response = await send(SIGN_IN_PATHS.session, getCookie());
+      if (response.status === 401) return { confirmed: true, user: null };
+      if (!response.ok) return { confirmed: false, status: response.status };
+      const session = currentSession.safeParse(await response.json());
+      if (!session.success) throw new SyntaxError('Unexpected answer to the session check');
+      return { confirmed: true, user: session.data?.user ?? null };
+    },
+
+    /** Opens the sign-in page; the sign-in itself ends with a link into the app. */
+    async begin() {
+      const verifier = randomBytes(32).toString('base64url');
+      const query: DesktopSignIn = {
+        client_id: 'trellane-desktop',
+        code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+        state: randomBytes(32).toString('base64url'),
+      };
+      attempts.set(query.state, verifier);
+      await openBrowser(`${apiOrigin}${SIGN_IN_PATHS.page}?${new URLSearchParams(query)}`);
+    },
+
+    /** Links that come back from now on, or are being exchanged, sign nobody in. */
+    cancel: () => attempts.clear(),
+
+    /** Finishes a sign-in that this process began. Any other link, or the same one again, does nothing. */
+    async complete(link: string) {
+      const callback = readSignInCallback(link);
+      const verifier = callback && attempts.get(callback.state);
+      if (!verifier) return;
+      const response = await send(SIGN_IN_PATHS.token, '', {
+        ...callback,
+        code_verifier: verifier,
+      });
+      const cookie = sessionCookie(response);
+      await response.body?.cancel();
+      if (!response.ok || !cookie) throw new Error('The sign-in could not be completed.');
+      if (!attempts.has(callback.state)) return;
+      attempts.clear();
+      storage.setItem(COOKIE, secrets.seal(cookie));
+      onSignedIn();
+    },
+
+    /** The cookie is gone from this computer before the cloud is asked, and stays so when that fails. */
+    async signOut() {
+      const cookie = getCookie();
+      attempts.clear();
+      storage.setItem(COOKIE, null);
+      if (!cookie) return;
+      const response = await send(SIGN_IN_PATHS.signOut, cookie, {});
+      await response.body?.cancel();
+      if (!response.ok && response.status !== 401)
+        throw new Error('The cloud did not confirm the sign-out.');
+    },
+  };
+}
+
+/** The cookies that an answer sets, as the text of a request's header; an emptied cookie is a deleted one. */
+const sessionCookie = (response: Response) =>
+  response.headers
+    .getSetCookie()
+    .map((cookie) => cookie.split(';')[0]?.trim() ?? '')
+    .filter((pair) => /^[^=]+=./.test(pair))
+    .join('; ');
