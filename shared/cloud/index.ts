@@ -1,1 +1,15 @@
+// The requests of the cloud service, one file a family. The service implements every row; the main
+// process and the window send the same rows.
+export * from './account.ts';
+export * from './chat-images.ts';
+export * from './chats.ts';
+export * from './hostings.ts';
+export * from './invitations.ts';
+export * from './registration.ts';
+export * from './request.ts';
+export * from './roles.ts';
 export * from './sign-in.ts';
+export * from './snapshot.ts';
+export * from './team.ts';
+export * from './websites.ts';
+export * from './workspaces.ts';

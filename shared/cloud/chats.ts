@@ -1,0 +1,129 @@
+import { z } from 'zod';
+import { id, request, time } from './request.ts';
+
+export const chat = z.object({
+  id,
+  /** Null for a conversation about the workspace as a whole. */
+  site_id: id.nullable(),
+  title: z.string(),
+  user_id: z.string(),
+  created_at: time,
+  /** Only on a Get started conversation. */
+  onboarding_version: z.string().optional(),
+});
+export type Chat = z.infer<typeof chat>;
+
+/** Counted in UTF-16 units, as the window counts it. */
+const title = z.string().min(1).max(100);
+
+const toolStep = z.strictObject({
+  id: z.string().min(1).max(200),
+  name: z.string().min(1).max(200),
+  state: z.enum(['running', 'complete', 'failed']),
+  question: z
+    .strictObject({ text: z.string(), answers: z.array(z.string()).min(2).max(4) })
+    .optional(),
+  progress: z
+    .strictObject({ kind: z.enum(['working', 'finding', 'blocked']), message: z.string() })
+    .optional(),
+});
+/** The last four fields are the service's own record of what a tool did. */
+const savedToolStep = toolStep.extend({
+  website: z.string().max(200).optional(),
+  observedAt: time.optional(),
+  requestSummary: z.string().max(500).optional(),
+  resultSummary: z.string().max(3000).optional(),
+});
+export type ToolStep = z.infer<typeof savedToolStep>;
+
+export const messageStatus = z.enum(['complete', 'canceled', 'failed']);
+
+const savedMessage = z.object({
+  id,
+  role: z.enum(['user', 'assistant']),
+  content: z.string(),
+  provider: z.string().nullable(),
+  model: z.string().nullable(),
+  status: messageStatus,
+  images: z.array(z.object({ id, name: z.string(), bytes: z.number().int().positive() })),
+  tool_activity: z.array(savedToolStep),
+});
+export type SavedMessage = z.infer<typeof savedMessage>;
+
+const imageName = z
+  .string()
+  .min(1)
+  .max(160)
+  .refine((name) => [...name].every((sign) => sign >= ' ' && !'\u007f/\\'.includes(sign)));
+const sentImage = z.strictObject({
+  id: z.uuid(),
+  name: imageName,
+  dataUrl: z.string(),
+  svgSource: z.string().optional(),
+});
+
+const content = z.string().max(4_194_304);
+const personsMessage = z.strictObject({
+  id: z.uuid(),
+  role: z.literal('user'),
+  content,
+  images: z.array(sentImage).default([]),
+  provider: z.null(),
+  status: z.literal('complete'),
+  model: z.null().optional(),
+});
+const reply = z.strictObject({
+  id: z.uuid(),
+  role: z.literal('assistant'),
+  content,
+  images: z.array(sentImage).default([]),
+  provider: z.string().max(100).nullable(),
+  model: z.string().max(128).nullable().optional(),
+  status: messageStatus,
+  toolActivity: z.array(toolStep).default([]),
+});
+export const newMessage = z.discriminatedUnion('role', [personsMessage, reply]);
+export type NewMessage = z.infer<typeof newMessage>;
+
+const searchMatch = z.object({
+  chat_id: id,
+  message_id: id,
+  site_id: id.nullable(),
+  title: z.string(),
+  role: z.enum(['user', 'assistant']),
+  snippet: z.string(),
+  chat_created_at: time,
+});
+export type SearchMatch = z.infer<typeof searchMatch>;
+
+export const chatRequests = {
+  create: request('POST', '/api/workspaces/{org}/chats', {
+    body: z.strictObject({ title, siteId: id.nullable() }),
+    answer: chat,
+  }),
+  /** Refused when the stored title is no longer `expectedTitle`. */
+  rename: request('PATCH', '/api/workspaces/{org}/chats/{chat}', {
+    body: z.strictObject({ title: z.string().max(1000), expectedTitle: z.string().max(1000) }),
+    answer: z.object({ id, title: z.string() }),
+  }),
+  remove: request('DELETE', '/api/workspaces/{org}/chats/{chat}'),
+  messages: request('GET', '/api/workspaces/{org}/chats/{chat}/messages', {
+    answer: z.object({ chat, messages: z.array(savedMessage) }),
+  }),
+  /** The same id again changes nothing and succeeds. */
+  saveMessage: request('POST', '/api/workspaces/{org}/chats/{chat}/messages', {
+    body: newMessage,
+    answer: z.object({ id }),
+  }),
+  image: request('GET', '/api/workspaces/{org}/chats/{chat}/messages/{message}/images/{image}', {
+    answer: z.object({ dataUrl: z.string(), svgSource: z.string().optional() }),
+  }),
+  search: request('GET', '/api/workspaces/{org}/chats/search', {
+    query: z.strictObject({
+      q: z.string().trim().min(3).max(160),
+      site: z.union([z.literal('general'), id]),
+      cursor: z.string().max(1024).optional(),
+    }),
+    answer: z.object({ matches: z.array(searchMatch), nextCursor: z.string().optional() }),
+  }),
+};

@@ -1,0 +1,134 @@
+import { z } from 'zod';
+import { id, request, time } from './request.ts';
+
+export const hostingProvider = z.enum([
+  'siteground',
+  'godaddy',
+  'godaddy-managed',
+  'godaddy-cpanel',
+  'adm-tools',
+  'cloudways',
+  'hetzner',
+  'manual',
+]);
+export type HostingProvider = z.infer<typeof hostingProvider>;
+
+/** A website that was found on a server and can be added. */
+const websiteCandidate = z.object({
+  id: z.string().regex(/^[0-9a-f]{32}$/),
+  serverId: id,
+  hostname: z.string(),
+  aliases: z.array(z.string()),
+  url: z.string(),
+  sitePath: z.string().nullable(),
+  platform: z.string(),
+  /** "directory" when the address was inferred. */
+  source: z.string(),
+  configFile: z.string().nullable(),
+});
+export type WebsiteCandidate = z.infer<typeof websiteCandidate>;
+
+const exploration = z.object({
+  id,
+  status: z.enum(['queued', 'running', 'complete', 'partial', 'failed', 'cancelled']),
+  chatId: id,
+  actorId: z.string(),
+  sourceRevision: z.string(),
+  createdAt: time,
+  startedAt: time.nullable(),
+  finishedAt: time.nullable(),
+  error: z.string().nullable(),
+});
+export type HostingExploration = z.infer<typeof exploration>;
+
+const trustedServer = z.object({
+  fingerprint: z.string().optional(),
+  verifiedAt: time.optional(),
+});
+
+/** How the service reaches a hosting. Members are absent until set up; none holds a secret. */
+const hostingConnection = z.object({
+  api: z
+    .object({
+      connectedAt: time,
+      websiteDiscoverySupported: z.boolean(),
+      services: z.array(z.object({ id: z.string(), name: z.string() })),
+      websites: z.array(
+        z.object({
+          id: z.string(),
+          accountId: z.string(),
+          hostname: z.string(),
+          url: z.string(),
+        }),
+      ),
+    })
+    .optional(),
+  admHostKeys: z.record(z.string(), z.unknown()).optional(),
+  siteground: z.object({ publicKey: z.string() }).optional(),
+  sitegroundAccess: z
+    .object({
+      servers: z.record(
+        z.string(),
+        trustedServer.extend({
+          hostname: z.string(),
+          username: z.string(),
+          port: z.number(),
+          publicKey: z.string(),
+        }),
+      ),
+    })
+    .optional(),
+  sitegroundInventory: z.object({ websites: z.array(z.string()), observedAt: time }).optional(),
+  godaddy: z.object({ servers: z.record(z.string(), trustedServer) }).optional(),
+  ssh: z
+    .object({
+      hostname: z.string(),
+      port: z.number(),
+      username: z.string(),
+      method: z.enum(['trellane-key', 'password']),
+      publicKey: z.string().optional(),
+      fingerprint: z.string().optional(),
+      pendingFingerprint: z.string().optional(),
+      verifiedAt: time.optional(),
+    })
+    .optional(),
+  customDiscovery: z
+    .object({
+      current: exploration.optional(),
+      lastSuccess: z
+        .object({
+          runId: id,
+          sourceRevision: z.string(),
+          finishedAt: time,
+          partial: z.boolean(),
+          websites: z.array(websiteCandidate),
+        })
+        .optional(),
+    })
+    .optional(),
+});
+export type HostingConnection = z.infer<typeof hostingConnection>;
+
+export const hosting = z.object({
+  id,
+  name: z.string(),
+  provider: hostingProvider,
+  /** "verified", "revoked", or another word while it is not connected. */
+  status: z.string(),
+  verified_at: time.nullable(),
+  connection: hostingConnection,
+});
+export type Hosting = z.infer<typeof hosting>;
+
+export const hostingRequests = {
+  create: request('POST', '/api/workspaces/{org}/hosting', {
+    body: z.strictObject({
+      name: z.string().trim().min(1).max(120),
+      provider: hostingProvider,
+    }),
+    answer: z.object({ ok: z.literal(true), id }),
+  }),
+  rename: request('PATCH', '/api/workspaces/{org}/hosting/{hosting}', {
+    body: z.strictObject({ name: z.string().trim().min(1).max(100) }),
+  }),
+};

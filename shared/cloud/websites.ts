@@ -1,0 +1,71 @@
+import { z } from 'zod';
+import { id, request, time } from './request.ts';
+
+export const website = z.object({
+  id,
+  hosting_id: id,
+  name: z.string(),
+  /** Absolute, http or https. */
+  url: z.string(),
+  /** "verified", "disabled", or another word while the website is not connected. */
+  status: z.string(),
+  /** Empty or "wordpress" for WordPress, else another platform. */
+  kind: z.string().optional(),
+  platform: z.string().nullable(),
+  platform_version: z.string().nullable(),
+  identified_by: z.enum(['ai', 'markers']).nullable(),
+  identification_confidence: z.string().nullable(),
+  address_proof: z.enum(['wp-cli', 'marker']).nullable(),
+  runtime: z.string().nullable(),
+  architecture: z.string().nullable(),
+  capabilities: z.array(z.string()),
+  verified_at: time.nullable(),
+  last_check_at: time.nullable(),
+  last_check_error: z.string().nullable(),
+  verification: z.object({
+    wordpress: z.string().optional(),
+    wpCli: z.string().optional(),
+    sitePath: z.string().optional(),
+    error: z.string().optional(),
+    serverAccess: z.literal('password').optional(),
+  }),
+  connection: z.object({
+    sitePath: z.string().optional(),
+    phpBinary: z.string().optional(),
+    providerWebsiteId: z.string().optional(),
+    providerAccountId: z.string().optional(),
+    customWebsiteId: z.string().optional(),
+  }),
+  /** "ready" once the website has been studied. */
+  study_status: z.string(),
+  study_revision: z.string().nullable(),
+  studied_at: time.nullable(),
+  /** On a staging website: its production website. */
+  trellane_site_id: id.nullable(),
+  staging_detached_at: time.nullable(),
+  lifecycle_revision: z.number().int().min(1),
+});
+export type Website = z.infer<typeof website>;
+
+const expectedRevision = z.number().int().min(1);
+
+export const websiteRequests = {
+  disable: request('POST', '/api/workspaces/{org}/sites/{site}/disable', {
+    body: z.strictObject({ expectedRevision }),
+  }),
+  /** Gives the website back the status it had before it was disabled. */
+  restore: request('POST', '/api/workspaces/{org}/sites/{site}/restore', {
+    body: z.strictObject({ expectedRevision }),
+  }),
+  /** With its context, skills and conversations. */
+  remove: request('DELETE', '/api/workspaces/{org}/sites/{site}', {
+    body: z.strictObject({
+      expectedRevision,
+      confirmName: z.string(),
+      confirmToken: z.string(),
+    }),
+  }),
+};
+
+/** What a person types, besides the website's name, to remove it for good. */
+export const REMOVE_WORD = 'REMOVE';

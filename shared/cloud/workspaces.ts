@@ -1,0 +1,29 @@
+import { z } from 'zod';
+import { releaseRing } from './account.ts';
+import { id, request } from './request.ts';
+import { workspaceRole } from './roles.ts';
+import { workspaceSnapshot } from './snapshot.ts';
+
+export const workspaceRow = z.object({
+  id,
+  name: z.string(),
+  /** Seen only through websites or hostings that are shared with the person. */
+  shared: z.boolean(),
+  role: workspaceRole,
+  release_ring: releaseRing,
+});
+export type WorkspaceRow = z.infer<typeof workspaceRow>;
+
+export const workspaceRequests = {
+  list: request('GET', '/api/workspaces', {
+    answer: z.object({ workspaces: z.array(workspaceRow) }),
+  }),
+  create: request('POST', '/api/workspaces', {
+    body: z.strictObject({ name: z.string().trim().min(1).max(100) }),
+    answer: z.object({ id }),
+  }),
+  snapshot: request('GET', '/api/workspaces/{org}/snapshot', { answer: workspaceSnapshot }),
+  chooseReleaseChannel: request('PUT', '/api/workspaces/{org}/release-channel', {
+    body: z.strictObject({ channel: z.enum(['beta', 'stable']) }),
+  }),
+};
