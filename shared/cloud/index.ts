@@ -6,6 +6,7 @@ export * from './chats.ts';
 export * from './hostings.ts';
 export * from './invitations.ts';
 export * from './registration.ts';
+export * from './repositories.ts';
 export * from './request.ts';
 export * from './roles.ts';
 export * from './sign-in.ts';

@@ -1,0 +1,83 @@
+import { lstat, rm, rmdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { inGroups } from './groups.ts';
+import { writeIndex } from './index-file.ts';
+import { localFile, walkFiles } from './local-files.ts';
+import { type FileMap, pointTo, readBlob, replaceFile, sameFile } from './repository.ts';
+
+/**
+ * Brings a working copy from one commit's files to another's without touching local work. Answers the paths
+ * that stand in the way, and has then changed nothing. A file that already holds the new bytes is no conflict:
+ * after a save every saved file does.
+ */
+export async function checkOut(
+  dir: string,
+  from: FileMap,
+  to: FileMap,
+  commit: string,
+): Promise<string[]> {
+  const changed = new Set([...from.keys(), ...to.keys()]);
+  for (const path of changed) if (sameFile(from.get(path), to.get(path))) changed.delete(path);
+
+  const conflicts: string[] = [];
+  const outdated: string[] = [];
+  await inGroups([...changed], async (path) => {
+    const local = await localFile(join(dir, path));
+    const [before, after] = [from.get(path), to.get(path)];
+    if (local === 'other') {
+      if (await givesWay(dir, path, (taken) => from.has(taken) && !to.has(taken)))
+        outdated.push(path);
+      else conflicts.push(path);
+    } else if (!sameFile(local, after)) (sameFile(local, before) ? outdated : conflicts).push(path);
+  });
+  if (conflicts.length) return conflicts.sort();
+
+  const absent = await absentFiles(
+    dir,
+    [...to.keys()].filter((path) => !changed.has(path)),
+  );
+  const removed = outdated.filter((path) => !to.has(path));
+  await inGroups(removed, (path) => rm(join(dir, path), { force: true }));
+  for (const path of removed) await removeEmptyFolders(dir, dirname(path));
+  await inGroups([...outdated, ...absent], async (path) => {
+    const file = to.get(path);
+    if (!file) return;
+    const mode = file.executable ? 0o755 : 0o644;
+    await replaceFile(dir, path, await readBlob(dir, file.oid), mode);
+  });
+  await writeIndex(dir, to);
+  await pointTo(dir, commit);
+  return [];
+}
+
+/** Which of the files are not there at all. */
+export async function absentFiles(dir: string, paths: string[]): Promise<string[]> {
+  const absent: string[] = [];
+  await inGroups(paths, (path) =>
+    lstat(join(dir, path)).catch((error) => {
+      if (error.code === 'ENOENT') absent.push(path);
+    }),
+  );
+  return absent;
+}
+
+/** Whether a folder where a file comes, or a file where a folder comes, leaves with this checkout. */
+async function givesWay(dir: string, path: string, leaves: (path: string) => boolean) {
+  const steps = path.split('/');
+  if (steps.some((_, count) => count > 0 && leaves(steps.slice(0, count).join('/')))) return true;
+  const folder = await lstat(join(dir, path)).catch(() => undefined);
+  if (!folder?.isDirectory()) return false;
+  for await (const inner of walkFiles(join(dir, path), () => true))
+    if (!leaves(`${path}/${inner}`)) return false;
+  return true;
+}
+
+async function removeEmptyFolders(dir: string, folder: string) {
+  for (let path = folder; path !== '.'; path = dirname(path)) {
+    const removed = await rmdir(join(dir, path)).then(
+      () => true,
+      () => false,
+    );
+    if (!removed) return;
+  }
+}

@@ -1,0 +1,268 @@
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { link, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import type { ContextSaveRequest } from '../../shared/cloud/index.ts';
+import { CloudRequestError } from '../errors/index.ts';
+import {
+  type RepositoryApi,
+  retainContextLocally,
+  saveContextRepository,
+  syncContextRepository,
+} from './index.ts';
+
+const endpoint = '/api/repositories/context';
+
+/** A cloud repository over Git itself, as strict as the real one about who saved last. */
+class CloudRepository {
+  folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  requests: { path: string; body?: unknown }[] = [];
+  answer: RepositoryApi = this.serve.bind(this);
+
+  constructor() {
+    this.git('init', '-q', '-b', 'main');
+  }
+
+  git(...args: string[]) {
+    const name = ['-c', 'user.name=cloud', '-c', 'user.email=cloud@example.org'];
+    return execFileSync('git', [...name, ...args], { cwd: this.folder, stdio: 'pipe' });
+  }
+
+  head() {
+    return this.git('rev-parse', '--verify', '-q', 'HEAD').toString().trim();
+  }
+
+  commit(files: Record<string, string | null>) {
+    for (const [path, text] of Object.entries(files)) {
+      if (text === null) this.git('rm', '-rq', path);
+      else {
+        mkdirSync(dirname(join(this.folder, path)), { recursive: true });
+        writeFileSync(join(this.folder, path), text);
+      }
+    }
+    this.git('add', '-A');
+    this.git('commit', '-qm', 'Cloud');
+    return this.head();
+  }
+
+  async serve(path: string, _method?: string, body?: unknown): Promise<unknown> {
+    this.requests.push({ path, body });
+    if (path === endpoint) return this.snapshot();
+    if (path.endsWith('/objects'))
+      return (body as { oids: string[] }).oids.map((oid) => {
+        const type = this.git('cat-file', '-t', oid).toString().trim();
+        const data = this.git('cat-file', type, oid);
+        const stored = Buffer.concat([Buffer.from(`${type} ${data.length}\0`), data]);
+        return { oid, data: stored.toString('base64') };
+      });
+    return this.save(body as ContextSaveRequest);
+  }
+
+  snapshot() {
+    let head: string;
+    try {
+      head = this.head();
+    } catch {
+      return { repositoryId: null, head: null, tree: null, files: [] };
+    }
+    const rows = this.git('ls-tree', '-rl', 'HEAD').toString().trim().split('\n');
+    const files = rows.map((row) => {
+      const [mode, , oid = '', bytes, path = ''] = row.split(/\s+/);
+      return { path, oid, executable: mode === '100755', bytes: Number(bytes) };
+    });
+    const tree = this.git('rev-parse', 'HEAD^{tree}').toString().trim();
+    return { repositoryId: null, head, tree, files };
+  }
+
+  save({ expectedHead, files }: ContextSaveRequest) {
+    const { head } = this.snapshot();
+    if (head !== expectedHead) throw new CloudRequestError('Somebody saved first.', 409);
+    for (const { path, data, executable } of files) {
+      mkdirSync(dirname(join(this.folder, path)), { recursive: true });
+      writeFileSync(join(this.folder, path), Buffer.from(data, 'base64'));
+      chmodSync(join(this.folder, path), executable ? 0o755 : 0o644);
+    }
+    this.git('add', '-A');
+    this.git('commit', '-qm', 'Saved');
+    return { head: this.head() };
+  }
+}
+
+let cloud: CloudRepository;
+let dir: string;
+beforeEach(() => {
+  cloud = new CloudRepository();
+  dir = join(mkdtempSync(join(tmpdir(), 'copy-')), 'context');
+});
+const sync = () => syncContextRepository(dir, endpoint, cloud.answer, undefined, undefined, true);
+const save = (documents: Parameters<typeof saveContextRepository>[3] = []) =>
+  saveContextRepository(dir, endpoint, cloud.answer, documents);
+const text = (path: string) => readFile(join(dir, path), 'utf8');
+const write = (path: string, content: string) => writeFile(join(dir, path), content);
+const status = () =>
+  execFileSync('git', ['status', '--porcelain'], { cwd: dir, encoding: 'utf8' }).trim();
+const beside = async () => (await readdir(join(dir, '..'))).filter((name) => name !== 'context');
+const saves = () => cloud.requests.filter(({ path }) => path.endsWith('/files'));
+
+test('brings the whole history, follows the cloud, and Git reads the copy', async () => {
+  expect((await sync()).head).toBeNull();
+  cloud.commit({ 'trellane.md': 'one', 'docs/a.md': 'a', 'docs/b.md': 'b' });
+  await sync();
+  expect(await text('docs/a.md')).toBe('a');
+  cloud.commit({ 'trellane.md': 'two', 'docs/a.md': null, 'docs/b.md': null, docs: 'now a file' });
+  await sync();
+  expect([await text('trellane.md'), await text('docs')]).toEqual(['two', 'now a file']);
+  cloud.commit({ docs: null, 'docs/c/d.md': 'a folder again' });
+  await sync();
+  expect(await text('docs/c/d.md')).toBe('a folder again');
+  expect(status()).toBe('');
+  expect(execFileSync('git', ['fsck', '--strict'], { cwd: dir, stdio: 'pipe' }).toString()).toBe(
+    '',
+  );
+
+  cloud.requests = [];
+  await write('trellane.md', 'edited here');
+  await sync();
+  expect(cloud.requests.map(({ path }) => path)).toEqual([endpoint]);
+  expect([await text('trellane.md'), await beside()]).toEqual(['edited here', []]);
+});
+
+test('a save reaches the cloud, joins what others saved and sets nothing aside', async () => {
+  cloud.commit({ 'trellane.md': 'one', 'notes.md': 'n', '.gitignore': 'cache\n' });
+  await sync();
+  await write('trellane.md', 'mine');
+  await write('new.md', 'new');
+  await write('cache', 'left here');
+  expect(await save()).toBe(2);
+  expect(await save()).toBe(0);
+  cloud.commit({ 'notes.md': 'theirs' });
+  await write('new.md', 'newer');
+  expect(await save()).toBe(1);
+  expect(cloud.git('show', 'HEAD:new.md').toString()).toBe('newer');
+  expect(await text('notes.md')).toBe('theirs');
+  expect((await beside()).filter((name) => !name.startsWith('context-save-'))).toEqual([]);
+  expect(cloud.git('ls-files').toString()).not.toContain('cache');
+});
+
+test('the same document edited in both places: the cloud’s stands, the local one is kept', async () => {
+  cloud.commit({ 'a.md': 'a', 'b.md': 'b', 'gone.md': 'g' });
+  await sync();
+  cloud.commit({ 'a.md': 'theirs' });
+  await write('a.md', 'mine');
+  await write('b.md', 'mine too');
+  await rm(join(dir, 'gone.md'));
+  const { recovery } = await sync();
+  expect(recovery).toMatchObject({ retained: ['b.md'], conflicts: ['a.md', 'gone.md'] });
+  expect([await text('a.md'), await text('b.md')]).toEqual(['theirs', 'mine too']);
+  expect(await readFile(join(recovery?.folder ?? '', 'a.md'), 'utf8')).toBe('mine');
+  expect(status()).toBe('M b.md');
+  expect(await save()).toBe(1);
+  expect(cloud.git('show', 'HEAD:b.md').toString()).toBe('mine too');
+});
+
+test('what an agent commits itself is saved like any other edit', async () => {
+  cloud.commit({ 'a.md': 'a', 'b.md': 'b' });
+  await sync();
+  await write('a.md', 'committed');
+  execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-qam', 'Mine'], {
+    cwd: dir,
+  });
+  await write('b.md', 'only written');
+  expect(await save()).toBe(2);
+  expect(cloud.git('show', 'HEAD:a.md').toString()).toBe('committed');
+  expect([await text('a.md'), await text('b.md'), status()]).toEqual([
+    'committed',
+    'only written',
+    '',
+  ]);
+});
+
+test('101 files go in two requests, each on top of the one before', async () => {
+  cloud.commit({ 'a.md': 'a' });
+  await sync();
+  for (let count = 0; count < 101; count++) await write(`n${count}.md`, String(count));
+  const id = 'b7a44a5c-56a5-4e0c-8f0a-0a5b0f0d7a01';
+  expect(await save([{ path: 'a.md', id, revision: 3, title: 'A' }])).toBe(102);
+  const [first, second] = saves().map(({ body }) => body as ContextSaveRequest);
+  expect([first?.files.length, second?.files.length]).toEqual([100, 2]);
+  expect(first?.expectedHead).not.toBe(second?.expectedHead);
+  const files = [...(first?.files ?? []), ...(second?.files ?? [])];
+  expect(files.find(({ path }) => path === 'a.md')).toMatchObject({ id, revision: 3, title: 'A' });
+});
+
+test('a download that is refused for its size goes on in halves; a gap or a surprise ends it', async () => {
+  const files = Object.fromEntries(
+    Array.from({ length: 30 }, (_, count) => [`f${count}.md`, String(count)]),
+  );
+  cloud.commit(files);
+  cloud.answer = async (path, method, body) => {
+    const oids = (body as { oids?: string[] })?.oids ?? [];
+    if (oids.length > 7) throw new CloudRequestError('Ask for fewer repository objects.', 413);
+    return cloud.serve(path, method, body);
+  };
+  await sync();
+  expect(await text('f29.md')).toBe('29');
+
+  const changed = (change: (objects: { oid: string; data: string }[]) => unknown) => {
+    cloud.commit({ 'f1.md': String(Math.random()) });
+    cloud.answer = async (path, method, body) => {
+      const answer = await cloud.serve(path, method, body);
+      return path.endsWith('/objects') ? change(answer as { oid: string; data: string }[]) : answer;
+    };
+  };
+  changed((objects) => objects.slice(1));
+  await expect(sync()).rejects.toThrow('Repository download is incomplete');
+  changed((objects) => [...objects, ...objects]);
+  await expect(sync()).rejects.toThrow('Unexpected repository object.');
+  const falsified = Buffer.from('blob 1\0x').toString('base64');
+  changed((objects) => objects.map(({ oid }) => ({ oid, data: falsified })));
+  await expect(sync()).rejects.toThrow('Repository object failed verification.');
+  expect(await text('f29.md')).toBe('29');
+});
+
+test('links and unsafe names stop everything before a request for objects', async () => {
+  cloud.commit({ 'a.md': 'a' });
+  await sync();
+  const outside = join(dir, '..', 'outside');
+  await writeFile(outside, 'secret');
+  const linked = 'A linked context path needs attention; local files were preserved.';
+  await symlink(outside, join(dir, 'link.md'));
+  await expect(save()).rejects.toThrow(linked);
+  await rm(join(dir, 'link.md'));
+  await link(outside, join(dir, 'hard.md'));
+  await expect(sync()).rejects.toThrow(linked);
+  await rm(join(dir, 'hard.md'));
+  await write('.env', 'x');
+  await expect(save()).rejects.toThrow('An unsupported context path was preserved locally.');
+  expect(saves()).toEqual([]);
+  cloud.answer = async () => ({
+    ...cloud.snapshot(),
+    files: [{ path: 'docs/con.md', oid: '0'.repeat(40), executable: false, bytes: 1 }],
+  });
+  await expect(sync()).rejects.toThrow('Unsafe context file path.');
+});
+
+test('a copy that must stay here is never sent', async () => {
+  const key = createHash('sha256').update('x').digest('hex');
+  dir = join(dir, 'fallbacks', key, '.trellane', 'context');
+  expect(await save()).toBe(0);
+  dir = join(dir, '..', 'other');
+  retainContextLocally(dir);
+  expect([await save(), cloud.requests]).toEqual([0, []]);
+});
+
+test('a rebuild that was cut off between its two renames is finished by the next sync', async () => {
+  cloud.commit({ 'a.md': 'a', 'b.md': 'b' });
+  await sync();
+  cloud.commit({ 'a.md': 'theirs' });
+  await write('a.md', 'mine');
+  await write('b.md', 'kept');
+  const { recovery } = await sync();
+  const record = JSON.parse(await readFile(`${recovery?.folder}.json`, 'utf8'));
+  await rename(dir, record.staged);
+  await sync();
+  expect(await text('b.md')).toBe('kept');
+});

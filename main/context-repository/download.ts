@@ -1,0 +1,80 @@
+import { MAX_OBJECTS_PER_REQUEST, transferredObjects } from '../../shared/cloud/index.ts';
+import { decode } from '../git-formats/index.ts';
+import { inGroups } from './groups.ts';
+import { readObject, writeObject } from './repository.ts';
+
+/** A request to the cloud; it throws for every answer outside 2xx. */
+export type RepositoryApi = (path: string, method?: string, body?: unknown) => Promise<unknown>;
+
+const MOST_OBJECTS = 100_000;
+
+/**
+ * Walks the whole history behind a commit, each object checked against its id, and fetches what is not there.
+ * Answers the commits of that history.
+ */
+export async function downloadHistory(
+  dir: string,
+  head: string,
+  endpoint: string,
+  api: RepositoryApi,
+  progress?: (count: number) => void,
+): Promise<Set<string>> {
+  const seen = new Set<string>();
+  const commits = new Set<string>();
+  let pending = [head];
+
+  const accept = async (id: string, data: Buffer, received: boolean) => {
+    const { type, refs } = decode(data, id);
+    if (received) await writeObject(dir, id, data);
+    if (type === 'commit') commits.add(id);
+    seen.add(id);
+    for (const ref of refs) if (!seen.has(ref)) pending.push(ref);
+  };
+
+  const fetchObjects = async (ids: string[]): Promise<void> => {
+    let objects: { oid: string; data: string }[];
+    try {
+      objects = transferredObjects.parse(await api(`${endpoint}/objects`, 'POST', { oids: ids }));
+    } catch (error) {
+      if (ids.length < 2 || !mayPassInHalves(error)) throw error;
+      const middle = Math.ceil(ids.length / 2);
+      await fetchObjects(ids.slice(0, middle));
+      await fetchObjects(ids.slice(middle));
+      return;
+    }
+    const expected = new Set(ids);
+    for (const { oid } of objects)
+      if (!expected.delete(oid)) throw new Error('Unexpected repository object.');
+    await inGroups(objects, ({ oid, data }) => accept(oid, Buffer.from(data, 'base64'), true));
+    if (expected.size)
+      throw new Error('Repository download is incomplete; local edits were preserved.');
+  };
+
+  while (pending.length) {
+    const round = new Set(pending.slice(0, MAX_OBJECTS_PER_REQUEST));
+    pending = pending.slice(MAX_OBJECTS_PER_REQUEST);
+    const missing: string[] = [];
+    await inGroups(
+      [...round].filter((id) => !seen.has(id)),
+      async (id) => {
+        const stored = await readObject(dir, id);
+        if (stored) await accept(id, stored, false);
+        else missing.push(id);
+      },
+    );
+    if (missing.length) await fetchObjects(missing);
+    if (seen.size > MOST_OBJECTS)
+      throw new Error(
+        'Repository history needs a larger supported download; local files were preserved.',
+      );
+    progress?.(seen.size);
+  }
+  return commits;
+}
+
+const INTERRUPTIONS = new Set(['TypeError', 'TimeoutError', 'AbortError']);
+
+/** An interrupted answer, or one that the cloud found too large, may come through in smaller pieces. */
+const mayPassInHalves = (error: unknown) =>
+  error instanceof Error &&
+  (INTERRUPTIONS.has(error.name) || error.message.includes('fewer repository objects'));

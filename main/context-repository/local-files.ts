@@ -1,0 +1,53 @@
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import git from 'isomorphic-git';
+import { plainFile } from './plain-tree.ts';
+import type { TrackedFile, TreeListing } from './repository.ts';
+
+/** The id that Git gives to a file's bytes. */
+export const blobId = (data: Uint8Array) =>
+  createHash('sha1').update(`blob ${data.length}\0`).update(data).digest('hex');
+
+export const isExecutable = (mode: number) => (mode & 0o111) !== 0;
+
+/** A file on disk as Git would hold it; nothing where there is none, "other" where no file could stand. */
+export async function localFile(path: string): Promise<TrackedFile | 'other' | undefined> {
+  try {
+    const state = await plainFile(path);
+    if (!state) return undefined;
+    return { oid: blobId(await readFile(path)), executable: isExecutable(state.mode) };
+  } catch (error) {
+    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    if (code === 'ENOTDIR' || (await isFolder(path))) return 'other';
+    throw error;
+  }
+}
+
+const isFolder = (path: string) =>
+  readdir(path).then(
+    () => true,
+    () => false,
+  );
+
+/** Every path below a folder in the order in which it is listed, Git's own folders left out. */
+export async function* walkFiles(
+  dir: string,
+  enter: (path: string, name: string, folder: boolean) => boolean | Promise<boolean>,
+  prefix = '',
+): AsyncGenerator<string> {
+  for (const entry of await readdir(join(dir, prefix), { withFileTypes: true })) {
+    if (entry.name === '.git') continue;
+    const path = `${prefix}${entry.name}`;
+    if (!(await enter(path, entry.name, entry.isDirectory()))) continue;
+    if (entry.isDirectory()) yield* walkFiles(dir, enter, `${path}/`);
+    else yield path;
+  }
+}
+
+/** Whether a path counts as content: everything that is tracked, and what no ignore rule names. */
+export const ownPath =
+  (dir: string, { files, folders }: TreeListing) =>
+  async (path: string) =>
+    files.has(path) || folders.has(path) || !(await git.isIgnored({ fs, dir, filepath: path }));

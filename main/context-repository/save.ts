@@ -1,0 +1,186 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import {
+  type ContextSaveRequest,
+  MAX_FILES_PER_SAVE,
+  savedHead,
+} from '../../shared/cloud/index.ts';
+import { CloudRequestError } from '../errors/index.ts';
+import { writePrivateFile } from '../files/index.ts';
+import { safeName } from '../git-formats/index.ts';
+import type { RepositoryApi } from './download.ts';
+import { blobId, isExecutable, ownPath, walkFiles } from './local-files.ts';
+import { plainContextTree } from './plain-tree.ts';
+import { cloudCommitOf, headOf, listCommit, openRepository, sameFile } from './repository.ts';
+import { syncContextRepository } from './sync.ts';
+
+const MOST_FILE_BYTES = 8_000_000;
+const MOST_BATCH_CHARACTERS = 14_000_000;
+const ADMITTED_MODES = new Set(['040000', '100644', '100755']);
+
+/** A context document that an agent changed, as the cloud knows it. */
+export interface DocumentChange {
+  path: string;
+  id?: string;
+  revision?: number;
+  title?: string;
+}
+export type StudyReceipt = ContextSaveRequest['studyReceipt'];
+
+interface Change {
+  path: string;
+  oid: string;
+  bytes: number;
+  executable: boolean;
+  document?: DocumentChange;
+}
+
+const keptLocally = new Set<string>();
+
+/** Marks a folder whose edits must stay on this computer for as long as the app runs. */
+export const retainContextLocally = (dir: string) => {
+  keptLocally.add(dir);
+};
+
+export function canPublishContext(dir: string): boolean {
+  const [fallbacks, key = '', managed, context] = dir.split(/[\\/]/).filter(Boolean).slice(-4);
+  const fallback =
+    fallbacks === 'fallbacks' &&
+    /^[0-9a-f]{64}$/.test(key) &&
+    managed === '.trellane' &&
+    context === 'context';
+  return !fallback && !keptLocally.has(dir);
+}
+
+/**
+ * Saves every changed file of a working copy to its cloud repository and answers how many there were. Where
+ * somebody else saved first, both are joined once and the rest is saved on top.
+ */
+export async function saveContextRepository(
+  dir: string,
+  endpoint: string,
+  api: RepositoryApi,
+  documentChanges: readonly DocumentChange[],
+  studyReceipt?: StudyReceipt,
+): Promise<number> {
+  if (!canPublishContext(dir)) return 0;
+  try {
+    return await saveContextDelta(dir, endpoint, api, documentChanges, studyReceipt);
+  } catch (error) {
+    if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
+    await syncContextRepository(dir, endpoint, api, undefined, undefined, true);
+    return saveContextDelta(dir, endpoint, api, [], studyReceipt);
+  }
+}
+
+/** One attempt to save, without an answer to a conflict. */
+export async function saveContextDelta(
+  dir: string,
+  endpoint: string,
+  api: RepositoryApi,
+  documentChanges: readonly DocumentChange[],
+  studyReceipt?: StudyReceipt,
+): Promise<number> {
+  await plainContextTree(dir);
+  await openRepository(dir);
+  const base = await savedBase(dir);
+  const changes = await changesSince(dir, base, documentChanges);
+
+  let expectedHead = base;
+  for (const batch of batches(changes))
+    expectedHead = await saveBatch(dir, endpoint, api, {
+      expectedHead,
+      operationId: randomUUID(),
+      message: 'Save context from conversation',
+      ...(studyReceipt && { studyReceipt }),
+      files: await Promise.all(batch.map((change) => savedFile(dir, change))),
+    });
+  if (changes.length) await syncContextRepository(dir, endpoint, api, undefined, undefined, true);
+  return changes.length;
+}
+
+/** What an agent commits itself is an edit like any other, so the cloud's newest known commit counts. */
+async function savedBase(dir: string) {
+  const known = await cloudCommitOf(dir);
+  const usable = known && (await listCommit(dir, known).catch(() => undefined));
+  return usable ? known : headOf(dir);
+}
+
+async function changesSince(
+  dir: string,
+  base: string | null,
+  documentChanges: readonly DocumentChange[],
+): Promise<Change[]> {
+  const baseline = await listCommit(dir, base);
+  if (!baseline.entries.every(({ name, mode }) => safeName(name) && ADMITTED_MODES.has(mode)))
+    throw new Error('The local context baseline is invalid; files were preserved.');
+  const documents = new Map(documentChanges.map((document) => [document.path, document]));
+  const own = ownPath(dir, baseline);
+  const enter = async (path: string, name: string) => {
+    if (!(await own(path))) return false;
+    if (!safeName(name)) throw new Error('An unsupported context path was preserved locally.');
+    return true;
+  };
+
+  const changes: Change[] = [];
+  for await (const path of walkFiles(dir, enter)) {
+    const state = await lstat(join(dir, path));
+    if (!state.isFile() || state.nlink !== 1 || state.size > MOST_FILE_BYTES)
+      throw new Error('An unsupported context file was preserved locally.');
+    const file = {
+      oid: blobId(await readFile(join(dir, path))),
+      executable: isExecutable(state.mode),
+    };
+    const document = documents.get(path);
+    if (document || !sameFile(file, baseline.files.get(path)))
+      changes.push({ path, ...file, bytes: state.size, document });
+  }
+  return changes;
+}
+
+function* batches(changes: readonly Change[]): Generator<Change[]> {
+  let batch: Change[] = [];
+  let characters = 0;
+  for (const change of changes) {
+    const size = Math.ceil(change.bytes / 3) * 4;
+    if (batch.length === MAX_FILES_PER_SAVE || characters + size >= MOST_BATCH_CHARACTERS) {
+      yield batch;
+      batch = [];
+      characters = 0;
+    }
+    batch.push(change);
+    characters += size;
+  }
+  if (batch.length) yield batch;
+}
+
+async function savedFile(dir: string, { path, oid, executable, document }: Change) {
+  const data = await readFile(join(dir, path));
+  if (blobId(data) !== oid)
+    throw new Error('A context file changed during saving; local files were preserved.');
+  return {
+    path,
+    executable,
+    ...(document?.id && { id: document.id, revision: document.revision }),
+    ...(document?.title && { title: document.title }),
+    data: data.toString('base64'),
+  };
+}
+
+/** Sends one batch; a receipt beside the working copy holds it whole until the cloud has answered. */
+async function saveBatch(
+  dir: string,
+  endpoint: string,
+  api: RepositoryApi,
+  request: ContextSaveRequest,
+): Promise<string> {
+  const { operationId } = request;
+  const receipt = join(dirname(dir), `context-save-${operationId}.json`);
+  const line = (value: unknown) => `${JSON.stringify(value)}\n`;
+  await writeFile(receipt, line({ state: 'pending', ...request }), { flag: 'wx', mode: 0o600 });
+  const { head } = savedHead.parse(await api(`${endpoint}/files`, 'POST', request));
+  const paths = request.files.map(({ path }) => path);
+  await writePrivateFile(receipt, line({ state: 'saved', operationId, head, paths }));
+  return head;
+}

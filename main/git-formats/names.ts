@@ -1,0 +1,6 @@
+const ORDINARY = /^(?:[A-Za-z0-9_][A-Za-z0-9._ -]*|\.gitignore|\.gitattributes)$/;
+const DEVICE = /^(?:con|prn|aux|nul|com[0-9]|lpt[0-9])(?:\..*)?$/i;
+
+/** Whether a file of a context repository may have this name on every system that Trellane runs on. */
+export const safeName = (name: string) =>
+  ORDINARY.test(name) && !/[. ]$/.test(name) && !DEVICE.test(name);
