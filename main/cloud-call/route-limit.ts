@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { cloudPath } from '../cloud-path/index.ts';
+import { cloudPath, REPOSITORY_PATHS } from '../cloud-path/index.ts';
 
 const SECOND = 1000;
 const slowConnectors = /\/connectors\/figma\/(?:check|context)$/;
@@ -25,19 +25,13 @@ function commandLimit(body: unknown) {
   return command.success ? command.data.data.timeoutSeconds * SECOND + 15 * SECOND : undefined;
 }
 
-const repositories = [
-  '/api/workspaces/{id}/sites/{id}/repositories/context',
-  '/api/workspaces/{id}/sites/{id}/repositories/skills',
-  '/api/workspaces/{id}/repositories/skills',
-];
-
 const routes: [string, number | ((body: unknown) => number | undefined)][] = [
   ['/api/workspaces/{id}/workflow/tasks/{id}/context/files', 120 * SECOND],
   ['/api/workspaces/{any}/app-operations', commandLimit],
   ['/api/support', 90 * SECOND],
   ['/api/support/chats/{any}/reports/{any}/send', 90 * SECOND],
   ['/api/workspaces/{id}/sites/{id}/repository/seed', 65 * SECOND],
-  ...repositories.flatMap((repository): [string, number][] => [
+  ...REPOSITORY_PATHS.flatMap((repository): [string, number][] => [
     [`${repository}/objects`, 120 * SECOND],
     [`${repository}/files`, 120 * SECOND],
   ]),

@@ -129,6 +129,13 @@ export function createIdentity(options: {
       }
     },
 
+    /** The person for whom support messages are kept: confirmed with the very cookie that is in use now. */
+    supportActor(): string | undefined {
+      const { repositoryUser, confirmedSupportCookie, signingOut } = state;
+      const confirmed = confirmedSupportCookie && confirmedSupportCookie === client.getCookie();
+      return confirmed && !signingOut ? repositoryUser : undefined;
+    },
+
     /** Runs before each message of the window is served: a vanished cookie takes the person's state along. */
     dropVanishedPerson() {
       if (!state.repositoryUser || client.getCookie()) return;

@@ -1,0 +1,1 @@
+export { type CloudGateOptions, createCloudGate, type SupportOutbox } from './cloud-gate.ts';
