@@ -1,9 +1,11 @@
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { app, clipboard, dialog, ipcMain, screen } from 'electron';
+import { app, clipboard, dialog, ipcMain, safeStorage, screen, shell } from 'electron';
 import { TRELLANE_MEMBERS } from '../shared/bridge/index.ts';
+import { SCHEME } from '../shared/product.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
-import { type BridgeEvent, checkSender, push, registerRequests } from './bridge/index.ts';
+import { type BridgeEvent, checkSender, push, registerRequests, signal } from './bridge/index.ts';
+import { createCloudCall } from './cloud-call/index.ts';
 import { studyDevice } from './device-id/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
 import { isInvitationLink } from './invitation-link.ts';
@@ -13,6 +15,16 @@ import {
   type DeveloperProfile,
   readDeveloperProfile,
 } from './platform/index.ts';
+import {
+  createAuthStorage,
+  createIdentity,
+  createRegistration,
+  createSignInClient,
+  keptInMemory,
+  type PersonalServices,
+  registrationIntent,
+  systemSecrets,
+} from './sign-in/index.ts';
 import { cloudOrigin, userDataFolder } from './start-values.ts';
 import { createState } from './state.ts';
 import { createUpdates } from './updates/index.ts';
@@ -37,10 +49,20 @@ app.setPath('userData', userData);
 app.setName(packaged ? 'Trellane by Brightfen' : 'Trellane by Brightfen Dev');
 const apiOrigin = cloudOrigin(process.env.TRELLANE_API_ORIGIN);
 
+const state = createState();
+const { persistent } = desktopPlatform.signIn;
+const authStorage = createAuthStorage(persistent ? profileFile('sign-in.json') : undefined);
+const authClient = createSignInClient({
+  apiOrigin,
+  storage: authStorage,
+  secrets: persistent ? systemSecrets(safeStorage) : keptInMemory,
+  openBrowser: (address) => shell.openExternal(address),
+  onSignedIn: () => signal(state.window?.webContents, 'onAuthenticated'),
+});
+
 const diagnostics = createSupportDiagnostics(app.getVersion(), desktopPlatform.os);
 diagnostics.record('app-started');
 
-const state = createState();
 const deviceSettings = createDeviceSettings();
 let developerProfile: DeveloperProfile | undefined;
 const providerWorkspace = () => developerProfile?.workspace ?? profileFile('provider-workspace');
@@ -54,7 +76,35 @@ function trusted(event: BridgeEvent) {
     packagedPage: pathToFileURL(packagedPage).href,
     developmentPage,
   });
+  identity.dropVanishedPerson();
 }
+
+const { browserBridge } = desktopPlatform;
+const cloudCall = createCloudCall({
+  apiOrigin,
+  cookie: authClient.getCookie,
+  startBrowserBridge: () => browserBridge.start(),
+});
+/** What has to let go when the person signs out or another one signs in. */
+const personalServices: PersonalServices = {
+  stopLocalWordPress: () => desktopPlatform.localWordPress.stop?.() ?? Promise.resolve(),
+};
+const identity = createIdentity({
+  state,
+  client: authClient,
+  storage: authStorage,
+  services: personalServices,
+});
+const registration = createRegistration({
+  state,
+  api: cloudCall,
+  startBrowserBridge: () => browserBridge.start(),
+  async showMainWindow() {
+    await app.whenReady();
+    showMainWindow();
+  },
+  beginSignIn: () => authClient.begin(),
+});
 
 const tabStripWindowDrag = createTabStripWindowDrag(() => screen.getCursorScreenPoint());
 ipcMain.on(TRELLANE_MEMBERS.tabStripWindowDrag.channel, (event, phase) => {
@@ -82,8 +132,8 @@ registerRequests(
     serviceConnector: notBuilt,
     repository: notBuilt,
     websiteSource: notBuilt,
-    registration: async () => null,
-    auth: async () => null,
+    registration: (action) => registration.registration(action),
+    auth: (action) => identity.auth(action),
     supportDiagnostics: () => diagnostics.snapshot(),
     api: notBuilt,
     copyPublicKey: (key) => clipboard.writeText(key),
@@ -178,9 +228,25 @@ async function whenReady() {
   updates.start();
 }
 
+/** A link of the app's own scheme: the end of a browser sign-in, or a hand-off from the cloud's pages. */
+function openLink(link: string) {
+  void authClient.complete(link).catch(() => {});
+  void registration.openRegistration(link).catch(() => {});
+}
+
 if (app.requestSingleInstanceLock()) {
+  app.setAsDefaultProtocolClient(SCHEME);
   void app.whenReady().then(whenReady);
-  app.on('second-instance', showMainWindow);
+  app.on('open-url', (event, link) => {
+    event.preventDefault();
+    openLink(link);
+  });
+  app.on('second-instance', (_event, launchArguments) => {
+    const links = launchArguments.filter((value) => value.startsWith(`${SCHEME}:`));
+    const link = links.find(registrationIntent) ?? links[0];
+    if (link) openLink(link);
+    showMainWindow();
+  });
   app.on('activate', showMainWindow);
   app.on('window-all-closed', () => {
     if (!desktopPlatform.windowChrome.keepRunningWithoutWindows) app.quit();
@@ -188,4 +254,3 @@ if (app.requestSingleInstanceLock()) {
 } else {
   app.quit();
 }
-void apiOrigin;

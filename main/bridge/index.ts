@@ -1,2 +1,8 @@
-export { push, type RequestHandlers, registerRequests, type StudyHandlers } from './requests.ts';
+export {
+  push,
+  type RequestHandlers,
+  registerRequests,
+  type StudyHandlers,
+  signal,
+} from './requests.ts';
 export { type BridgeEvent, checkSender, trustedRendererLocation } from './sender-check.ts';

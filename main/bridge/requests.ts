@@ -58,3 +58,11 @@ export function push<Name extends MembersOfKind<typeof TRELLANE_MEMBERS, 'subscr
 ) {
   if (page && !page.isDestroyed()) page.send(TRELLANE_MEMBERS[name].channel, payload);
 }
+
+/** Sends a push that carries nothing. */
+export function signal(
+  page: WebContents | undefined,
+  name: MembersOfKind<typeof TRELLANE_MEMBERS, 'signal'>,
+) {
+  if (page && !page.isDestroyed()) page.send(TRELLANE_MEMBERS[name].channel);
+}
