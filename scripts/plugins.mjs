@@ -1,2 +1,4 @@
+import { runtimeContent } from './runtime-content.mjs';
+
 // The build steps of our own that every build and the unit tests share.
-export const plugins = [];
+export const plugins = [runtimeContent()];

@@ -1,0 +1,12 @@
+export { bundle } from 'virtual:runtime-content';
+export type {
+  AgentDefinition,
+  Bundle,
+  ConnectorPackage,
+  RuntimeFile,
+  SkillMessages,
+  SystemSkill,
+  WebsiteTemplate,
+} from './bundle.ts';
+export type { DeliveryRoute, SkillMessageOptions } from './skill-message.ts';
+export { deliveryRoutes, skillMessage } from './skill-message.ts';

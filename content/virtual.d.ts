@@ -1,0 +1,4 @@
+declare module 'virtual:runtime-content' {
+  export const bundle: import('./bundle.ts').Bundle;
+  export const messages: import('./bundle.ts').Bundle['messages'];
+}

@@ -1,0 +1,162 @@
+// Turns the documents below content/files/ into the module 'virtual:runtime-content'. Their order and
+// their catalogue data stand in content/manifest.json; ids, versions and opening messages come from the
+// documents' own front matter, and every digest from the text itself.
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, posix, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const CONTENT = fileURLToPath(new URL('../content/', import.meta.url));
+const FILES = join(CONTENT, 'files');
+const MANIFEST = join(CONTENT, 'manifest.json');
+
+export function runtimeContent() {
+  const id = 'virtual:runtime-content';
+  return {
+    name: 'runtime-content',
+    resolveId: (source) => (source === id ? `\0${id}` : undefined),
+    load(resolved) {
+      if (resolved !== `\0${id}`) return;
+      const { texts, bundle } = readContent();
+      for (const path of texts.keys()) this.addWatchFile(join(FILES, path));
+      this.addWatchFile(MANIFEST);
+      // A page that only asks for the opening messages must not carry the documents.
+      return { code: moduleCode(texts, bundle), moduleSideEffects: false, map: null };
+    },
+  };
+}
+
+/** Reads the documents into the record that the program carries. A document that is missing, or that
+ * the manifest does not name, ends the build. */
+function readContent() {
+  const manifest = JSON.parse(readFileSync(MANIFEST, 'utf8'));
+  const template = manifest.template.files.map((path) => `${manifest.template.root}/${path}`);
+  const order = [
+    manifest.entrypoint,
+    ...manifest.skills.map(({ path }) => path),
+    ...manifest.hostingProviders.flatMap(({ path, companions }) => [
+      path,
+      ...companions.map((name) => posix.join(posix.dirname(path), name)),
+    ]),
+    ...manifest.references,
+    ...manifest.otherFiles,
+    ...template,
+    ...manifest.library.map(({ path }) => path),
+    ...manifest.agents,
+    ...manifest.connectors.map(({ path }) => path),
+  ];
+  const found = readdirSync(FILES, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name).slice(FILES.length + 1));
+  const strays = found.map((path) => path.split(sep).join('/')).filter((p) => !order.includes(p));
+  if (strays.length) throw new Error(`content/manifest.json does not name: ${strays.join(', ')}`);
+  if (new Set(order).size !== order.length)
+    throw new Error('content/manifest.json names a file twice.');
+
+  const texts = new Map(order.map((path) => [path, readText(path)]));
+  const file = (path) => ({ path, ...contentOf(texts, path, 'text') });
+  const document = (path) => contentOf(texts, path, 'instructions');
+
+  const skills = manifest.skills.map(({ path, description, modes }) => {
+    const { name, version } = frontMatter(texts, path);
+    return { id: name, version, description, modes, path, ...document(path) };
+  });
+  const library = manifest.library.map(({ path, key, name, ...rest }) => {
+    const front = frontMatter(texts, path);
+    return { id: front.name, key, name, version: front.version, ...rest, path, ...document(path) };
+  });
+  const templateFiles = manifest.template.files.map((path, index) => ({
+    ...file(template[index]),
+    path,
+  }));
+
+  return {
+    texts,
+    bundle: {
+      schemaVersion: 1,
+      version: manifest.version,
+      entrypoint: file(manifest.entrypoint),
+      skills,
+      hostingProviders: manifest.hostingProviders.map(({ path }) => {
+        const { provider, name, version } = frontMatter(texts, path);
+        return { id: provider, name, version, path, ...document(path) };
+      }),
+      sourceRoot: '.brightfen',
+      references: manifest.references,
+      template: {
+        version: manifest.template.version,
+        root: manifest.template.root,
+        files: templateFiles,
+        sha256: digest(JSON.stringify(templateFiles)),
+      },
+      library,
+      agents: manifest.agents.map((path) => {
+        const { name, version, kind, status } = frontMatter(texts, path);
+        return { id: name, version, kind, status, path, ...document(path) };
+      }),
+      connectors: manifest.connectors.map(({ path, title, ...rest }) => {
+        const { name, version, provider } = frontMatter(texts, path);
+        return { id: name, provider, title, version, ...rest, path, ...document(path) };
+      }),
+      messages: Object.fromEntries(
+        [...skills, ...library].map(({ id, path }) => [id, messagesOf(frontMatter(texts, path))]),
+      ),
+      files: order.map(file),
+    },
+  };
+}
+
+const digest = (text) => createHash('sha256').update(text, 'utf8').digest('hex');
+
+const contentOf = (texts, path, field) => ({
+  [field]: texts.get(path),
+  sha256: digest(texts.get(path)),
+});
+
+function readText(path) {
+  const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(
+    readFileSync(join(FILES, path)),
+  );
+  if (text.includes('\r'))
+    throw new Error(`content/files/${path} must end its lines with LF only.`);
+  return text;
+}
+
+/** The keys between a document's two "---" lines; a value in double quotes is a JSON string. */
+function frontMatter(texts, path) {
+  const [, block] = /^---\n(.*?)\n---\n/s.exec(texts.get(path)) ?? [];
+  if (!block) throw new Error(`content/files/${path} has no front matter.`);
+  return Object.fromEntries(
+    block.split('\n').map((line) => {
+      const [, key, value] = /^([a-z-]+): (.+)$/.exec(line) ?? [];
+      if (!key) throw new Error(`content/files/${path}: "${line}" is no front matter.`);
+      return [key, value.startsWith('"') ? JSON.parse(value) : value];
+    }),
+  );
+}
+
+function messagesOf(front) {
+  const recommend = front['recommend-message-to-user'];
+  return {
+    opening: front['message-to-user'],
+    resume: front['resume-message-to-user'] ?? null,
+    ...(recommend && { recommend }),
+  };
+}
+
+/** Writes each text once; the records that repeat it name it. */
+function moduleCode(texts, bundle) {
+  const names = new Map([...texts.values()].map((text, index) => [text, `text${index}`]));
+  const literal = (value) => {
+    if (names.has(value)) return names.get(value);
+    if (Array.isArray(value)) return `[${value.map(literal)}]`;
+    if (value === null || typeof value !== 'object') return JSON.stringify(value);
+    const fields = Object.entries(value).map(([key, item]) => [JSON.stringify(key), literal(item)]);
+    return `{${fields.map((field) => field.join(':'))}}`;
+  };
+  return [
+    ...[...names].map(([text, name]) => `const ${name} = ${JSON.stringify(text)};`),
+    `export const messages = ${literal(bundle.messages)};`,
+    `export const bundle = ${literal(bundle)};`,
+  ].join('\n');
+}
