@@ -1,0 +1,115 @@
+export const pages = [
+  'chat',
+  'websites',
+  'get-started',
+  'hostings',
+  'connectors',
+  'hosting-connection',
+  'library',
+  'agents',
+  'site-agents',
+  'auto-run',
+  'site-auto-run',
+  'schedules',
+  'site-schedules',
+  'actions',
+  'site-actions',
+  'website-settings',
+  'team',
+  'settings',
+  'contact',
+] as const;
+
+/** The sections of a website's settings. */
+export const sections = [
+  'overview',
+  'study',
+  'skills',
+  'schedules',
+  'connections',
+  'connectors',
+  'repositories',
+  'publishing',
+  'sharing',
+] as const;
+
+export const hostingSections = ['connection', 'manual'] as const;
+
+/** A service connector's own page. */
+export const connectorPage = /^[a-z][a-z-]{1,39}$/;
+
+export type Page = (typeof pages)[number];
+
+export type Route = {
+  page: Page;
+  /** The section shown, the task on the pages of Actions, the connector on "connectors". */
+  section?: string;
+  /** Only on "hosting-connection". */
+  hostingId?: string;
+};
+
+const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+const hostingIdForm = /^[0-9a-f-]{36}$/i;
+
+/**
+ * The route that an address names. The desktop build keeps it in the fragment, the web build in path
+ * and query. Whatever the grammar does not know is dropped.
+ */
+export function readRoute(
+  address: Pick<Location, 'hash' | 'pathname' | 'search'>,
+  desktop: boolean,
+): Route {
+  const text = desktop ? address.hash.slice(1) : address.pathname + address.search;
+  const [path = '', query = ''] = text.split('?');
+  const name = path.replace(/^\//, '');
+  const page = name === 'automations' ? 'schedules' : knownPage(name);
+  const values = new URLSearchParams(query);
+  const section = values.get('section');
+  const hostingId = values.get('hosting');
+  return {
+    page,
+    ...(section && hasSection(page, section) && { section }),
+    ...(hostingId && hasHosting(page, hostingId) && { hostingId }),
+  };
+}
+
+/** The address of a route, relative to the window's page, in its clean form. */
+export function routeUrl(route: Route, desktop: boolean): string {
+  const page = knownPage(route.page);
+  const query = queryOf({ ...route, page });
+  return `${desktop ? '#' : ''}/${page === 'chat' ? '' : page}${query && `?${query}`}`;
+}
+
+/** The connector page that the web build's address names. */
+export function webSection(): string | undefined {
+  return new URLSearchParams(window.location.search).get('section') || undefined;
+}
+
+function queryOf({ page, section, hostingId }: Route): string {
+  const sectionPart =
+    section && hasSection(page, section) ? `section=${encodeURIComponent(section)}` : '';
+  if (page !== 'hosting-connection') return sectionPart;
+  if (!hostingId || !hasHosting(page, hostingId)) return '';
+  return `hosting=${encodeURIComponent(hostingId)}${sectionPart && `&${sectionPart}`}`;
+}
+
+const knownPage = (name: string): Page => pages.find((page) => page === name) ?? 'chat';
+
+const hasHosting = (page: Page, id: string) =>
+  page === 'hosting-connection' && hostingIdForm.test(id);
+
+function hasSection(page: Page, section: string): boolean {
+  switch (page) {
+    case 'website-settings':
+      return sections.some((known) => known === section);
+    case 'hosting-connection':
+      return hostingSections.some((known) => known === section);
+    case 'actions':
+    case 'site-actions':
+      return taskId.test(section);
+    case 'connectors':
+      return connectorPage.test(section);
+    default:
+      return false;
+  }
+}
