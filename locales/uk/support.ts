@@ -1,0 +1,41 @@
+import type en from '../en/support.ts';
+import type { Translation } from '../messages.ts';
+
+export default {
+  ContactSupportHowCanWeHelp: 'Чим можемо допомогти?',
+  ContactSupportReportABugShareAnIdea:
+    'Повідомте про помилку, поділіться ідеєю або запитайте про Trellane.',
+  ContactSupportRecentSupportSubmissions: 'Останні звернення до підтримки',
+  ContactSupportWriteAnotherMessage: 'Написати інше повідомлення',
+  ContactSupportSupportReceivedYourMessage: 'Підтримка отримала ваше повідомлення',
+  ContactSupportReference: 'Номер:',
+  ContactSupportSendAnotherMessage: 'Надіслати ще одне повідомлення',
+  ContactSupportYourEmail: 'Ваша пошта',
+  ContactSupportMessage: 'Повідомлення',
+  ContactSupportTellUsWhatSGoingOn: 'Розкажіть, що сталося…',
+  ContactSupportMessageCategory: 'Категорія повідомлення',
+  ContactSupportAttachFiles: 'Додати файли',
+  ContactSupportPNGJPEGOrTextUpTo: 'PNG, JPEG або текст · до 3 файлів по 2 МБ',
+  ContactSupportRemoveLogs: 'Прибрати журнали',
+  ContactSupportRequest: 'Запит:',
+  ContactSupportKeepThisReferenceIfDeliveryRemains:
+    '. Збережіть цей номер, якщо доставку не вдасться підтвердити.',
+  ContactSupportEmailUs: 'Написати на пошту',
+  ContactSupportReviewDiagnosticLogs: 'Переглянути діагностичні журнали',
+  ContactSupportDiagnosticReport: 'Діагностичний звіт',
+  ContactSupportAttachTheseLogs: 'Додати ці журнали',
+  ContactSupportPendingOnThisDevice: 'Очікує на цьому пристрої',
+  ContactSupportReceivedBySupport: 'Отримано підтримкою',
+  ContactSupportPreviousDeliveryUnconfirmed: 'Попередню доставку не підтверджено',
+  ContactSupportSubmissionDeclined: 'Звернення відхилено',
+  ContactSupportSupportReceivedYourMessage2: 'Підтримка отримала ваше повідомлення.',
+  ContactSupportSupportDeclinedThisSubmission: 'Підтримка відхилила це звернення.',
+  ContactSupportChooseUpToThreeAttachments: 'Виберіть до трьох вкладень.',
+  ContactSupportCouldNotReadTheAttachments: 'Не вдалося прочитати вкладення.',
+  ContactSupportPreparing: 'Готуємо…',
+  ContactSupportReviewAttachedLogs: 'Переглянути додані журнали',
+  ContactSupportSendLogs: 'Надіслати журнали…',
+  ContactSupportSending: 'Надсилаємо…',
+  ContactSupportRetryRequest: 'Повторити запит',
+  ContactSupportSendMessage: 'Надіслати повідомлення',
+} satisfies Translation<typeof en>;
