@@ -1,72 +1,43 @@
-// The window looks these sentences up in the message catalogue to show them in the person's language.
+import { type LabelKey, translate } from '../texts/index.ts';
 
-export const unknownFailure =
-  'Trellane could not complete this request. Check whether it finished before trying again. If it keeps failing, contact support.';
-export const pendingSignIn =
-  'A sign-in is already running. Complete it in your browser, or choose Cancel sign-in and try again.';
-export const notReached = 'Trellane could not be reached. Check your connection and try again.';
-export const didNotAnswer =
-  'Trellane did not answer in time. The action may still finish, so check its result before trying again.';
-const noContextAccess =
-  'Trellane cannot load this context repository. Check your workspace access, then choose Retry to check access again. Your local files are kept.';
+const english = (key: LabelKey) => translate('en', key);
 
-/** What to do about a known technical text; the whole text must be equal. */
-export const help: ReadonlyMap<string, string> = new Map([
-  ['Finish or cancel the current sign-in first.', pendingSignIn],
-  ['The request failed.', unknownFailure],
-  ['Something went wrong.', unknownFailure],
-  ['Failed to fetch', notReached],
-  ['Access to this repository is no longer available.', noContextAccess],
+export const unknownFailure = english('common.errorHelpUnknownFailure');
+export const pendingSignIn = english('common.errorHelpPendingSignIn');
+export const notReached = english('common.ownedTrellaneCouldNotBeReachedCheck74');
+export const didNotAnswer = english('common.ownedTrellaneDidNotAnswerInTime75');
+
+const guidance: [technicalText: string, sentence: LabelKey][] = [
+  ['Finish or cancel the current sign-in first.', 'common.errorHelpPendingSignIn'],
+  ['The request failed.', 'common.errorHelpUnknownFailure'],
+  ['Something went wrong.', 'common.errorHelpUnknownFailure'],
+  ['Failed to fetch', 'common.ownedTrellaneCouldNotBeReachedCheck74'],
+  ['Access to this repository is no longer available.', 'common.errorHelpContextAccess'],
   [
     'Repository access is no longer available. Local files remain on this computer.',
-    noContextAccess,
+    'common.errorHelpContextAccess',
   ],
-  [
-    'Ask the repository administrator for write access.',
-    'Your GitHub account has Read access to this repository. Trellane needs Write access to save website changes. Ask the repository owner for Write access, then check again.',
-  ],
+  ['Ask the repository administrator for write access.', 'common.errorHelpGithubReadOnly'],
   [
     'Connect your own GitHub account and verify access to the prepared repository before starting work.',
-    'Repository access has not been verified for your account. Open Get started to check your GitHub access. Trellane needs Write access to save website changes.',
+    'common.errorHelpGithubUnverified',
   ],
-  [
-    'You do not have access to manage this website.',
-    'Your workspace role does not allow changes to this website. Ask a workspace owner or administrator for editing access.',
-  ],
-  [
-    'Could not verify Claude Code login',
-    'Trellane could not confirm your Claude sign-in. Choose Connect to sign in and check again.',
-  ],
-  [
-    'Sign-in timed out. Try again.',
-    'Claude sign-in timed out. Choose Connect and finish signing in in your browser.',
-  ],
-  [
-    'Claude Code sign-in did not complete.',
-    'Claude sign-in did not finish. Choose Connect and complete the browser sign-in. If no page opens, contact support.',
-  ],
-  [
-    'Claude Code sign-in could not start.',
-    'Trellane could not start Claude sign-in on this computer. Choose Connect to try again. If it still fails, contact support.',
-  ],
-  [
-    'ChatGPT sign-in timed out. Try again.',
-    'ChatGPT sign-in timed out. Choose Connect and finish signing in in your browser.',
-  ],
-  [
-    'ChatGPT sign-in did not complete.',
-    'ChatGPT sign-in did not finish. Choose Connect and complete the browser sign-in.',
-  ],
-  [
-    'Connection setup timed out. Try Connect again.',
-    'Installing the AI connection software timed out. Check your internet connection, then choose Connect to try again.',
-  ],
-  [
-    'Connection setup did not finish. Try Connect again.',
-    'The AI connection software could not be installed. Choose Connect to try again. If it still fails, contact support.',
-  ],
-  [
-    'Could not download the connection software. Try again.',
-    'Trellane could not download the AI connection software. Check your internet connection, then choose Connect to try again.',
-  ],
-]);
+  ['You do not have access to manage this website.', 'common.errorHelpWebsiteRole'],
+  ['Could not verify Claude Code login', 'common.errorHelpClaudeUnverified'],
+  ['Sign-in timed out. Try again.', 'common.errorHelpClaudeTimeout'],
+  ['Claude Code sign-in did not complete.', 'common.errorHelpClaudeIncomplete'],
+  ['Claude Code sign-in could not start.', 'common.errorHelpClaudeStart'],
+  ['ChatGPT sign-in timed out. Try again.', 'common.errorHelpChatgptTimeout'],
+  ['ChatGPT sign-in did not complete.', 'common.errorHelpChatgptIncomplete'],
+  ['Connection setup timed out. Try Connect again.', 'common.errorHelpInstallTimeout'],
+  ['Connection setup did not finish. Try Connect again.', 'common.errorHelpInstallFailed'],
+  ['Could not download the connection software. Try again.', 'common.errorHelpDownloadFailed'],
+];
+
+/**
+ * What to do about a known technical text; the whole text must be equal. The sentences are messages of
+ * the catalogue, so that the window can show them in the person's language.
+ */
+export const help: ReadonlyMap<string, string> = new Map(
+  guidance.map(([technicalText, sentence]) => [technicalText, english(sentence)]),
+);
