@@ -1,2 +1,2 @@
 export { writePrivateFile } from './private-file.ts';
-export { exclusiveQueue } from './queue.ts';
+export { exclusiveQueue, keyedQueue } from './queue.ts';

@@ -7,3 +7,18 @@ export function exclusiveQueue() {
     return result;
   };
 }
+
+/** The same for many records at once: work waits only for work on its own key. */
+export function keyedQueue() {
+  const last = new Map<string, Promise<unknown>>();
+  return <Result>(key: string, work: () => Promise<Result>): Promise<Result> => {
+    const result = (last.get(key) ?? Promise.resolve()).then(work);
+    const ended = result
+      .catch(() => {})
+      .then(() => {
+        if (last.get(key) === ended) last.delete(key);
+      });
+    last.set(key, ended);
+    return result;
+  };
+}
