@@ -35,7 +35,7 @@ export function createSignInClient(options: {
   /** The session cookie's text; empty when nobody is signed in. */
   function getCookie(): string {
     const sealed = storage.getItem(COOKIE) ?? '';
-    if (sealed !== opened.sealed) opened = { sealed, cookie: openSealed(sealed) };
+    if (sealed !== opened.sealed) opened = { sealed, cookie: sealed && openSealed(sealed) };
     return opened.cookie;
   }
 
