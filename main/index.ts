@@ -6,9 +6,11 @@ import { SCHEME } from '../shared/product.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { type BridgeEvent, checkSender, push, registerRequests, signal } from './bridge/index.ts';
 import { createCloudCall } from './cloud-call/index.ts';
+import { createCloudGate } from './cloud-gate/index.ts';
 import { studyDevice } from './device-id/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
 import { isInvitationLink } from './invitation-link.ts';
+import { createInterfaceLanguageRequest, InterfaceLanguages } from './languages/index.ts';
 import { notBuilt } from './not-built.ts';
 import {
   chooseDesktopPlatform,
@@ -106,6 +108,22 @@ const registration = createRegistration({
   beginSignIn: () => authClient.begin(),
 });
 
+const cloudGate = createCloudGate({
+  api: cloudCall,
+  identity: state,
+  supportActor: identity.supportActor,
+  record: diagnostics.record,
+  verifyOwnerPreparation: notBuilt,
+  prepareWebsiteWorkspace: notBuilt,
+  clearProviderSessions: () => {},
+});
+
+let interfaceLanguages: InterfaceLanguages | undefined;
+const interfaceLanguage = createInterfaceLanguageRequest({
+  languages: () => interfaceLanguages,
+  actor: () => (state.signingOut || !authClient.getCookie() ? undefined : state.repositoryUser),
+});
+
 const tabStripWindowDrag = createTabStripWindowDrag(() => screen.getCursorScreenPoint());
 ipcMain.on(TRELLANE_MEMBERS.tabStripWindowDrag.channel, (event, phase) => {
   try {
@@ -135,7 +153,7 @@ registerRequests(
     registration: (action) => registration.registration(action),
     auth: (action) => identity.auth(action),
     supportDiagnostics: () => diagnostics.snapshot(),
-    api: notBuilt,
+    api: cloudGate,
     copyPublicKey: (key) => clipboard.writeText(key),
     copyInvitationLink(address) {
       if (!isInvitationLink(address)) throw new Error('Invalid invitation link');
@@ -152,7 +170,7 @@ registerRequests(
     contextUpgrade: notBuilt,
     hostingConnector: notBuilt,
     providers: () => [],
-    interfaceLanguage: () => ({ userId: null, locale: 'en' }),
+    interfaceLanguage,
     deviceSettings: (update) =>
       update === undefined
         ? deviceSettings.deviceSettings()
@@ -224,6 +242,8 @@ async function whenReady() {
   }
   await deviceSettings.initializeDeviceSettings(profileFile('device-settings.json'));
   setApplicationMenu({ applicationMenu: desktopPlatform.windowChrome.applicationMenu, packaged });
+  interfaceLanguages = new InterfaceLanguages(profileFile('interface-languages.json'));
+  await interfaceLanguages.load();
   await createWindow();
   updates.start();
 }
