@@ -1,0 +1,46 @@
+export {
+  initialLayout,
+  newPane,
+  newTab,
+  newTerminalTab,
+  newView,
+  terminalTitle,
+} from './create.ts';
+export { changeView, layoutKey, selectSite, syncChatTitles } from './layout.ts';
+export {
+  type Axis,
+  clampColumn,
+  clampRatio,
+  GENERAL,
+  type LayoutNode,
+  MAX_PANES,
+  MAX_TABS,
+  type TerminalProgram,
+  type WorkbenchLayout,
+  type WorkbenchPane,
+  type WorkbenchSplit,
+  type WorkbenchTab,
+  type WorkbenchView,
+} from './records.ts';
+export { restoreLayout } from './restore.ts';
+export {
+  embedsChat,
+  findTerminalTab,
+  geometry,
+  panes,
+  type Rectangle,
+  removeTab,
+  tabsOf,
+  updateNode,
+} from './tree.ts';
+export {
+  closeTab,
+  moveTab,
+  openTab,
+  openTerminalTabs,
+  paneOf,
+  patchTab,
+  resizeSplit,
+  selectTab,
+  splitPane,
+} from './view.ts';

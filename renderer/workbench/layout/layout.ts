@@ -1,0 +1,79 @@
+import { newView } from './create.ts';
+import type { LayoutNode, WorkbenchLayout, WorkbenchTab, WorkbenchView } from './records.ts';
+import { tabsOf } from './tree.ts';
+
+export const layoutKey = (userId: string, orgId: string) =>
+  `trellane-workbench:v1:${userId}:${orgId}`;
+
+/** Puts the website's view on screen; a website that had none gets a new one. */
+export const selectSite = (layout: WorkbenchLayout, siteId: string): WorkbenchLayout => ({
+  ...layout,
+  selectedSite: siteId,
+  views: layout.views[siteId] ? layout.views : { ...layout.views, [siteId]: newView(siteId) },
+});
+
+/** Changes one view, on screen or not, and keeps its list of AI terminals. */
+export function changeView(
+  layout: WorkbenchLayout,
+  siteId: string,
+  update: (view: WorkbenchView) => WorkbenchView,
+): WorkbenchLayout {
+  const previous = layout.views[siteId] ?? newView(siteId);
+  const next = update(previous);
+  const terminalConversations = mergeTerminalConversations(
+    previous.terminalConversations ?? [],
+    tabsOf(previous),
+    tabsOf(next),
+  );
+  return { ...layout, views: { ...layout.views, [siteId]: { ...next, terminalConversations } } };
+}
+
+/** The AI terminals of the lists: each where it appeared first, as it was last. */
+export function mergeTerminalConversations(
+  ...lists: (readonly WorkbenchTab[])[]
+): readonly WorkbenchTab[] {
+  const known = new Map<string, WorkbenchTab>();
+  for (const tab of lists.flat()) if (isTerminalConversation(tab)) known.set(tab.id, tab);
+  return [...known.values()];
+}
+
+const isTerminalConversation = (tab: WorkbenchTab) =>
+  tab.kind === 'terminal' &&
+  (tab.terminalProgram === 'codex' || tab.terminalProgram === 'claude-code');
+
+/** Gives every tab its conversation's present title; the very same record when none differs. */
+export function syncChatTitles(
+  layout: WorkbenchLayout,
+  titles: ReadonlyMap<string, string>,
+): WorkbenchLayout {
+  const keys = Object.keys(layout.views);
+  const views = mapChanged(Object.values(layout.views), (view) => {
+    const root = retitle(view.root, titles);
+    return root === view.root ? view : { ...view, root };
+  });
+  return views
+    ? { ...layout, views: Object.fromEntries(views.map((view, index) => [keys[index], view])) }
+    : layout;
+}
+
+function retitle(node: LayoutNode, titles: ReadonlyMap<string, string>): LayoutNode {
+  if (node.kind === 'split') {
+    const first = retitle(node.first, titles);
+    const second = retitle(node.second, titles);
+    return first === node.first && second === node.second ? node : { ...node, first, second };
+  }
+  const tabs = mapChanged(node.tabs, (tab) => {
+    const title = tab.chatId ? titles.get(tab.chatId) : undefined;
+    return title === undefined || title === tab.title ? tab : { ...tab, title };
+  });
+  return tabs ? { ...node, tabs } : node;
+}
+
+/** The mapped list, or nothing when every item stayed the same. */
+function mapChanged<Item>(
+  items: readonly Item[],
+  map: (item: Item) => Item,
+): readonly Item[] | undefined {
+  const mapped = items.map(map);
+  return mapped.some((item, index) => item !== items[index]) ? mapped : undefined;
+}
