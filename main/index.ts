@@ -17,6 +17,7 @@ import {
   type DeveloperProfile,
   readDeveloperProfile,
 } from './platform/index.ts';
+import { prepareBrightfenCore, prepareWindowsCore } from './runtime-content/index.ts';
 import {
   createAuthStorage,
   createIdentity,
@@ -38,7 +39,10 @@ import { createMainWindow, createTabStripWindowDrag, setApplicationMenu } from '
 const packaged = app.isPackaged;
 const desktopPlatform = chooseDesktopPlatform(
   { systemName: process.platform, packaged, environment: process.env },
-  { bundledCore: { prepare: notBuilt } },
+  {
+    sealedCore: { prepare: prepareBrightfenCore },
+    windowsCore: { prepare: prepareWindowsCore },
+  },
 );
 
 const userData = userDataFolder({

@@ -11,7 +11,8 @@ import {
 } from './unavailable.ts';
 
 export interface PlatformParts {
-  bundledCore: DesktopPlatform['bundledCore'];
+  sealedCore: DesktopPlatform['bundledCore'];
+  windowsCore: DesktopPlatform['bundledCore'];
 }
 
 /** Places of outside programs that stand elsewhere than on the record's own system. */
@@ -59,7 +60,7 @@ export function composeDesktopPlatform(
         localWorkspace: unavailableLocalWorkspace('macos'),
         providerRuntime: unavailableProviderRuntime('macos'),
         executionIsolation: unavailableExecutionIsolation('macos'),
-        bundledCore: parts.bundledCore,
+        bundledCore: parts.sealedCore,
         updater: unavailableUpdater('macos'),
       };
     case 'win32':
@@ -75,7 +76,7 @@ export function composeDesktopPlatform(
         localWorkspace: unavailableLocalWorkspace('windows'),
         providerRuntime: unavailableProviderRuntime('windows'),
         executionIsolation: unavailableExecutionIsolation('windows'),
-        bundledCore: parts.bundledCore,
+        bundledCore: parts.windowsCore,
         updater: unavailableUpdater('windows'),
       };
     case 'linux':
@@ -91,7 +92,7 @@ export function composeDesktopPlatform(
         localWorkspace: unavailableLocalWorkspace('linux'),
         providerRuntime: unavailableProviderRuntime('linux'),
         executionIsolation: unavailableExecutionIsolation('linux'),
-        bundledCore: parts.bundledCore,
+        bundledCore: parts.sealedCore,
         updater: unavailableUpdater('linux'),
       };
     default:

@@ -11,7 +11,8 @@ import {
   readDeveloperProfile,
 } from './index.ts';
 
-const parts = { bundledCore: { prepare: async () => undefined } };
+const core = { prepare: async () => '' };
+const parts = { sealedCore: core, windowsCore: core };
 
 test('what a system lacks says so with its own name', async () => {
   const linux = composeDesktopPlatform('linux', parts);

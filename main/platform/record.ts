@@ -23,7 +23,8 @@ export interface DesktopPlatform {
   localWorkspace: { createRepositories(options: LocalRepositoriesOptions): LocalRepositories };
   providerRuntime: ProviderRuntime;
   executionIsolation: { restrictedCodexSandbox(): Promise<string> };
-  bundledCore: { prepare(base: string, identity: CoreIdentity): Promise<unknown> };
+  /** Installs what agents read in a person's profile and returns the folder that holds it. */
+  bundledCore: { prepare(base: string, identity: CoreIdentity): Promise<string> };
   updater: PlatformUpdater;
 }
 
