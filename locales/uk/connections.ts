@@ -29,6 +29,7 @@ export default {
   ContentsquareDetailsInvalidAuthorizationURL: 'Недійсна URL-адреса авторизації',
   ContentsquareDetailsConnectContentsquare: 'Підключити Contentsquare',
   McpFigmaDetailsChecking: 'Перевіряємо…',
+  McpFigmaDetailsDisconnect: 'Від’єднати',
   clientChooseAWorkspace: 'Виберіть робочий простір.',
   providerProgress: 'Перебіг підключення до {provider}',
   stepSignInSiteGround: 'Вхід у SiteGround',

@@ -1,0 +1,11 @@
+export { useLocale, useT } from './hooks.ts';
+export {
+  applyLanguage,
+  getLocale,
+  readLanguage,
+  saveLanguage,
+  subscribeLanguage,
+  t,
+} from './store.ts';
+export { uiLabel } from './ui-label.ts';
+export { errorText, hasPendingSignIn, ownedCopy } from './wording.ts';

@@ -1,0 +1,126 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  applyLanguage,
+  errorText,
+  getLocale,
+  hasPendingSignIn,
+  ownedCopy,
+  readLanguage,
+  saveLanguage,
+  t,
+  uiLabel,
+  useT,
+} from './index.ts';
+
+const onDesktop = (interfaceLanguage: (next?: string) => Promise<unknown>) =>
+  vi.stubGlobal('trellane', { interfaceLanguage });
+
+beforeEach(() => applyLanguage(null));
+afterEach(() => vi.unstubAllGlobals());
+
+const Screen = () => useT()('native.keepOpen');
+
+test('every shown text follows the language, and so does the page', async () => {
+  const shown = () => container.textContent;
+  const container = document.createElement('div');
+  const screen = createRoot(container);
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  await act(() => screen.render(<Screen />));
+  expect(shown()).toBe('Keep open');
+  await act(() => applyLanguage('ann', 'uk'));
+  expect([shown(), document.documentElement.lang]).toEqual(['Залишити відкритим', 'uk']);
+  await act(() => applyLanguage(null));
+  expect([shown(), document.documentElement.lang]).toEqual(['Keep open', 'en']);
+  await act(() => screen.unmount());
+});
+
+test('a repeated session check keeps the choice, another person brings their own', async () => {
+  applyLanguage('ann', 'en');
+  await saveLanguage('uk');
+  applyLanguage('ann', 'en');
+  expect(getLocale()).toBe('uk');
+  applyLanguage('bob', 'en');
+  expect(getLocale()).toBe('en');
+  expect([await readLanguage('ann'), await readLanguage('bob')]).toEqual(['uk', 'en']);
+});
+
+test('the desktop app answers for its own signed-in person only', async () => {
+  onDesktop(async () => ({ userId: 'ann', locale: 'uk' }));
+  expect([await readLanguage('ann'), await readLanguage('bob')]).toEqual(['uk', 'en']);
+});
+
+test('nobody signed in, nothing to choose', async () => {
+  await expect(saveLanguage('uk')).rejects.toThrow('Sign in before changing language.');
+  expect(getLocale()).toBe('en');
+});
+
+test.each<[string, () => unknown, string]>([
+  ['returns to the language before', () => undefined, 'en'],
+  ['leaves a newer choice', () => saveLanguage('uk').catch(() => undefined), 'uk'],
+  ['leaves the language of another person', () => applyLanguage('bob', 'uk'), 'uk'],
+])('a refused save %s', async (_case, meanwhile, then) => {
+  let refuse = (_error: Error) => {};
+  const refusal = new Promise((_resolve, reject) => {
+    refuse = reject;
+  });
+  const answers = [refusal];
+  onDesktop(() => answers.shift() ?? Promise.resolve());
+  applyLanguage('ann', 'en');
+  const save = saveLanguage('uk');
+  expect(getLocale()).toBe('uk');
+  meanwhile();
+  refuse(new Error('Disk full'));
+  await expect(save).rejects.toThrow('Disk full');
+  expect(getLocale()).toBe(then);
+});
+
+test('a sentence written in English is shown by the last message that has it', () => {
+  const texts = ['Saving…', 'Remove', 'Disconnect', 'Every {hours} hours', 'constructor'];
+  expect(texts.map(ownedCopy)).toEqual(texts);
+  applyLanguage('ann', 'uk');
+  expect(texts.map(ownedCopy)).toEqual([
+    'Зберігаємо…',
+    'Прибрати',
+    'Від’єднати',
+    'Every {hours} hours',
+    'constructor',
+  ]);
+});
+
+test.each<[string, () => unknown, () => string]>([
+  ['an empty text', () => '', () => ''],
+  [
+    'a Ukrainian text that has guidance',
+    () => t('common.clientTheRequestFailed'),
+    () => t('common.errorHelpUnknownFailure'),
+  ],
+  [
+    'an error of the program',
+    () => new Error('TypeError: x is not a function'),
+    () => t('common.errorHelpUnknownFailure'),
+  ],
+  [
+    'a failed bridge request',
+    () => "Error invoking remote method 'trellane:api': TypeError: Failed to fetch",
+    () => t('common.ownedTrellaneCouldNotBeReachedCheck74'),
+  ],
+  ['an unknown sentence', () => 'The server said no.', () => 'The server said no.'],
+])('shows %s in Ukrainian', (_case, failure, shown) => {
+  applyLanguage('ann', 'uk');
+  expect(errorText(failure())).toBe(shown());
+});
+
+test('knows a sign-in that is still running', () => {
+  expect(hasPendingSignIn(new Error('Finish or cancel the current sign-in first.'))).toBe(true);
+  expect(hasPendingSignIn(new Error('Sign in first.'))).toBe(false);
+});
+
+test('a word of a record gets its label, an unknown one its blanks', () => {
+  const words = ['needs_approval', 'owner', 'outcome_unknown'];
+  expect(words.map(uiLabel)).toEqual(['Needs approval', 'Owner', 'outcome unknown']);
+  applyLanguage('ann', 'uk');
+  expect(words.map(uiLabel)).toEqual(['Потрібне затвердження', 'Власник', 'outcome unknown']);
+});
