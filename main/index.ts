@@ -1,10 +1,21 @@
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { app, clipboard, dialog, ipcMain, safeStorage, screen, shell } from 'electron';
+import {
+  app,
+  type BrowserWindow,
+  clipboard,
+  dialog,
+  ipcMain,
+  safeStorage,
+  screen,
+  shell,
+} from 'electron';
 import { TRELLANE_MEMBERS } from '../shared/bridge/index.ts';
 import { SCHEME } from '../shared/product.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
+import { defaultLocale, translate } from '../shared/texts/index.ts';
 import { type BridgeEvent, checkSender, push, registerRequests, signal } from './bridge/index.ts';
+import { asksBeforeClosing, createQuitSequence } from './closing/index.ts';
 import { createCloudCall } from './cloud-call/index.ts';
 import { createCloudGate } from './cloud-gate/index.ts';
 import { studyDevice } from './device-id/index.ts';
@@ -210,12 +221,52 @@ async function createWindow() {
       state.window = window;
     },
     onBlur: (window) => tabStripWindowDrag(window, 'end'),
-    onClose() {},
+    onClose: closeQuestion,
     onClosed(window) {
       if (state.window === window) state.window = undefined;
     },
   });
 }
+
+/** Closing stops whatever runs, so the person is asked first. */
+function closeQuestion(window: BrowserWindow, event: { preventDefault(): void }) {
+  if (!asksBeforeClosing(state.runs.keys(), state.pollingRuns)) return;
+  event.preventDefault();
+  const locale = interfaceLanguages?.get(state.repositoryUser) ?? defaultLocale;
+  const text = (key: 'closeActivity' | 'keepOpen' | 'stopAndClose') =>
+    translate(locale, `native.${key}`);
+  void dialog
+    .showMessageBox(window, {
+      type: 'question',
+      message: text('closeActivity'),
+      buttons: [text('keepOpen'), text('stopAndClose')],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    .then(({ response }) => {
+      if (response !== 1) return;
+      for (const run of state.runs.values()) run.cancel();
+      if (!window.isDestroyed()) window.destroy();
+    });
+}
+
+const quitSequence = createQuitSequence({
+  runs: state.runs,
+  first: [() => personalServices.resetTerminals?.()],
+  stops: () =>
+    [
+      personalServices.stopLocalWordPress?.(),
+      personalServices.stopWebsiteCopies?.(),
+      personalServices.stopWebsiteClones?.(),
+    ].filter((stop) => stop !== undefined),
+  last: [
+    () => personalServices.clearServiceConnectors?.(),
+    () => personalServices.clearProviderSessions?.(),
+    () => browserBridge.close(),
+    () => personalServices.cancelProviderLogin?.(),
+  ],
+  quit: () => app.quit(),
+});
 
 function showMainWindow() {
   if (state.steppingAside) return;
@@ -272,6 +323,7 @@ if (app.requestSingleInstanceLock()) {
     showMainWindow();
   });
   app.on('activate', showMainWindow);
+  app.on('before-quit', quitSequence);
   app.on('window-all-closed', () => {
     if (!desktopPlatform.windowChrome.keepRunningWithoutWindows) app.quit();
   });
