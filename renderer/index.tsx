@@ -1,10 +1,14 @@
+import './look.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { TooltipProvider } from './kit/index.ts';
 
 const root = document.getElementById('root');
 if (root)
   createRoot(root).render(
     <StrictMode>
-      <main style={{ color: '#d4d4d4', font: '13px/20px sans-serif', padding: 24 }}>Trellane</main>
+      <TooltipProvider delayDuration={350}>
+        <main className="p-6">Trellane</main>
+      </TooltipProvider>
     </StrictMode>,
   );

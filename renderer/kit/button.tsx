@@ -1,0 +1,43 @@
+import { Slot } from 'radix-ui';
+import type { ComponentProps, ReactNode } from 'react';
+import { part } from './part.ts';
+import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
+
+export type ButtonLook = {
+  variant?: 'default' | 'outline' | 'ghost' | 'link' | 'destructive' | 'secondary';
+  size?: 'default' | 'sm' | 'icon' | 'icon-sm';
+};
+
+export type ButtonProps = ComponentProps<'button'> & ButtonLook & { asChild?: boolean };
+
+/** A button; with `asChild` its only child, a link for example, takes the button's place and look. */
+export function Button({
+  variant = 'default',
+  size = 'default',
+  asChild = false,
+  className,
+  ...props
+}: ButtonProps) {
+  const Element = asChild ? Slot.Root : 'button';
+  return (
+    <Element {...part('button', className)} data-variant={variant} data-size={size} {...props} />
+  );
+}
+
+/** A button for a lone icon. Its label is its name and its hint; it needs a `TooltipProvider` above. */
+export function IconButton({
+  label,
+  children,
+  ...props
+}: ButtonProps & { label: string; children: ReactNode }) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button variant="ghost" size="icon" className="wb-icon" aria-label={label} {...props}>
+          {children}
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent>{label}</TooltipContent>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,130 @@
+import { X } from 'lucide-react';
+import { Dialog as Primitive } from 'radix-ui';
+import type { ComponentProps, ReactNode } from 'react';
+import { useT } from '../language/index.ts';
+import { Button } from './button.tsx';
+import { part } from './part.ts';
+import { useReturnFocus } from './return-focus.ts';
+
+export const Dialog = Primitive.Root;
+export const DialogTrigger = Primitive.Trigger;
+export const DialogPortal = Primitive.Portal;
+
+export function DialogOverlay({ className, ...props }: ComponentProps<typeof Primitive.Overlay>) {
+  return <Primitive.Overlay {...part('dialog-overlay', className)} {...props} />;
+}
+
+export function DialogContent({
+  showCloseButton = true,
+  className,
+  children,
+  onOpenAutoFocus,
+  onCloseAutoFocus,
+  ...props
+}: ComponentProps<typeof Primitive.Content> & { showCloseButton?: boolean }) {
+  const t = useT();
+  const focus = useReturnFocus({ onOpenAutoFocus, onCloseAutoFocus });
+  return (
+    <DialogPortal>
+      <DialogOverlay />
+      <Primitive.Content {...part('dialog-content', className)} {...focus} {...props}>
+        {children}
+        {showCloseButton && <CloseButton label={t('common.dialogClose')} />}
+      </Primitive.Content>
+    </DialogPortal>
+  );
+}
+
+/** The cross in the corner of a dialog or a sheet. */
+export function CloseButton({ label }: { label: string }) {
+  return (
+    <DialogClose asChild>
+      <Button variant="ghost" size="icon-sm" className="kit-dialog-close" aria-label={label}>
+        <X />
+      </Button>
+    </DialogClose>
+  );
+}
+
+export function DialogClose(props: ComponentProps<typeof Primitive.Close>) {
+  return <Primitive.Close data-slot="dialog-close" {...props} />;
+}
+
+export function DialogHeader({ className, ...props }: ComponentProps<'div'>) {
+  return <div {...part('dialog-header', className)} {...props} />;
+}
+
+export function DialogTitle({ className, ...props }: ComponentProps<typeof Primitive.Title>) {
+  return <Primitive.Title {...part('dialog-title', className)} {...props} />;
+}
+
+export function DialogDescription({
+  className,
+  ...props
+}: ComponentProps<typeof Primitive.Description>) {
+  return <Primitive.Description {...part('dialog-description', className)} {...props} />;
+}
+
+export function DialogFooter({
+  showCloseButton = false,
+  className,
+  children,
+  ...props
+}: ComponentProps<'div'> & { showCloseButton?: boolean }) {
+  const t = useT();
+  return (
+    <div {...part('dialog-footer', className)} {...props}>
+      {children}
+      {showCloseButton && (
+        <DialogClose asChild>
+          <Button variant="outline">{t('common.dialogClose')}</Button>
+        </DialogClose>
+      )}
+    </div>
+  );
+}
+
+type ModalProps = {
+  title: ReactNode;
+  description?: ReactNode;
+  /** While true the dialog cannot be dismissed. */
+  busy?: boolean;
+  onClose: () => void;
+  /** Names the element that gets the focus afterwards; by default the one that had it before. */
+  returnFocus?: () => HTMLElement | null | undefined;
+  footer?: ReactNode;
+  children?: ReactNode;
+};
+
+/** A modal dialog that is open for as long as it is shown. */
+export function Modal({
+  title,
+  description,
+  busy = false,
+  onClose,
+  returnFocus,
+  footer,
+  children,
+}: ModalProps) {
+  return (
+    <Dialog open onOpenChange={(open) => open || busy || onClose()}>
+      <DialogContent
+        aria-busy={busy}
+        {...(description ? {} : { 'aria-describedby': undefined })}
+        onCloseAutoFocus={(event) => {
+          const target = returnFocus?.();
+          if (!target) return;
+          event.preventDefault();
+          target.focus();
+        }}
+      >
+        <DialogHeader>
+          <DialogTitle>{title}</DialogTitle>
+          {description && <DialogDescription>{description}</DialogDescription>}
+        </DialogHeader>
+        {children}
+        {footer && <DialogFooter>{footer}</DialogFooter>}
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,44 @@
+export * from './alert-dialog.tsx';
+export { Button, type ButtonProps, IconButton } from './button.tsx';
+export {
+  type DateValue,
+  formatAge,
+  formatDate,
+  formatDateTime,
+  formatDateWithAge,
+  months,
+} from './dates.ts';
+export {
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogOverlay,
+  DialogPortal,
+  DialogTitle,
+  DialogTrigger,
+  Modal,
+} from './dialog.tsx';
+export * from './empty.tsx';
+export * from './fields.tsx';
+export * from './menu.tsx';
+export * from './notices.tsx';
+export { classes } from './part.ts';
+export {
+  Select,
+  SelectContent,
+  SelectField,
+  SelectGroup,
+  SelectItem,
+  SelectLabel,
+  type SelectOption,
+  SelectTrigger,
+  SelectValue,
+} from './select.tsx';
+export * from './sheet.tsx';
+export * from './switches.tsx';
+export * from './table.tsx';
+export * from './tabs.tsx';
+export * from './tooltip.tsx';

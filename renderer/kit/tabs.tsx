@@ -1,0 +1,51 @@
+import { Tabs as Primitive } from 'radix-ui';
+import type { ComponentProps, FocusEvent } from 'react';
+import { part } from './part.ts';
+
+export function Tabs({
+  orientation = 'horizontal',
+  className,
+  ...props
+}: ComponentProps<typeof Primitive.Root>) {
+  return <Primitive.Root {...part('tabs', className)} orientation={orientation} {...props} />;
+}
+
+export function TabsList({
+  variant = 'default',
+  className,
+  ...props
+}: ComponentProps<typeof Primitive.List> & { variant?: 'default' | 'line' }) {
+  return <Primitive.List {...part('tabs-list', className)} data-variant={variant} {...props} />;
+}
+
+export function TabsTrigger({
+  className,
+  onFocus,
+  ...props
+}: ComponentProps<typeof Primitive.Trigger>) {
+  return (
+    <Primitive.Trigger
+      {...part('tabs-trigger', className)}
+      onFocus={(event) => {
+        onFocus?.(event);
+        if (!event.defaultPrevented) bringIntoView(event);
+      }}
+      {...props}
+    />
+  );
+}
+
+export function TabsContent({ className, ...props }: ComponentProps<typeof Primitive.Content>) {
+  return <Primitive.Content {...part('tabs-content', className)} {...props} />;
+}
+
+/** Scrolls the list just enough to show the whole trigger, and nothing around the list. */
+function bringIntoView({ currentTarget: trigger }: FocusEvent<HTMLElement>) {
+  const list = trigger.closest<HTMLElement>('[data-slot="tabs-list"]');
+  if (!list || list.scrollWidth <= list.clientWidth) return;
+  const start = list.getBoundingClientRect().left + list.clientLeft;
+  const end = start + list.clientWidth;
+  const { left, right } = trigger.getBoundingClientRect();
+  const distance = left < start ? left - start : Math.max(0, right - end);
+  list.scrollBy({ left: distance, behavior: 'instant' });
+}
