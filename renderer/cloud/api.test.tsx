@@ -1,0 +1,113 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { TrellaneBridge } from '../../shared/bridge/index.ts';
+import { accountApi, api, githubSignInEvent, invalidateAccountApiReads } from './api.ts';
+import { taskChangedEvent, useRemote } from './use-remote.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+const bridge = vi.fn<TrellaneBridge['api']>();
+beforeEach(() => {
+  window.trellane = { api: bridge } as unknown as TrellaneBridge;
+});
+afterEach(() => {
+  bridge.mockReset();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+  delete window.trellane;
+});
+
+test('failures of the desktop app: the service answered, or nothing came back', async () => {
+  const failure = { message: 'No access.', status: 403, code: 'forbidden' };
+  bridge.mockResolvedValueOnce({ __trellaneApiError: failure });
+  await expect(api('/api/a')).rejects.toMatchObject(failure);
+  bridge.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  await expect(api('/api/a')).rejects.toMatchObject({
+    message: 'Trellane could not be reached. Check your connection and try again.',
+    status: undefined,
+  });
+});
+
+test.each([
+  [
+    new Response('<p>Bad gateway</p>', { status: 502 }),
+    { message: 'The request failed.', status: undefined },
+  ],
+  [
+    Response.json(
+      { error: 'Too many.', code: 'busy' },
+      { status: 429, headers: { 'Retry-After': '2' } },
+    ),
+    { message: 'Too many.', status: 429, retryAfterMs: 2000, code: 'busy' },
+  ],
+  [
+    Response.json({ message: 'Gone.' }, { status: 404 }),
+    { message: 'Gone.', retryAfterMs: undefined },
+  ],
+])('failures on the web', async (response, expected) => {
+  delete window.trellane;
+  vi.stubGlobal('fetch', async () => response);
+  await expect(api('/api/a', 'POST', {})).rejects.toMatchObject(expected);
+});
+
+test('a lost GitHub sign-in is announced, but not to the next person', async () => {
+  const announced = vi.fn();
+  window.addEventListener(githubSignInEvent, announced);
+  const failure = {
+    __trellaneApiError: { message: 'Sign in.', status: 403, code: 'github_authorization_required' },
+  };
+  bridge.mockResolvedValue(failure);
+  await expect(api('/api/workspaces/w1/github/repositories')).rejects.toThrow();
+  expect(announced.mock.lastCall?.[0].detail).toEqual({ orgId: 'w1' });
+  const late = accountApi('/api/account/github/connection');
+  invalidateAccountApiReads();
+  await expect(late).rejects.toThrow();
+  expect(announced).toHaveBeenCalledTimes(1);
+  window.removeEventListener(githubSignInEvent, announced);
+});
+
+function List({ path }: { path: string }) {
+  const { value, error } = useRemote<string>(path);
+  return `${value ?? '-'} ${error ?? '-'}`;
+}
+
+test('a list of tasks is read again as time goes by and keeps its value after a failure', async () => {
+  vi.useFakeTimers();
+  const container = document.createElement('div');
+  const root = createRoot(container);
+  const show = (path: string) => act(async () => root.render(<List path={path} />));
+  const happens = (event: () => unknown) =>
+    act(async () => {
+      event();
+      await vi.advanceTimersByTimeAsync(0);
+    });
+
+  bridge.mockImplementation(
+    async ({ path }) => `${path.split('/').at(-1)}${bridge.mock.calls.length}`,
+  );
+  await show('/api/workspaces/w1/workflow/tasks');
+  expect(container.textContent).toBe('tasks1 -');
+  await happens(() => vi.advanceTimersByTime(15_000));
+  await happens(() => window.dispatchEvent(new Event('focus')));
+  await happens(() => window.dispatchEvent(new Event(taskChangedEvent)));
+  expect(container.textContent).toBe('tasks4 -');
+  bridge.mockResolvedValueOnce({ __trellaneApiError: { message: 'Not now.', status: 500 } });
+  await happens(() => window.dispatchEvent(new Event('focus')));
+  expect(container.textContent).toBe('tasks4 Not now.');
+
+  let answer = (_value: string) => {};
+  bridge.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  await show('/api/workspaces/w1/skills');
+  expect(container.textContent).toBe('- -');
+  await happens(() => answer('skills'));
+  await happens(() => window.dispatchEvent(new Event('focus')));
+  expect(container.textContent).toBe('skills -');
+  expect(bridge).toHaveBeenCalledTimes(6);
+  act(() => root.unmount());
+});

@@ -1,0 +1,65 @@
+import {
+  type AnswerOf,
+  type CloudRequest,
+  filled,
+  type InputOf,
+} from '../../shared/cloud/index.ts';
+import { needsGitHubSignIn } from './api-error.ts';
+import { ApiReads } from './api-reads.ts';
+import { apiRequest } from './api-request.ts';
+
+/** Raised on the window when the service needs the person to sign in to GitHub again. */
+export const githubSignInEvent = 'trellane:github-sign-in';
+
+const ACCOUNT_PATHS = '/api/account/';
+
+const reads = new ApiReads();
+const accountReads = new ApiReads();
+let accountGeneration = 0;
+
+/** Every cloud request of the window. Reads in flight are repeated after a successful write. */
+export function api(path: string, method = 'GET', body?: unknown): Promise<unknown> {
+  return noticingGitHub(path, () =>
+    method === 'GET'
+      ? reads.current(path, () => apiRequest(path, method, body))
+      : write(path, method, body),
+  );
+}
+
+/** Reads what belongs to the person rather than to a workspace. */
+export const accountApi = (path: string): Promise<unknown> =>
+  noticingGitHub(path, () => accountReads.current(path, () => apiRequest(path)));
+
+/** Sends a request of the cloud service's table: `ask(chatRequests.rename, { org, chat, body })`. */
+export function ask<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
+  const { path, method, body } = filled(row, input);
+  return api(path, method, body) as Promise<AnswerOf<Row>>;
+}
+
+/** For a change of person, workspace or session: what was asked before is never delivered. */
+export const invalidateApiReads = () => reads.invalidate();
+
+export function invalidateAccountApiReads() {
+  accountGeneration++;
+  accountReads.invalidate();
+}
+
+async function write(path: string, method: string, body: unknown) {
+  const answer = await apiRequest(path, method, body);
+  reads.changed();
+  if (path.startsWith(ACCOUNT_PATHS)) accountReads.changed();
+  return answer;
+}
+
+async function noticingGitHub(path: string, call: () => Promise<unknown>) {
+  const generation = accountGeneration;
+  try {
+    return await call();
+  } catch (error) {
+    if (generation === accountGeneration && needsGitHubSignIn(error)) {
+      const orgId = path.split('/')[3];
+      window.dispatchEvent(new CustomEvent(githubSignInEvent, { detail: { orgId } }));
+    }
+    throw error;
+  }
+}
