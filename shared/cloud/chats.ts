@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { MAX_MESSAGE_BYTES } from './chat-images.ts';
 import { id, request, time } from './request.ts';
 
 export const chat = z.object({
@@ -114,6 +115,7 @@ export const chatRequests = {
   saveMessage: request('POST', '/api/workspaces/{org}/chats/{chat}/messages', {
     body: newMessage,
     answer: z.object({ id }),
+    maxBytes: MAX_MESSAGE_BYTES,
   }),
   image: request('GET', '/api/workspaces/{org}/chats/{chat}/messages/{message}/images/{image}', {
     answer: z.object({ dataUrl: z.string(), svgSource: z.string().optional() }),

@@ -58,6 +58,8 @@ export interface CloudRequest<
   query: Query;
   body: Body;
   answer: Answer;
+  /** The largest body that is read, in bytes. */
+  maxBytes: number;
 }
 
 /** Callers send either no body or an empty object when there is nothing to say. */
@@ -76,7 +78,7 @@ export function request<
 >(
   method: Method,
   path: PartsOf<Path> extends PartName ? Path : never,
-  schemas: { query?: Query; body?: Body; answer?: Answer } = {},
+  schemas: { query?: Query; body?: Body; answer?: Answer; maxBytes?: number } = {},
 ): CloudRequest<Path, Query, Body, Answer> {
   return {
     method,
@@ -84,6 +86,7 @@ export function request<
     query: schemas.query ?? (nothing as z.ZodType as Query),
     body: schemas.body ?? (nothing as z.ZodType as Body),
     answer: schemas.answer ?? (done as z.ZodType as Answer),
+    maxBytes: schemas.maxBytes ?? 1024 * 1024,
   };
 }
 

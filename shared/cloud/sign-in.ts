@@ -13,6 +13,13 @@ export const SIGN_IN_PATHS = {
   transfer: '/api/auth/desktop/transfer',
   /** POST `desktopToken` → {} and the session cookie. A code is good once and for five minutes. */
   token: '/api/auth/desktop/token',
+  /** POST `{ email, password }` → the session cookie. */
+  signIn: '/api/auth/sign-in/email',
+  /**
+   * POST `{ email, password, name }` with the invitation's token in `x-trellane-invite` → the session
+   * cookie. A taken address is refused with the code "USER_ALREADY_EXISTS_USE_ANOTHER_EMAIL".
+   */
+  signUp: '/api/auth/sign-up/email',
   /** GET → `currentSession`. Signed out is the answer null, never a 401. */
   session: '/api/auth/get-session',
   /** POST {} → any JSON; the session is refused from then on. */
