@@ -1,0 +1,53 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Database, openDatabase, transaction } from './index.ts';
+
+let database: Database;
+beforeAll(async () => {
+  database = await openDatabase({ kind: 'memory' });
+}, 30_000);
+afterAll(() => database.destroy());
+
+const name = async (id: string) =>
+  (await database.selectFrom('workspaces').select('name').where('id', '=', id).execute())[0]?.name;
+
+test('a transaction in which a statement failed is not committed, even when nobody looks', async () => {
+  const id = 'aaaaaaaa-0000-4000-8000-000000000001';
+  const work = transaction(database, async (open) => {
+    await open.insertInto('workspaces').values({ id, name: 'Half' }).execute();
+    await open
+      .insertInto('workspaces')
+      .values({ id, name: 'Again' })
+      .execute()
+      .catch(() => undefined);
+  });
+  await expect(work).rejects.toThrow();
+  expect(await name(id)).toBeUndefined();
+});
+
+test('a query beside the open transaction fails instead of waiting for ever', async () => {
+  const id = 'aaaaaaaa-0000-4000-8000-000000000002';
+  const work = transaction(database, async (open) => {
+    await open.insertInto('workspaces').values({ id, name: 'Inside' }).execute();
+    await name(id);
+  });
+  await expect(work).rejects.toThrow('has to go through that transaction');
+  expect(await name(id)).toBeUndefined();
+});
+
+test('a data folder is opened by one process at a time and keeps its data', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'data-'));
+  const id = 'aaaaaaaa-0000-4000-8000-000000000003';
+  const first = await openDatabase({ kind: 'folder', folder });
+  await first.insertInto('workspaces').values({ id, name: 'Kept' }).execute();
+  await expect(openDatabase({ kind: 'folder', folder })).rejects.toThrow('is in use by process');
+  await first.destroy();
+  const second = await openDatabase({ kind: 'folder', folder });
+  expect(await second.selectFrom('workspaces').select('name').execute()).toEqual([
+    { name: 'Kept' },
+  ]);
+  await second.destroy();
+  rmSync(folder, { recursive: true });
+}, 30_000);

@@ -1,0 +1,102 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { Kysely, Migrator, PostgresDialect, type PostgresPool, type Transaction } from 'kysely';
+import pg from 'pg';
+import { embeddedPool, openEmbedded } from './embedded.ts';
+import { lockFolder } from './folder-lock.ts';
+import { migrations } from './migrations.ts';
+import type { Tables } from './tables.ts';
+
+export type { Row, Tables } from './tables.ts';
+export type Database = Kysely<Tables>;
+
+export type DatabasePlace =
+  | { kind: 'server'; address: string }
+  | { kind: 'folder'; folder: string }
+  | { kind: 'memory'; template?: Blob };
+
+/** Opens the database, whichever kind it is, with all its tables. `destroy` closes it. */
+export async function openDatabase(
+  place: DatabasePlace,
+  onQuery?: (text: string) => void,
+): Promise<Database> {
+  const database = new Kysely<Tables>({
+    dialect: new PostgresDialect({ pool: outsideTransactions(await poolOf(place)) }),
+    log: (event) => onQuery?.(event.query.sql),
+  });
+  try {
+    await migrate(database);
+  } catch (error) {
+    await database.destroy();
+    throw error;
+  }
+  return database;
+}
+
+/** An embedded database with all its tables, to start others from: far quicker than the migrations. */
+export async function dumpedTemplate(): Promise<Blob> {
+  const embedded = await openEmbedded();
+  const database = new Kysely<Tables>({
+    dialect: new PostgresDialect({ pool: embeddedPool(embedded) }),
+  });
+  await migrate(database);
+  const template = await embedded.dumpDataDir('none');
+  await database.destroy();
+  return template;
+}
+
+const insideTransaction = new AsyncLocalStorage<true>();
+
+/** Runs `work` in one transaction. It waits for nothing but the database. */
+export const transaction = <Result>(
+  database: Database,
+  work: (transaction: Transaction<Tables>) => Promise<Result>,
+): Promise<Result> =>
+  database.transaction().execute((open) => insideTransaction.run(true, () => work(open)));
+
+/** A query beside the open transaction would not see its writes, and never ends on one connection. */
+function outsideTransactions(pool: PostgresPool): PostgresPool {
+  return {
+    async connect() {
+      if (insideTransaction.getStore())
+        throw new Error('A query inside a transaction has to go through that transaction.');
+      return pool.connect();
+    },
+    end: () => pool.end(),
+  };
+}
+
+async function poolOf(place: DatabasePlace): Promise<PostgresPool> {
+  switch (place.kind) {
+    case 'server': {
+      const pool = new pg.Pool({ connectionString: place.address, types: serverTypes });
+      // An idle connection that breaks is replaced by the next query.
+      pool.on('error', (error) => console.error(`Database: ${error.message}`));
+      return pool;
+    }
+    case 'folder': {
+      const unlock = lockFolder(place.folder);
+      const pool = embeddedPool(await openEmbedded(`${place.folder}/database`));
+      return { ...pool, end: () => pool.end().finally(unlock) };
+    }
+    case 'memory':
+      return embeddedPool(await openEmbedded(undefined, place.template));
+  }
+}
+
+const { builtins } = pg.types;
+const serverTypes = {
+  getTypeParser: ((type: number, format?: 'text') => {
+    if (type === builtins.INT8) return Number;
+    if (type === builtins.DATE) return String;
+    return pg.types.getTypeParser(type, format);
+  }) as typeof pg.types.getTypeParser,
+};
+
+async function migrate(database: Database): Promise<void> {
+  const migrator = new Migrator({
+    db: database,
+    provider: { getMigrations: async () => migrations },
+  });
+  const { error } = await migrator.migrateToLatest();
+  if (error) throw error;
+}

@@ -1,0 +1,183 @@
+import type { ColumnType, Generated, GeneratedAlways, Selectable } from 'kysely';
+import type {
+  AccessLevel,
+  HostingConnection,
+  HostingProvider,
+  ToolStep,
+  Website,
+  WorkspaceRole,
+} from '../../shared/cloud/index.ts';
+
+/** Written as JSON text, read as the value. */
+type Json<Value> = ColumnType<Value, string | undefined, string>;
+type Time = ColumnType<Date, Date | undefined, Date>;
+
+export interface Tables {
+  service_settings: { name: string; value: string };
+  users: {
+    id: string;
+    name: string;
+    email: string;
+    email_verified: boolean;
+    image: string | null;
+    learning_consent: boolean | null;
+    learning_consent_source: string | null;
+    github_login: string | null;
+    created_at: Time;
+    updated_at: Time;
+  };
+  desktop_sign_ins: {
+    code_hash: string;
+    user_id: string;
+    code_challenge: string;
+    state: string;
+    expires_at: Date;
+  };
+  github_authorizations: { state_hash: string; user_id: string; expires_at: Date };
+  workspaces: {
+    id: Generated<string>;
+    name: string;
+    release_ring: Generated<'team' | 'clients' | 'stable'>;
+    created_at: Time;
+  };
+  members: {
+    workspace_id: string;
+    user_id: string;
+    role: WorkspaceRole;
+    all_sites: Generated<boolean>;
+    access_revision: Generated<number>;
+    created_at: Time;
+  };
+  hostings: {
+    id: Generated<string>;
+    workspace_id: string;
+    name: string;
+    provider: HostingProvider;
+    status: Generated<string>;
+    verified_at: Date | null;
+    connection: Json<HostingConnection>;
+    created_at: Time;
+  };
+  hosting_servers: {
+    id: Generated<string>;
+    hosting_id: string;
+    name: string;
+    status: string;
+    verified_at: Date | null;
+    url: string | null;
+    provider_account_id: string | null;
+    legacy: Generated<boolean>;
+  };
+  websites: {
+    id: Generated<string>;
+    workspace_id: string;
+    hosting_id: string;
+    name: string;
+    url: string;
+    status: Generated<string>;
+    former_status: string | null;
+    kind: Generated<string>;
+    platform: string | null;
+    platform_version: string | null;
+    identified_by: Website['identified_by'];
+    identification_confidence: string | null;
+    address_proof: Website['address_proof'];
+    runtime: string | null;
+    architecture: string | null;
+    capabilities: Json<string[]>;
+    verified_at: Date | null;
+    last_check_at: Date | null;
+    last_check_error: string | null;
+    verification: Json<Website['verification']>;
+    connection: Json<Website['connection']>;
+    study_status: Generated<string>;
+    study_revision: string | null;
+    studied_at: Date | null;
+    production_site_id: string | null;
+    staging_detached_at: Date | null;
+    lifecycle_revision: Generated<number>;
+    created_at: Time;
+  };
+  site_environments: {
+    site_id: string;
+    server_id: string;
+    environment: 'unclassified' | 'production' | 'staging';
+    revision: Generated<number>;
+    site_path: string | null;
+  };
+  website_grants: {
+    site_id: string;
+    state: 'active' | 'rotating' | 'revocation-pending' | 'revoked';
+    enforcement: string;
+    revision: Generated<number>;
+    server_id: string | null;
+  };
+  website_keys: {
+    site_id: string;
+    state: string;
+    reaches: string | null;
+    reason: string | null;
+    checked_at: Date | null;
+  };
+  resource_grants: {
+    id: Generated<string>;
+    workspace_id: string;
+    user_id: string;
+    hosting_id: string | null;
+    site_id: string | null;
+    access: AccessLevel;
+    created_at: Time;
+  };
+  invitations: {
+    id: Generated<string>;
+    workspace_id: string;
+    email: string;
+    role: WorkspaceRole;
+    hosting_id: string | null;
+    site_id: string | null;
+    token_hash: string;
+    delivery: string;
+    expires_at: Date;
+    created_at: Time;
+  };
+  registration_handoffs: {
+    id: string;
+    user_id: string;
+    workspace_id: string;
+    site_id: string | null;
+    acknowledged: Generated<boolean>;
+    created_at: Time;
+  };
+  chats: {
+    id: Generated<string>;
+    workspace_id: string;
+    site_id: string | null;
+    user_id: string;
+    title: string;
+    onboarding_version: string | null;
+    created_at: Time;
+  };
+  messages: {
+    id: string;
+    chat_id: string;
+    position: GeneratedAlways<number>;
+    role: 'user' | 'assistant';
+    content: string;
+    provider: string | null;
+    model: string | null;
+    status: 'complete' | 'canceled' | 'failed';
+    tool_activity: Json<ToolStep[]>;
+    created_at: Time;
+  };
+  message_images: {
+    message_id: string;
+    id: string;
+    position: number;
+    name: string;
+    bytes: number;
+    png: Buffer;
+    svg_source: string | null;
+  };
+}
+
+export type Row<Name extends keyof Tables> = Selectable<Tables[Name]>;
