@@ -1,0 +1,118 @@
+import { createHash, randomBytes } from 'node:crypto';
+import type { Hono } from 'hono';
+import { html } from 'hono/html';
+import type { Database } from '../database/index.ts';
+import type { Services } from '../http/route.ts';
+
+const PAGE = '/github/authorize';
+const LIFE = 10 * 60_000;
+
+const hashed = (text: string) => createHash('sha256').update(text).digest('hex');
+
+/** Answers the address at which the person lets Trellane use their GitHub account. */
+export async function beginGitHubConnection(
+  database: Database,
+  origin: string,
+  userId: string,
+): Promise<string> {
+  const state = randomBytes(32).toString('hex');
+  await database.deleteFrom('github_authorizations').where('expires_at', '<', new Date()).execute();
+  await database
+    .insertInto('github_authorizations')
+    .values({
+      state_hash: hashed(state),
+      user_id: userId,
+      expires_at: new Date(Date.now() + LIFE),
+    })
+    .execute();
+  return `${origin}${PAGE}?state=${state}`;
+}
+
+/**
+ * Stands in for GitHub's own page while the service has no GitHub App: the person names their account.
+ * The address is opened in a browser that may know nothing of the desktop app's session, so its state
+ * alone says whose connection it is.
+ */
+export const gitHubPages =
+  ({ database }: Services) =>
+  (app: Hono) => {
+    const waiting = (state: string) =>
+      database
+        .selectFrom('github_authorizations')
+        .innerJoin('users', 'users.id', 'user_id')
+        .select(['user_id', 'email'])
+        .where('state_hash', '=', hashed(state))
+        .where('expires_at', '>', new Date())
+        .executeTakeFirst();
+
+    app.use(PAGE, async (context, next) => {
+      context.header(
+        'Content-Security-Policy',
+        "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'",
+      );
+      context.header('Cache-Control', 'no-store');
+      await next();
+    });
+
+    app.get(PAGE, async (context) => {
+      const state = context.req.query('state') ?? '';
+      const person = await waiting(state);
+      if (!person) return context.html(expired(), 404);
+      return context.html(question(person.email, state));
+    });
+
+    app.post(PAGE, async (context) => {
+      const { state, login } = await context.req.parseBody();
+      const person = await waiting(String(state));
+      if (!person) return context.html(expired(), 404);
+      if (!/^(?!.*--)[A-Za-z0-9][A-Za-z0-9-]{0,37}[A-Za-z0-9]?$/.test(String(login)))
+        return context.html(
+          question(person.email, String(state), 'Enter a GitHub user name.'),
+          400,
+        );
+      await database
+        .updateTable('users')
+        .set({ github_login: String(login) })
+        .where('id', '=', person.user_id)
+        .execute();
+      await database
+        .deleteFrom('github_authorizations')
+        .where('state_hash', '=', hashed(String(state)))
+        .execute();
+      return context.html(
+        page('GitHub is connected', html`<p>You can close this page and return to Trellane.</p>`),
+      );
+    });
+  };
+
+const question = (email: string, state: string, error = '') =>
+  page(
+    'Connect GitHub to Trellane',
+    html`<p>Trellane asks to work on repositories of your GitHub account for <b>${email}</b>.</p>
+      <p>This service has no GitHub App yet, so it keeps the repositories itself, under the name below.</p>
+      <form method="post">
+        <input type="hidden" name="state" value="${state}" />
+        <label>GitHub user name <input name="login" required autofocus maxlength="39" /></label>
+        <p role="alert">${error}</p>
+        <button>Allow</button>
+      </form>`,
+  );
+
+const expired = () =>
+  page('This page has expired', html`<p>Choose “Connect” in Trellane again.</p>`);
+
+const page = (title: string, content: ReturnType<typeof html>) =>
+  html`<!doctype html>
+    <html lang="en">
+      <meta charset="utf-8" />
+      <meta name="viewport" content="width=device-width, initial-scale=1" />
+      <title>${title}</title>
+      <style>
+        :root { color-scheme: light dark; }
+        body { font: 16px/1.5 system-ui, sans-serif; max-width: 26rem; margin: 15vh auto; padding: 0 1rem; }
+        label, input { display: block; width: 100%; box-sizing: border-box; }
+        input, button { font: inherit; padding: 0.5rem 0.75rem; }
+      </style>
+      <h1>${title}</h1>
+      ${content}
+    </html>`;

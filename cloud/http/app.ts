@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto';
+import { type Context, Hono } from 'hono';
+import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import type { z } from 'zod';
+import type { CloudRequest } from '../../shared/cloud/index.ts';
+import { PATH_PARTS } from '../../shared/cloud/index.ts';
+import { SCHEME } from '../../shared/product.ts';
+import type { SignIn } from '../sign-in/index.ts';
+import { readJson } from './body.ts';
+import { type Fault, faulty } from './faults.ts';
+import { Refusal } from './refusal.ts';
+import type { Route, Services } from './route.ts';
+
+export interface AppOptions {
+  services: Services;
+  signIn: SignIn;
+  routes: readonly (readonly [CloudRequest, Route<CloudRequest>])[];
+  /** Adds what is no JSON request: pages and downloads. */
+  pages: readonly ((app: Hono) => void)[];
+  fault: ((method: string, path: string) => Fault | undefined) | undefined;
+}
+
+/** The whole service behind one function from request to answer. */
+export function createApp({ services, signIn, routes, pages, fault }: AppOptions): Hono {
+  const app = new Hono();
+  app.onError((error, context) => failure(error, context));
+  app.notFound((context) => context.json({ error: 'This request does not exist.' }, 404));
+
+  app.use(async (context, next) => {
+    const injected = fault?.(context.req.method, context.req.path);
+    if (injected) return faulty(injected, next);
+    await next();
+  });
+  app.use(async ({ req }, next) => {
+    if (!isOwnOrigin(req.raw, services.origin))
+      throw new Refusal(403, 'This request came from another website.');
+    await next();
+  });
+
+  app.all('/api/auth/*', ({ req }) => signIn.handle(req.raw));
+
+  for (const [row, route] of routes)
+    app.on(row.method, row.path.replace(/\{(\w+)\}/g, ':$1'), async (context, next) => {
+      const parts = context.req.param() as Record<string, string>;
+      // "search" is no conversation's id: another row may still know the path.
+      if (!Object.entries(parts).every(([name, value]) => fits(name, value))) return next();
+      const user = await signIn.user(context.req.raw.headers);
+      const visit = { ...services, user, parts };
+      const admitted = await route.admit(visit);
+      const query = checked(row.query, context.req.query());
+      const body = checked(row.body, await readJson(context.req.raw, row.maxBytes));
+      const answer = route.answer as (request: object) => Promise<object>;
+      context.header('Cache-Control', 'no-store');
+      return context.json(await answer({ ...visit, ...admitted, query, body }));
+    });
+
+  for (const add of pages) add(app);
+  return app;
+}
+
+const fits = (name: string, value: string) =>
+  PATH_PARTS[name as keyof typeof PATH_PARTS]?.safeParse(value).success ?? false;
+
+function checked(schema: z.ZodType, value: unknown): unknown {
+  const result = schema.safeParse(value);
+  if (result.success) return result.data;
+  const [issue] = result.error.issues;
+  const field = issue?.path.join('.');
+  throw new Refusal(400, `This request is not valid${field ? ` (${field})` : ''}.`);
+}
+
+/** Writes are taken from the service's own pages and from the desktop app, not from other websites. */
+function isOwnOrigin({ method, headers }: Request, own: string): boolean {
+  const origin = headers.get('origin');
+  if (method === 'GET' || method === 'HEAD' || !origin) return true;
+  return (
+    origin === own ||
+    origin === `${SCHEME}:/` ||
+    headers.get('sec-fetch-site') === 'same-origin' ||
+    origin.replace(/^https?:\/\//, '') === headers.get('host')
+  );
+}
+
+function failure(error: unknown, context: Context): Response {
+  if (error instanceof Refusal) {
+    if (error.status === 429 || error.status === 503) context.header('Retry-After', '5');
+    return context.json({ error: error.message, code: error.code }, error.status);
+  }
+  const reference = randomUUID();
+  console.error(`Failure ${reference}: ${context.req.method} ${context.req.path}`, error);
+  const status: ContentfulStatusCode = 500;
+  return context.json(
+    { error: 'Trellane could not finish this. Try again in a moment.', reference },
+    status,
+  );
+}

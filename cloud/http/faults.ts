@@ -1,0 +1,35 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
+/** A way in which a test lets the service fail its callers. */
+export type Fault =
+  | { kind: 'late'; milliseconds: number }
+  | { kind: 'status'; status: number; retryAfter?: number; error?: string; code?: string }
+  | { kind: 'html'; status: number }
+  | { kind: 'half-json' };
+
+/** Only a late answer is a real one. */
+export async function faulty(
+  fault: Fault,
+  answer: () => Promise<void>,
+): Promise<Response | undefined> {
+  switch (fault.kind) {
+    case 'late':
+      await wait(fault.milliseconds);
+      await answer();
+      return;
+    case 'status': {
+      const { status, retryAfter, error = 'Trellane is busy. Try again shortly.', code } = fault;
+      const headers = retryAfter ? { 'Retry-After': String(retryAfter) } : undefined;
+      return Response.json({ error, code }, { status, ...(headers && { headers }) });
+    }
+    case 'html':
+      return new Response('<!doctype html><title>Bad gateway</title>', {
+        status: fault.status,
+        headers: { 'Content-Type': 'text/html' },
+      });
+    case 'half-json':
+      return new Response('{"workspaces":[{"id":"', {
+        headers: { 'Content-Type': 'application/json' },
+      });
+  }
+}

@@ -1,0 +1,26 @@
+/** 401 stands for a missing session alone: callers forget the person's sign-in on it. */
+type Status = 400 | 401 | 403 | 404 | 409 | 413 | 429 | 503;
+
+/** Ends a request with one complete sentence for the person. */
+export class Refusal extends Error {
+  readonly status: Status;
+  /** A word that callers act on. */
+  readonly code: string | undefined;
+
+  constructor(status: Status, sentence: string, code?: string) {
+    super(sentence);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+export const notFound = (what: string) =>
+  new Refusal(404, `This ${what} is not available. It may have been removed.`);
+
+/** The record was changed elsewhere since the caller read it. */
+export const changedElsewhere = (what: string) =>
+  new Refusal(
+    409,
+    `This ${what} was changed elsewhere. Reload it and try again.`,
+    'revision_conflict',
+  );

@@ -1,0 +1,53 @@
+import type { z } from 'zod';
+import type { AnswerOf, CloudRequest, PathPartsOf, User } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import type { DeliverMail } from '../mail.ts';
+
+/** What every request may use. */
+export interface Services {
+  database: Database;
+  /** The address of the service as people reach it. */
+  origin: string;
+  deliver: DeliverMail;
+}
+
+/** A request on its way in, before anything but its path was read. */
+export interface Visit extends Services {
+  user: User | null;
+  parts: Partial<Record<string, string>>;
+}
+
+/** Times may stay dates: JSON writes them as the text that callers read. */
+export type Sendable<Value> = string extends Value
+  ? Value | Date
+  : Value extends readonly (infer Item)[]
+    ? Sendable<Item>[]
+    : Value extends object
+      ? { [Name in keyof Value]: Sendable<Value[Name]> }
+      : Value;
+
+export type Incoming<Row extends CloudRequest, Admitted> = Omit<Visit, 'parts' | 'user'> & {
+  parts: PathPartsOf<Row>;
+  query: z.output<Row['query']>;
+  body: z.output<Row['body']>;
+} & Admitted;
+
+/**
+ * How one row of the request table is answered. Routes are made by the rights' own functions only, so
+ * that none is without a rule for who may send it.
+ */
+export interface Route<Row extends CloudRequest> {
+  row?: Row;
+  /** Refuses the request, or answers what its rule has found out. Runs before the body is read. */
+  admit(visit: Visit): Promise<object>;
+  answer(request: never): Promise<unknown>;
+}
+
+export type Answering<Row extends CloudRequest, Admitted> = (
+  request: Incoming<Row, Admitted>,
+) => Promise<Sendable<AnswerOf<Row>>>;
+
+/** One route for each row of a family. */
+export type Routes<Rows extends Record<string, CloudRequest>> = {
+  [Name in keyof Rows]: Route<Rows[Name]>;
+};

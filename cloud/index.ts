@@ -1,0 +1,63 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { SUPPORT_ADDRESS } from '../shared/product.ts';
+import { invite } from './invitations.ts';
+import { printMail, sendmail } from './mail.ts';
+import { EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
+import { type Cloud, startCloud } from './service.ts';
+
+const { env } = process;
+/** A start of the whole program runs the service for itself, and takes it along when it ends. */
+const withParent = process.argv.includes('--with-parent');
+const folder = resolve(env.TRELLANE_CLOUD_DATA || '.trellane/cloud');
+const deliver = env.TRELLANE_SENDMAIL
+  ? sendmail(env.TRELLANE_SENDMAIL, env.TRELLANE_MAIL_FROM || SUPPORT_ADDRESS)
+  : printMail;
+
+try {
+  const cloud = await startCloud({
+    database: env.DATABASE_URL
+      ? { kind: 'server', address: env.DATABASE_URL }
+      : { kind: 'folder', folder },
+    port: Number(env.PORT || 4310),
+    origin: env.TRELLANE_CLOUD_ORIGIN,
+    webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
+    deliver,
+  });
+  await prepareFirstUse(cloud);
+  console.log(`The cloud service answers at ${cloud.origin}`);
+
+  const end = () => void cloud.close().finally(() => process.exit());
+  process.once('SIGTERM', end);
+  process.once('SIGINT', end);
+  if (withParent) process.stdin.once('close', end).resume();
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+}
+
+/** An empty service gets its first account: an example to try things with, or the owner who was named. */
+async function prepareFirstUse({ database, origin, signIn }: Cloud): Promise<void> {
+  const empty = !(await database.selectFrom('workspaces').select('id').limit(1).execute()).length;
+  if (withParent && !env.DATABASE_URL) {
+    const passwordFile = join(folder, 'example-password');
+    if (empty) {
+      const password = env.TRELLANE_SEED_PASSWORD || randomBytes(12).toString('base64url');
+      await seedExample(database, signIn, password);
+      writeFileSync(passwordFile, password, { mode: 0o600 });
+    }
+    if (existsSync(passwordFile))
+      console.log(`Sign in as ${EXAMPLE_ACCOUNT} with ${readFileSync(passwordFile, 'utf8')}`);
+  } else if (empty && env.TRELLANE_OWNER) {
+    const workspace = await database
+      .insertInto('workspaces')
+      .values({ name: 'Workspace' })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const email = env.TRELLANE_OWNER.toLowerCase();
+    const services = { database, origin, deliver };
+    await invite(services, { workspaceId: workspace.id, email, role: 'owner' });
+  }
+}

@@ -1,0 +1,72 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { invitationToken, type WorkspaceRole } from '../shared/cloud/index.ts';
+import type { Database } from './database/index.ts';
+import type { Services } from './http/route.ts';
+
+const LIFE = 7 * 24 * 60 * 60_000;
+
+const hashed = (token: string) => createHash('sha256').update(token).digest('hex');
+
+/** The invitation of a link, unless it was used, replaced or cancelled, or has expired. */
+export async function openInvitation(database: Database, token: string) {
+  if (!invitationToken.safeParse(token).success) return undefined;
+  return database
+    .selectFrom('invitations')
+    .selectAll()
+    .where('token_hash', '=', hashed(token))
+    .where('expires_at', '>', new Date())
+    .executeTakeFirst();
+}
+
+/**
+ * Invites somebody to a workspace, or to one hosting or website of it. An earlier invitation of the same
+ * address to the same thing stops working.
+ */
+export async function invite(
+  { database, origin, deliver }: Services,
+  invitation: {
+    workspaceId: string;
+    email: string;
+    role: WorkspaceRole;
+    hosting_id?: string;
+    site_id?: string;
+  },
+): Promise<{ url: string; delivery: string; replaced: boolean }> {
+  const { workspaceId, email, role, hosting_id = null, site_id = null } = invitation;
+  const token = randomBytes(32).toString('hex');
+  const replaced = await database
+    .deleteFrom('invitations')
+    .where('workspace_id', '=', workspaceId)
+    .where('email', '=', email)
+    .where('hosting_id', 'is not distinct from', hosting_id)
+    .where('site_id', 'is not distinct from', site_id)
+    .returning('id')
+    .execute();
+  const { id } = await database
+    .insertInto('invitations')
+    .values({
+      workspace_id: workspaceId,
+      email,
+      role,
+      hosting_id,
+      site_id,
+      token_hash: hashed(token),
+      delivery: 'pending',
+      expires_at: new Date(Date.now() + LIFE),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const workspace = await database
+    .selectFrom('workspaces')
+    .select('name')
+    .where('id', '=', workspaceId)
+    .executeTakeFirstOrThrow();
+  const url = `${origin}/sign-in#invite=${token}`;
+  const delivery = await deliver({
+    to: email,
+    subject: `Your invitation to ${workspace.name} on Trellane`,
+    text: `You are invited to ${workspace.name} on Trellane. Open this link within seven days to join:\n\n${url}\n`,
+  });
+  await database.updateTable('invitations').set({ delivery }).where('id', '=', id).execute();
+  return { url, delivery, replaced: replaced.length > 0 };
+}

@@ -1,0 +1,105 @@
+// Who may send which request. Every route is made by one of the three functions below.
+import type { CloudRequest, User } from '../../shared/cloud/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import type { Answering, Route, Visit } from '../http/route.ts';
+import { type Access, atLeast, readAccess } from './access.ts';
+
+export { Access, atLeast, highest, readAccess } from './access.ts';
+
+/** Signed in or not. */
+export const anyone = <Row extends CloudRequest>(
+  answer: Answering<Row, { user: User | null }>,
+): Route<Row> => ({ admit: async ({ user }) => ({ user }), answer });
+
+export const signedIn = <Row extends CloudRequest>(
+  answer: Answering<Row, { user: User }>,
+): Route<Row> => ({ admit: async (visit) => ({ user: userOf(visit) }), answer });
+
+/**
+ * - see: whoever sees the workspace, and the website, hosting or conversation that the path names;
+ * - operate: whoever may work on that website or hosting;
+ * - edit: owner, admin, editor and support account;
+ * - manage: owner and admin.
+ */
+export type Right = 'see' | 'operate' | 'edit' | 'manage';
+
+/** For paths below "/api/workspaces/{org}". What a person may not see does not exist for them. */
+export const inWorkspace = <Row extends CloudRequest>(
+  right: Right,
+  answer: Answering<Row, { user: User; access: Access }>,
+): Route<Row> => ({
+  async admit(visit) {
+    const user = userOf(visit);
+    const { org = '', site, hosting, chat } = visit.parts;
+    const access = await readAccess(visit.database, org, user.id);
+    if (!access) throw notFound('workspace');
+    const wanted = right === 'operate' ? 'operate' : 'view';
+    if (site) await admitToSite(visit, access, site, wanted);
+    if (hosting) await admitToHosting(visit, access, hosting, wanted);
+    if (chat) await admitToChat(visit, access, chat, user);
+    if ((right === 'edit' && !access.edits) || (right === 'manage' && !access.manages))
+      throw new Refusal(403, 'Your role in this workspace does not allow this.');
+    return { user, access };
+  },
+  answer,
+});
+
+function userOf({ user }: Visit): User {
+  if (!user) throw new Refusal(401, 'Sign in to continue.');
+  return user;
+}
+
+async function admitToSite(
+  { database }: Visit,
+  access: Access,
+  id: string,
+  wanted: 'view' | 'operate',
+): Promise<void> {
+  const site = await database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id'])
+    .where('id', '=', id)
+    .where('workspace_id', '=', access.workspaceId)
+    .executeTakeFirst();
+  if (!site || !atLeast(access.toSite(site), 'view')) throw notFound('website');
+  if (!atLeast(access.toSite(site), wanted))
+    throw new Refusal(403, 'You can view this website, but not work on it.');
+}
+
+async function admitToHosting(
+  { database }: Visit,
+  access: Access,
+  id: string,
+  wanted: 'view' | 'operate',
+): Promise<void> {
+  const hosting = await database
+    .selectFrom('hostings')
+    .select('id')
+    .where('id', '=', id)
+    .where('workspace_id', '=', access.workspaceId)
+    .executeTakeFirst();
+  if (!hosting || !atLeast(access.toHosting(id), 'view')) throw notFound('hosting');
+  if (!atLeast(access.toHosting(id), wanted))
+    throw new Refusal(403, 'You can view this hosting, but not work on it.');
+}
+
+/** A conversation belongs to one person, and ends for them with their access to its website. */
+async function admitToChat(
+  { database }: Visit,
+  access: Access,
+  id: string,
+  user: User,
+): Promise<void> {
+  const chat = await database
+    .selectFrom('chats')
+    .leftJoin('websites', 'websites.id', 'chats.site_id')
+    .select(['chats.site_id', 'websites.hosting_id'])
+    .where('chats.id', '=', id)
+    .where('chats.workspace_id', '=', access.workspaceId)
+    .where('chats.user_id', '=', user.id)
+    .executeTakeFirst();
+  const { site_id, hosting_id } = chat ?? {};
+  const seen =
+    !site_id || !hosting_id || atLeast(access.toSite({ id: site_id, hosting_id }), 'view');
+  if (!chat || !seen) throw notFound('conversation');
+}

@@ -1,0 +1,252 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import {
+  accountRequests,
+  type CloudRequest,
+  chatRequests,
+  hostingRequests,
+  type InputOf,
+  REMOVE_WORD,
+  registrationRequests,
+  teamRequests,
+  websiteRequests,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { ROUTES } from '../routes/index.ts';
+import { type Caller, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+// One workspace with two hostings of one website each. Members work on the first hosting only, and the
+// guest, who is no member, has the first website shared. The conversation is the owner's.
+const id = (digit: number) => `${digit}0000000-0000-4000-8000-000000000000`;
+const org = id(1);
+const [hosting, otherHosting] = [id(2), id(3)];
+const [site, otherSite] = [id(4), id(5)];
+const [chat, message, handoff, entry] = [id(6), id(7), id(8), id(9)];
+
+let cloud: TestCloud;
+const people = {} as Record<'owner' | 'editor' | 'reviewer' | 'guest' | 'stranger', Person>;
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  const { database } = cloud;
+  for (const name of ['owner', 'editor', 'reviewer', 'guest', 'stranger'] as const)
+    people[name] = await cloud.person(`${name}@example.com`);
+  const of = (name: keyof typeof people) => ({ workspace_id: org, user_id: people[name].user.id });
+
+  await database.insertInto('workspaces').values({ id: org, name: 'Studio' }).execute();
+  await database
+    .insertInto('members')
+    .values([
+      { ...of('owner'), role: 'owner' },
+      { ...of('editor'), role: 'editor' },
+      { ...of('reviewer'), role: 'reviewer' },
+    ])
+    .execute();
+  for (const [hosting_id, site_id, name] of [
+    [hosting, site, 'first'],
+    [otherHosting, otherSite, 'second'],
+  ] as const) {
+    await database
+      .insertInto('hostings')
+      .values({ id: hosting_id, workspace_id: org, name, provider: 'manual' })
+      .execute();
+    await database
+      .insertInto('websites')
+      .values({ id: site_id, workspace_id: org, hosting_id, name, url: `https://${name}.example` })
+      .execute();
+  }
+  const operate = { access: 'operate', hosting_id: null, site_id: null } as const;
+  await database
+    .insertInto('resource_grants')
+    .values([
+      { ...of('editor'), ...operate, hosting_id: hosting },
+      { ...of('reviewer'), ...operate, hosting_id: hosting },
+      { ...of('guest'), ...operate, site_id: site },
+    ])
+    .execute();
+  await database
+    .insertInto('chats')
+    .values({ ...of('owner'), id: chat, site_id: site, title: 'Private' })
+    .execute();
+  await database
+    .insertInto('registration_handoffs')
+    .values({ ...of('owner'), id: handoff })
+    .execute();
+}, 30_000);
+afterAll(() => cloud.close());
+
+/** Who is refused, and how; the request would succeed for the owner. */
+interface Case {
+  row: CloudRequest;
+  refused: Partial<Record<keyof typeof people, 403 | 404>>;
+  sendAs(person: Caller, workspace?: string): ReturnType<Caller['send']>;
+}
+const refusal = <Row extends CloudRequest>(
+  row: Row,
+  refused: Case['refused'],
+  input: InputOf<Row>,
+): Case => ({
+  row,
+  refused,
+  sendAs: (person, workspace) => person.send(row, workspace ? { ...input, org: workspace } : input),
+});
+
+const revision = { expectedRevision: 1 };
+
+const managersOnly = { editor: 403, reviewer: 403, guest: 403, stranger: 404 } as const;
+const hostingManagers = { ...managersOnly, guest: 404 } as const;
+const ownerOnly = { editor: 404, reviewer: 404, guest: 404, stranger: 404 } as const;
+
+const CASES: readonly Case[] = [
+  refusal(workspaceRequests.snapshot, { stranger: 404 }, { org }),
+  refusal(workspaceRequests.chooseReleaseChannel, managersOnly, { org, body: { channel: 'beta' } }),
+  refusal(teamRequests.invite, managersOnly, {
+    org,
+    body: { email: 'x@example.com', role: 'admin' },
+  }),
+  refusal(teamRequests.cancelInvitation, managersOnly, { org, invitation: entry }),
+  refusal(teamRequests.removeMember, managersOnly, { org, user: entry }),
+  refusal(teamRequests.memberAccess, managersOnly, { org, user: entry }),
+  refusal(teamRequests.changeAccess, managersOnly, {
+    org,
+    user: entry,
+    body: { kind: 'role', revision: 1, role: 'admin' },
+  }),
+  refusal(teamRequests.siteSharing, managersOnly, { org, site }),
+  refusal(teamRequests.shareSite, managersOnly, {
+    org,
+    site,
+    body: { email: 'x@example.com', includeFutureSites: false },
+  }),
+  refusal(teamRequests.removeSiteGrant, managersOnly, { org, site, grant: entry }),
+  refusal(teamRequests.cancelSiteInvitation, managersOnly, { org, site, invitation: entry }),
+  refusal(teamRequests.hostingSharing, hostingManagers, { org, hosting }),
+  refusal(teamRequests.shareHosting, hostingManagers, {
+    org,
+    hosting,
+    body: { email: 'x@example.com', includeFutureSites: true },
+  }),
+  refusal(teamRequests.removeHostingGrant, hostingManagers, { org, hosting, grant: entry }),
+  refusal(teamRequests.cancelHostingInvitation, hostingManagers, {
+    org,
+    hosting,
+    invitation: entry,
+  }),
+  refusal(
+    hostingRequests.create,
+    { reviewer: 403, guest: 403, stranger: 404 },
+    { org, body: { name: 'Mine', provider: 'manual' } },
+  ),
+  refusal(
+    hostingRequests.rename,
+    { reviewer: 403, guest: 404, stranger: 404 },
+    { org, hosting, body: { name: 'Mine' } },
+  ),
+  refusal(
+    hostingRequests.rename,
+    { editor: 404 },
+    { org, hosting: otherHosting, body: { name: 'Mine' } },
+  ),
+  refusal(websiteRequests.disable, managersOnly, { org, site, body: revision }),
+  refusal(websiteRequests.restore, managersOnly, { org, site, body: revision }),
+  refusal(websiteRequests.remove, managersOnly, {
+    org,
+    site,
+    body: { ...revision, confirmName: 'first', confirmToken: REMOVE_WORD },
+  }),
+  refusal(chatRequests.create, ownerOnly, { org, body: { title: 'Hello', siteId: otherSite } }),
+  refusal(chatRequests.rename, ownerOnly, {
+    org,
+    chat,
+    body: { title: 'Mine', expectedTitle: 'Private' },
+  }),
+  refusal(chatRequests.remove, ownerOnly, { org, chat }),
+  refusal(chatRequests.messages, ownerOnly, { org, chat }),
+  refusal(chatRequests.saveMessage, ownerOnly, {
+    org,
+    chat,
+    body: { id: entry, role: 'user', content: 'Hi', provider: null, status: 'complete' },
+  }),
+  refusal(chatRequests.image, ownerOnly, { org, chat, message, image: entry }),
+  refusal(chatRequests.search, ownerOnly, { org, query: { q: 'secret', site: otherSite } }),
+  refusal(registrationRequests.makeHandoff, { stranger: 404 }, { body: { workspaceId: org } }),
+  refusal(registrationRequests.handoff, ownerOnly, { handoff }),
+  refusal(registrationRequests.acknowledgeHandoff, ownerOnly, { handoff }),
+];
+
+describe('a person without the right is refused', () => {
+  test.each(CASES.map((entry) => [`${entry.row.method} ${entry.row.path}`, entry] as const))(
+    '%s',
+    async (_, { refused, sendAs }) => {
+      const statuses: Record<string, number> = {};
+      for (const name of Object.keys(refused) as (keyof typeof people)[]) {
+        const answer = await sendAs(people[name]);
+        statuses[name] = answer.status;
+        expect(answer.error).toMatch(/^[A-Z].*\.$/);
+      }
+      expect(statuses).toEqual(refused);
+      expect((await sendAs(cloud.caller())).status).toBe(401);
+    },
+  );
+
+  test('every request that is not the person’s own stands in the table', () => {
+    const own: CloudRequest[] = [
+      ...Object.values(accountRequests),
+      registrationRequests.options,
+      workspaceRequests.list,
+      workspaceRequests.create,
+    ];
+    const invitations = (row: CloudRequest) => row.path.startsWith('/api/invites/');
+    const missing = ROUTES.map(([row]) => row)
+      .filter((row) => !own.includes(row) && !invitations(row))
+      .filter((row) => !CASES.some((entry) => entry.row === row));
+    expect(missing.map(({ method, path }) => `${method} ${path}`)).toEqual([]);
+  });
+});
+
+test('a snapshot holds what its reader may see', async () => {
+  const seen = async (name: keyof typeof people) => {
+    const snapshot = await people[name].ask(workspaceRequests.snapshot, { org });
+    const named = (rows: { name: string }[]) => rows.map((row) => row.name).join();
+    return {
+      role: snapshot.role,
+      shared: snapshot.shared,
+      sites: named(snapshot.sites),
+      hosting: named(snapshot.hosting),
+      chats: snapshot.chats.length,
+      members: snapshot.members.length,
+    };
+  };
+  expect(await seen('owner')).toEqual({
+    role: 'owner',
+    shared: false,
+    sites: 'first,second',
+    hosting: 'first,second',
+    chats: 1,
+    members: 3,
+  });
+  expect(await seen('reviewer')).toEqual({
+    role: 'reviewer',
+    shared: false,
+    sites: 'first',
+    hosting: 'first',
+    chats: 0,
+    members: 3,
+  });
+  expect(await seen('guest')).toEqual({
+    role: 'reviewer',
+    shared: true,
+    sites: 'first',
+    hosting: '',
+    chats: 0,
+    members: 0,
+  });
+});
+
+test('an id of another workspace opens nothing in one’s own', async () => {
+  const { stranger } = people;
+  const own = await stranger.ask(workspaceRequests.create, { body: { name: 'Elsewhere' } });
+  for (const { row, sendAs } of CASES.filter(({ row }) =>
+    /\{(?:site|hosting|chat)\}/.test(row.path),
+  ))
+    expect([row.path, (await sendAs(stranger, own.id)).status]).toEqual([row.path, 404]);
+});

@@ -1,0 +1,50 @@
+import type { accountRequests } from '../../shared/cloud/index.ts';
+import { beginGitHubConnection } from '../github/index.ts';
+import type { Routes } from '../http/route.ts';
+import { anyone, signedIn } from '../rights/index.ts';
+
+export const accountRoutes: Routes<typeof accountRequests> = {
+  me: anyone(async ({ user }) => ({ user })),
+
+  learningConsent: signedIn(async ({ database, user }) => {
+    const { learning_consent } = await database
+      .selectFrom('users')
+      .select('learning_consent')
+      .where('id', '=', user.id)
+      .executeTakeFirstOrThrow();
+    return { consent: learning_consent };
+  }),
+
+  saveLearningConsent: signedIn(async ({ database, user, body: { consent, source } }) => {
+    await database
+      .updateTable('users')
+      .set({ learning_consent: consent, learning_consent_source: source })
+      .where('id', '=', user.id)
+      .execute();
+    return { consent };
+  }),
+
+  gitHubConnection: signedIn(async ({ database, user }) => {
+    const { github_login } = await database
+      .selectFrom('users')
+      .select('github_login')
+      .where('id', '=', user.id)
+      .executeTakeFirstOrThrow();
+    return { connected: github_login !== null, login: github_login ?? '' };
+  }),
+
+  connectGitHub: signedIn(async ({ database, origin, user }) => ({
+    url: await beginGitHubConnection(database, origin, user.id),
+  })),
+
+  updateRing: signedIn(async ({ database, user }) => {
+    const rings = await database
+      .selectFrom('members')
+      .innerJoin('workspaces', 'workspaces.id', 'members.workspace_id')
+      .select('release_ring')
+      .where('user_id', '=', user.id)
+      .execute();
+    const has = (ring: string) => rings.some(({ release_ring }) => release_ring === ring);
+    return { ring: has('team') ? 'team' : has('clients') ? 'clients' : 'stable' };
+  }),
+};

@@ -1,0 +1,186 @@
+import {
+  assertImages,
+  attachmentBytes,
+  type chatRequests,
+  type NewMessage,
+} from '../../shared/cloud/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import type { Routes } from '../http/route.ts';
+import { type Access, atLeast, inWorkspace } from '../rights/index.ts';
+import { searchMessages } from '../search.ts';
+import { chatRecord } from '../snapshot.ts';
+
+export const chatRoutes: Routes<typeof chatRequests> = {
+  create: inWorkspace('see', async ({ database, user, access, body: { title, siteId } }) => {
+    if (siteId) await siteInUse(database, access, siteId);
+    const chat = await database
+      .insertInto('chats')
+      .values({ workspace_id: access.workspaceId, site_id: siteId, user_id: user.id, title })
+      .returning(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+      .executeTakeFirstOrThrow();
+    return chatRecord(chat);
+  }),
+
+  rename: inWorkspace('see', async ({ database, parts, body: { title, expectedTitle } }) => {
+    if (!isTitle(title))
+      throw new Refusal(400, 'Use 1–100 characters on one line without control characters.');
+    const renamed = await database
+      .updateTable('chats')
+      .set({ title: title.trim() })
+      .where('id', '=', parts.chat)
+      .where('title', '=', expectedTitle)
+      .returning(['id', 'title'])
+      .executeTakeFirst();
+    if (!renamed)
+      throw new Refusal(
+        409,
+        'This conversation was renamed elsewhere. Reload its title and try again.',
+        'revision_conflict',
+      );
+    return renamed;
+  }),
+
+  remove: inWorkspace('see', async ({ database, parts }) => {
+    await database.deleteFrom('chats').where('id', '=', parts.chat).execute();
+    return {};
+  }),
+
+  messages: inWorkspace('see', async ({ database, parts }) => {
+    const chat = await database
+      .selectFrom('chats')
+      .select(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+      .where('id', '=', parts.chat)
+      .executeTakeFirstOrThrow();
+    const messages = await database
+      .selectFrom('messages')
+      .select(['id', 'role', 'content', 'provider', 'model', 'status', 'tool_activity'])
+      .where('chat_id', '=', parts.chat)
+      .orderBy('position')
+      .execute();
+    const images = await database
+      .selectFrom('message_images')
+      .innerJoin('messages', 'messages.id', 'message_id')
+      .select(['message_id', 'message_images.id', 'name', 'bytes'])
+      .where('chat_id', '=', parts.chat)
+      .orderBy('message_images.position')
+      .execute();
+    return {
+      chat: chatRecord(chat),
+      messages: messages.map((message) => ({
+        ...message,
+        images: images
+          .filter((image) => image.message_id === message.id)
+          .map(({ id, name, bytes }) => ({ id, name, bytes })),
+      })),
+    };
+  }),
+
+  saveMessage: inWorkspace('see', async ({ database, access, parts, body: message }) => {
+    checkImages(message);
+    if (message.role === 'user') {
+      const { site_id } = await database
+        .selectFrom('chats')
+        .select('site_id')
+        .where('id', '=', parts.chat)
+        .executeTakeFirstOrThrow();
+      if (site_id) await siteInUse(database, access, site_id);
+    }
+    const holder = await transaction(database, (open) => save(open, parts.chat, message));
+    if (holder !== parts.chat)
+      throw new Refusal(409, 'This message belongs to another conversation.');
+    return { id: message.id };
+  }),
+
+  image: inWorkspace('see', async ({ database, parts }) => {
+    const image = await database
+      .selectFrom('message_images')
+      .innerJoin('messages', 'messages.id', 'message_id')
+      .select(['png', 'svg_source'])
+      .where('chat_id', '=', parts.chat)
+      .where('message_id', '=', parts.message)
+      .where('message_images.id', '=', parts.image)
+      .executeTakeFirst();
+    if (!image) throw notFound('image');
+    return {
+      dataUrl: `${PNG}${image.png.toString('base64')}`,
+      ...(image.svg_source !== null && { svgSource: image.svg_source }),
+    };
+  }),
+
+  search: inWorkspace('see', ({ database, user, access, query }) =>
+    searchMessages(database, access, user.id, query),
+  ),
+};
+
+const PNG = 'data:image/png;base64,';
+
+/** Besides control characters, those that break a line or turn the direction of the text around it. */
+const isTitle = (text: string) =>
+  text.trim().length >= 1 &&
+  text.trim().length <= 100 &&
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+  !/[\u0000-\u001f\u007f-\u009f\u2028-\u202e\u2066-\u2069]/.test(text);
+
+/** The website is there for the person, and new work on it may begin. */
+async function siteInUse(database: Database, access: Access, id: string): Promise<void> {
+  const site = await database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id', 'status'])
+    .where('id', '=', id)
+    .where('workspace_id', '=', access.workspaceId)
+    .executeTakeFirst();
+  if (!site || !atLeast(access.toSite(site), 'view')) throw notFound('website');
+  if (site.status === 'disabled')
+    throw new Refusal(403, 'This website is disabled. Restore it in its settings to go on.');
+}
+
+function checkImages({ images }: NewMessage): void {
+  try {
+    assertImages(images);
+  } catch (error) {
+    throw new Refusal(400, error instanceof Error ? error.message : String(error));
+  }
+  if (new Set(images.map(({ id }) => id)).size < images.length)
+    throw new Refusal(400, 'Attach each image once.');
+}
+
+/** Saves a message that is new, and answers the conversation that holds the message with this id. */
+async function save(open: Database, chatId: string, message: NewMessage): Promise<string> {
+  const { id, role, content, images, provider, model = null, status } = message;
+  const saved = await open
+    .insertInto('messages')
+    .values({
+      id,
+      chat_id: chatId,
+      role,
+      content,
+      provider,
+      model,
+      status,
+      tool_activity: JSON.stringify(message.role === 'assistant' ? message.toolActivity : []),
+    })
+    .onConflict((conflict) => conflict.column('id').doNothing())
+    .returning('chat_id')
+    .executeTakeFirst();
+  if (!saved) {
+    const known = open.selectFrom('messages').select('chat_id').where('id', '=', id);
+    return (await known.executeTakeFirstOrThrow()).chat_id;
+  }
+  if (images.length)
+    await open
+      .insertInto('message_images')
+      .values(
+        images.map((image, position) => ({
+          message_id: id,
+          id: image.id,
+          position,
+          name: image.name,
+          bytes: attachmentBytes(image),
+          png: Buffer.from(image.dataUrl.slice(PNG.length), 'base64'),
+          svg_source: image.svgSource ?? null,
+        })),
+      )
+      .execute();
+  return saved.chat_id;
+}

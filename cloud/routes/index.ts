@@ -1,0 +1,37 @@
+import {
+  accountRequests,
+  type CloudRequest,
+  chatRequests,
+  hostingRequests,
+  invitationRequests,
+  registrationRequests,
+  teamRequests,
+  websiteRequests,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import type { Route, Routes } from '../http/route.ts';
+import { accountRoutes } from './account.ts';
+import { chatRoutes } from './chats.ts';
+import { hostingRoutes } from './hostings.ts';
+import { invitationRoutes } from './invitations.ts';
+import { registrationRoutes } from './registration.ts';
+import { teamRoutes } from './team.ts';
+import { websiteRoutes } from './websites.ts';
+import { workspaceRoutes } from './workspaces.ts';
+
+/** Each row of a family with its route. */
+const family = <Rows extends Record<string, CloudRequest>>(rows: Rows, routes: Routes<Rows>) =>
+  Object.entries(rows).map(
+    ([name, row]) => [row, routes[name as keyof Rows] as Route<CloudRequest>] as const,
+  );
+
+export const ROUTES = [
+  ...family(accountRequests, accountRoutes),
+  ...family(registrationRequests, registrationRoutes),
+  ...family(invitationRequests, invitationRoutes),
+  ...family(workspaceRequests, workspaceRoutes),
+  ...family(teamRequests, teamRoutes),
+  ...family(hostingRequests, hostingRoutes),
+  ...family(websiteRequests, websiteRoutes),
+  ...family(chatRequests, chatRoutes),
+];

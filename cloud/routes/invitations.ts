@@ -1,0 +1,106 @@
+import type { invitationRequests } from '../../shared/cloud/index.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Routes } from '../http/route.ts';
+import { openInvitation } from '../invitations.ts';
+import { anyone, signedIn } from '../rights/index.ts';
+
+export const invitationRoutes: Routes<typeof invitationRequests> = {
+  preview: anyone(async ({ database, body }) => {
+    const invitation = await invitationOf(database, body.token);
+    const { workspace_id, hosting_id, site_id, email, role } = invitation;
+    const named = (table: 'workspaces' | 'hostings' | 'websites', id: string) =>
+      database.selectFrom(table).select('name').where('id', '=', id).executeTakeFirstOrThrow();
+    return {
+      email,
+      workspace: (await named('workspaces', workspace_id)).name,
+      role,
+      ownerClaim: role === 'owner',
+      ...(site_id && {
+        resourceKind: 'site' as const,
+        resourceName: (await named('websites', site_id)).name,
+      }),
+      ...(hosting_id && {
+        resourceKind: 'hosting' as const,
+        resourceName: (await named('hostings', hosting_id)).name,
+      }),
+    };
+  }),
+
+  accept: signedIn(async ({ database, user, body }) => {
+    const invitation = await invitationOf(database, body.token, user.email);
+    if (invitation.role === 'owner') throw unusable();
+    await transaction(database, async (open) => {
+      await useUp(open, invitation);
+      if (invitation.hosting_id || invitation.site_id) await grant(open, invitation, user.id);
+      else await join(open, invitation, user.id);
+    });
+    const { workspace_id, site_id } = invitation;
+    return { orgId: workspace_id, ...(site_id && { siteId: site_id }) };
+  }),
+
+  claim: signedIn(async ({ database, user, body }) => {
+    const invitation = await invitationOf(database, body.token, user.email);
+    if (invitation.role !== 'owner') throw unusable();
+    await transaction(database, async (open) => {
+      await useUp(open, invitation);
+      await join(open, invitation, user.id);
+    });
+    return { workspaceId: invitation.workspace_id };
+  }),
+};
+
+type Invitation = Row<'invitations'>;
+
+/** The page recognises an invitation that is over by these words. */
+const unusable = () =>
+  new Refusal(404, 'This invitation is invalid, expired or already used. Ask for a new one.');
+
+async function invitationOf(database: Database, token: string, email?: string) {
+  const invitation = await openInvitation(database, token);
+  if (!invitation) throw unusable();
+  if (email !== undefined && email.toLowerCase() !== invitation.email)
+    throw new Refusal(
+      403,
+      `This invitation is for ${invitation.email}. Sign in with that account.`,
+    );
+  return invitation;
+}
+
+/** Of two people with one link, the second finds it used. */
+async function useUp(open: Database, { id }: Invitation): Promise<void> {
+  const used = await open
+    .deleteFrom('invitations')
+    .where('id', '=', id)
+    .returning('id')
+    .executeTakeFirst();
+  if (!used) throw unusable();
+}
+
+/** Somebody who belongs to the workspace already keeps a higher role than the invitation names. */
+async function join(open: Database, invitation: Invitation, userId: string): Promise<void> {
+  const { workspace_id, role } = invitation;
+  await open
+    .insertInto('members')
+    .values({ workspace_id, user_id: userId, role })
+    .onConflict((conflict) =>
+      conflict
+        .columns(['workspace_id', 'user_id'])
+        .doUpdateSet((row) => ({ role, access_revision: row('members.access_revision', '+', 1) }))
+        .where('members.role', 'not in', ['owner', 'admin']),
+    )
+    .execute();
+}
+
+async function grant(open: Database, invitation: Invitation, userId: string): Promise<void> {
+  const { workspace_id, hosting_id, site_id } = invitation;
+  await open
+    .insertInto('resource_grants')
+    .values({ workspace_id, user_id: userId, hosting_id, site_id, access: 'operate' })
+    .onConflict((conflict) =>
+      conflict
+        .columns(['user_id', hosting_id ? 'hosting_id' : 'site_id'])
+        .doUpdateSet({ access: 'operate' }),
+    )
+    .execute();
+}

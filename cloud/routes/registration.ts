@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto';
+import type { registrationRequests } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import { notFound } from '../http/refusal.ts';
+import type { Routes } from '../http/route.ts';
+import { anyone, atLeast, readAccess, signedIn } from '../rights/index.ts';
+
+export const registrationRoutes: Routes<typeof registrationRequests> = {
+  options: anyone(async () => ({ enabled: false })),
+
+  makeHandoff: signedIn(async ({ database, user, body: { workspaceId, siteId } }) => {
+    const access = await readAccess(database, workspaceId, user.id);
+    if (!access) throw notFound('workspace');
+    const site =
+      siteId &&
+      (await database
+        .selectFrom('websites')
+        .select(['id', 'hosting_id'])
+        .where('id', '=', siteId)
+        .where('workspace_id', '=', workspaceId)
+        .executeTakeFirst());
+    if (siteId && !(site && atLeast(access.toSite(site), 'view'))) throw notFound('website');
+    const id = randomUUID();
+    await database
+      .insertInto('registration_handoffs')
+      .values({ id, user_id: user.id, workspace_id: workspaceId, site_id: siteId ?? null })
+      .execute();
+    return { id };
+  }),
+
+  handoff: signedIn(async ({ database, user, parts }) => {
+    const { id, workspace_id, site_id, acknowledged } = await ownHandoff(
+      database,
+      parts.handoff,
+      user.id,
+    );
+    return { id, workspaceId: workspace_id, ...(site_id && { siteId: site_id }), acknowledged };
+  }),
+
+  acknowledgeHandoff: signedIn(async ({ database, user, parts }) => {
+    await ownHandoff(database, parts.handoff, user.id);
+    await database
+      .updateTable('registration_handoffs')
+      .set({ acknowledged: true })
+      .where('id', '=', parts.handoff)
+      .execute();
+    return {};
+  }),
+};
+
+/** The id comes from a link that anybody can make somebody else open. */
+async function ownHandoff(database: Database, id: string, userId: string) {
+  const handoff = await database
+    .selectFrom('registration_handoffs')
+    .selectAll()
+    .where('id', '=', id)
+    .where('user_id', '=', userId)
+    .executeTakeFirst();
+  if (!handoff) throw notFound('set-up link');
+  return handoff;
+}

@@ -1,0 +1,130 @@
+import type { teamRequests } from '../../shared/cloud/index.ts';
+import { transaction } from '../database/index.ts';
+import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import type { Routes } from '../http/route.ts';
+import { invite } from '../invitations.ts';
+import { readMemberAccess, setDirectAccess } from '../member-access.ts';
+import { inWorkspace } from '../rights/index.ts';
+import { readSharing, shareResource } from '../sharing.ts';
+
+export const teamRoutes: Routes<typeof teamRequests> = {
+  invite: inWorkspace('manage', async (request) => {
+    const email = request.body.email.toLowerCase();
+    const member = await request.database
+      .selectFrom('members')
+      .innerJoin('users', 'users.id', 'user_id')
+      .select('user_id')
+      .where('workspace_id', '=', request.access.workspaceId)
+      .where('email', '=', email)
+      .executeTakeFirst();
+    if (member) throw new Refusal(400, `${email} already belongs to this workspace.`);
+    return invite(request, { workspaceId: request.parts.org, email, role: request.body.role });
+  }),
+
+  cancelInvitation: inWorkspace('manage', async ({ database, access, parts }) => {
+    const cancelled = await database
+      .deleteFrom('invitations')
+      .where('id', '=', parts.invitation)
+      .where('workspace_id', '=', access.workspaceId)
+      .where('role', '!=', 'owner')
+      .returning('id')
+      .executeTakeFirst();
+    if (!cancelled) throw notFound('invitation');
+    return {};
+  }),
+
+  removeMember: inWorkspace('see', async ({ database, user, access, parts }) => {
+    if (!access.manages && parts.user !== user.id)
+      throw new Refusal(403, 'Only owners and administrators can remove teammates.');
+    await transaction(database, async (open) => {
+      const removed = await open
+        .deleteFrom('members')
+        .where('workspace_id', '=', access.workspaceId)
+        .where('user_id', '=', parts.user)
+        .where('role', '!=', 'owner')
+        .returning('user_id')
+        .executeTakeFirst();
+      if (!removed) throw new Refusal(400, 'This person cannot be removed from the workspace.');
+      await open
+        .deleteFrom('resource_grants')
+        .where('workspace_id', '=', access.workspaceId)
+        .where('user_id', '=', parts.user)
+        .execute();
+    });
+    return {};
+  }),
+
+  memberAccess: inWorkspace('manage', ({ database, user, parts }) =>
+    readMemberAccess(database, parts.org, parts.user, user.id),
+  ),
+
+  changeAccess: inWorkspace('manage', ({ database, user, parts, body: change }) =>
+    transaction(database, async (open) => {
+      const before = await readMemberAccess(open, parts.org, parts.user, user.id);
+      if (!(change.kind === 'role' ? before.roleEditable : before.editable))
+        throw new Refusal(403, 'The access of this person cannot be changed here.');
+      const changed = await open
+        .updateTable('members')
+        .set((row) => ({
+          access_revision: row('access_revision', '+', 1),
+          ...(change.kind === 'role' && { role: change.role }),
+          ...(change.kind === 'workspace' && { all_sites: change.allSites }),
+        }))
+        .where('workspace_id', '=', parts.org)
+        .where('user_id', '=', parts.user)
+        .where('access_revision', '=', change.revision)
+        .returning('user_id')
+        .executeTakeFirst();
+      if (!changed) throw changedElsewhere('access');
+      if (change.kind === 'hosting' || change.kind === 'site')
+        await setDirectAccess(open, parts.org, parts.user, before, change);
+      return readMemberAccess(open, parts.org, parts.user, user.id);
+    }),
+  ),
+
+  siteSharing: inWorkspace('manage', ({ database, parts }) =>
+    readSharing(database, 'site_id', parts.site),
+  ),
+  shareSite: inWorkspace('manage', (request) =>
+    shareResource(request, { site_id: request.parts.site }, request.body.email),
+  ),
+  removeSiteGrant: inWorkspace('manage', async ({ database, parts }) => {
+    await database
+      .deleteFrom('resource_grants')
+      .where('id', '=', parts.grant)
+      .where('site_id', '=', parts.site)
+      .execute();
+    return {};
+  }),
+  cancelSiteInvitation: inWorkspace('manage', async ({ database, parts }) => {
+    await database
+      .deleteFrom('invitations')
+      .where('id', '=', parts.invitation)
+      .where('site_id', '=', parts.site)
+      .execute();
+    return {};
+  }),
+
+  hostingSharing: inWorkspace('manage', ({ database, parts }) =>
+    readSharing(database, 'hosting_id', parts.hosting),
+  ),
+  shareHosting: inWorkspace('manage', (request) =>
+    shareResource(request, { hosting_id: request.parts.hosting }, request.body.email),
+  ),
+  removeHostingGrant: inWorkspace('manage', async ({ database, parts }) => {
+    await database
+      .deleteFrom('resource_grants')
+      .where('id', '=', parts.grant)
+      .where('hosting_id', '=', parts.hosting)
+      .execute();
+    return {};
+  }),
+  cancelHostingInvitation: inWorkspace('manage', async ({ database, parts }) => {
+    await database
+      .deleteFrom('invitations')
+      .where('id', '=', parts.invitation)
+      .where('hosting_id', '=', parts.hosting)
+      .execute();
+    return {};
+  }),
+};

@@ -1,0 +1,65 @@
+import type { workspaceRequests } from '../../shared/cloud/index.ts';
+import { transaction } from '../database/index.ts';
+import type { Routes } from '../http/route.ts';
+import { inWorkspace, signedIn } from '../rights/index.ts';
+import { readSnapshot } from '../snapshot.ts';
+
+export const workspaceRoutes: Routes<typeof workspaceRequests> = {
+  list: signedIn(async ({ database, user }) => {
+    const joined = await database
+      .selectFrom('members')
+      .innerJoin('workspaces', 'workspaces.id', 'members.workspace_id')
+      .select(['id', 'name', 'role', 'release_ring'])
+      .where('user_id', '=', user.id)
+      .orderBy('members.created_at')
+      .execute();
+    const shared = await database
+      .selectFrom('workspaces')
+      .select(['id', 'name', 'release_ring'])
+      .where('id', 'in', (grants) =>
+        grants
+          .selectFrom('resource_grants')
+          .select('workspace_id')
+          .where('user_id', '=', user.id)
+          .where('access', '!=', 'none'),
+      )
+      .orderBy('created_at')
+      .execute();
+    return {
+      workspaces: [
+        ...joined.map((workspace) => ({ ...workspace, shared: false })),
+        ...shared
+          .filter(({ id }) => !joined.some((workspace) => workspace.id === id))
+          .map((workspace) => ({ ...workspace, shared: true, role: 'reviewer' as const })),
+      ],
+    };
+  }),
+
+  create: signedIn(({ database, user, body: { name } }) =>
+    transaction(database, async (open) => {
+      const workspace = await open
+        .insertInto('workspaces')
+        .values({ name })
+        .returning('id')
+        .executeTakeFirstOrThrow();
+      await open
+        .insertInto('members')
+        .values({ workspace_id: workspace.id, user_id: user.id, role: 'owner' })
+        .execute();
+      return workspace;
+    }),
+  ),
+
+  snapshot: inWorkspace('see', ({ database, user, access }) =>
+    readSnapshot(database, access, user.id),
+  ),
+
+  chooseReleaseChannel: inWorkspace('manage', async ({ database, parts, body: { channel } }) => {
+    await database
+      .updateTable('workspaces')
+      .set({ release_ring: channel === 'beta' ? 'team' : 'stable' })
+      .where('id', '=', parts.org)
+      .execute();
+    return {};
+  }),
+};

@@ -1,0 +1,208 @@
+import { createHash, randomUUID } from 'node:crypto';
+import type { Website } from '../../shared/cloud/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import type { SignIn } from '../sign-in/index.ts';
+import { CONVERSATIONS } from './conversations.ts';
+
+export const EXAMPLE_ACCOUNT = 'robin@studio.example';
+
+const DAY = 24 * 60 * 60_000;
+const daysAgo = (days: number) => new Date(Date.now() - days * DAY);
+
+const HOSTINGS = [
+  { name: 'Studio server', provider: 'manual', hostname: 'server1.studio.example' },
+  { name: 'Client SiteGround', provider: 'siteground', hostname: 'gb12.hosting.example' },
+] as const;
+
+interface ExampleWebsite {
+  name: string;
+  host: string;
+  hosting: (typeof HOSTINGS)[number]['name'];
+  wordpress: string;
+  studied?: true;
+  /** The host name of the website that this one is the staging copy of. */
+  stagingOf?: string;
+}
+
+const WEBSITES: readonly ExampleWebsite[] = [
+  {
+    name: 'Harbor Bakery',
+    host: 'harborbakery.example',
+    hosting: 'Studio server',
+    wordpress: '6.9.1',
+    studied: true,
+  },
+  {
+    name: 'North Trail Outfitters',
+    host: 'northtrail.example',
+    hosting: 'Studio server',
+    wordpress: '6.8.3',
+  },
+  {
+    name: 'Pinewood Dental',
+    host: 'pinewooddental.example',
+    hosting: 'Client SiteGround',
+    wordpress: '6.9.1',
+    studied: true,
+  },
+  {
+    name: 'Pinewood Dental staging',
+    host: 'staging.pinewooddental.example',
+    hosting: 'Client SiteGround',
+    wordpress: '6.9.1',
+    stagingOf: 'pinewooddental.example',
+  },
+];
+
+/** Fills an empty database with one account and a workspace to try everything in. */
+export async function seedExample(
+  database: Database,
+  signIn: SignIn,
+  password: string,
+): Promise<void> {
+  const user = await signIn.createAccount({ email: EXAMPLE_ACCOUNT, name: 'Robin Vale', password });
+  await transaction(database, async (open) => {
+    await open.updateTable('users').set({ github_login: 'robin-vale' }).execute();
+    const { id: workspace } = await open
+      .insertInto('workspaces')
+      .values({ name: 'Vale Studio' })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    await open
+      .insertInto('members')
+      .values({ workspace_id: workspace, user_id: user.id, role: 'owner' })
+      .execute();
+    const servers = await seedHostings(open, workspace);
+    const websites = await seedWebsites(open, workspace, servers);
+    await seedConversations(open, workspace, user.id, websites);
+  });
+}
+
+type Servers = Map<string, { hosting: string; server: string }>;
+
+async function seedHostings(open: Database, workspace: string): Promise<Servers> {
+  const servers: Servers = new Map();
+  for (const { name, provider, hostname } of HOSTINGS) {
+    const verified_at = daysAgo(40);
+    const { id: hosting } = await open
+      .insertInto('hostings')
+      .values({
+        workspace_id: workspace,
+        name,
+        provider,
+        status: 'verified',
+        verified_at,
+        connection: JSON.stringify({
+          ssh: {
+            hostname,
+            port: 22,
+            username: 'studio',
+            method: 'trellane-key',
+            verifiedAt: verified_at,
+          },
+        }),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const { id: server } = await open
+      .insertInto('hosting_servers')
+      .values({
+        hosting_id: hosting,
+        name: hostname,
+        status: 'verified',
+        verified_at,
+        legacy: true,
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    servers.set(name, { hosting, server });
+  }
+  return servers;
+}
+
+async function seedWebsites(
+  open: Database,
+  workspace: string,
+  servers: Servers,
+): Promise<Map<string, string>> {
+  const websites = new Map<string, string>();
+  for (const { name, host, hosting, wordpress, studied, stagingOf } of WEBSITES) {
+    const place = servers.get(hosting);
+    if (!place) continue;
+    const sitePath = `/home/studio/${host}/public_html`;
+    const verification: Website['verification'] = { wordpress, wpCli: '2.12.0', sitePath };
+    const { id } = await open
+      .insertInto('websites')
+      .values({
+        workspace_id: workspace,
+        hosting_id: place.hosting,
+        name,
+        url: `https://${host}`,
+        status: 'verified',
+        platform: 'WordPress',
+        platform_version: wordpress,
+        identified_by: 'markers',
+        address_proof: 'wp-cli',
+        runtime: 'PHP 8.3',
+        capabilities: JSON.stringify(['ssh', 'wp-cli']),
+        verified_at: daysAgo(39),
+        last_check_at: daysAgo(1),
+        verification: JSON.stringify(verification),
+        connection: JSON.stringify({ sitePath, phpBinary: '/usr/bin/php' }),
+        production_site_id: (stagingOf && websites.get(stagingOf)) ?? null,
+        ...(studied && {
+          study_status: 'ready',
+          study_revision: createHash('sha1').update(host).digest('hex'),
+          studied_at: daysAgo(38),
+        }),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    await open
+      .insertInto('site_environments')
+      .values({
+        site_id: id,
+        server_id: place.server,
+        environment: stagingOf ? 'staging' : 'production',
+        site_path: sitePath,
+      })
+      .execute();
+    websites.set(host, id);
+  }
+  return websites;
+}
+
+async function seedConversations(
+  open: Database,
+  workspace: string,
+  userId: string,
+  websites: Map<string, string>,
+): Promise<void> {
+  for (const { title, website, daysAgo: days, messages } of CONVERSATIONS) {
+    const { id: chat } = await open
+      .insertInto('chats')
+      .values({
+        workspace_id: workspace,
+        user_id: userId,
+        site_id: (website && websites.get(website)) ?? null,
+        title,
+        created_at: daysAgo(days),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    for (const [turn, content] of messages.entries()) {
+      const reply = turn % 2 === 1;
+      await open
+        .insertInto('messages')
+        .values({
+          id: randomUUID(),
+          chat_id: chat,
+          role: reply ? 'assistant' : 'user',
+          content,
+          provider: reply ? 'claude-code' : null,
+          status: 'complete',
+        })
+        .execute();
+    }
+  }
+}

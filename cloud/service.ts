@@ -1,0 +1,100 @@
+import { randomBytes } from 'node:crypto';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { getRequestListener, type HttpBindings } from '@hono/node-server';
+import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
+import { gitHubPages } from './github/index.ts';
+import { createApp } from './http/app.ts';
+import type { Fault } from './http/faults.ts';
+import type { Services } from './http/route.ts';
+import { webBuild } from './http/web-build.ts';
+import type { DeliverMail } from './mail.ts';
+import { ROUTES } from './routes/index.ts';
+import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
+
+export interface CloudOptions {
+  database: DatabasePlace;
+  /** 0 takes a free one. */
+  port: number;
+  /** The address as people reach it, when that is not this computer's own. */
+  origin?: string | undefined;
+  /** The folder of the window's web build. */
+  webFolder: string;
+  deliver: DeliverMail;
+  /** For tests: asked before each request whether, and how, it shall fail. */
+  fault?: (method: string, path: string) => Fault | undefined;
+  /** For measurements: told every query. */
+  onQuery?: (text: string) => void;
+}
+
+export interface Cloud {
+  origin: string;
+  database: Database;
+  signIn: SignIn;
+  close(): Promise<void>;
+}
+
+/** Starts the whole cloud service; it answers when this resolves. */
+export async function startCloud(options: CloudOptions): Promise<Cloud> {
+  const database = await openDatabase(options.database, options.onQuery);
+  const server = createServer();
+  try {
+    const secret = await signingSecret(database);
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(options.port, '127.0.0.1', resolve);
+    });
+    const { port } = server.address() as AddressInfo;
+    const origin = options.origin ?? `http://localhost:${port}`;
+    const signIn = createSignIn({ database, origin, secret });
+    const services: Services = { database, origin, deliver: options.deliver };
+    const app = createApp({
+      services,
+      signIn,
+      routes: ROUTES,
+      pages: [gitHubPages(services), webBuild(options.webFolder)],
+      fault: options.fault,
+    });
+    server.on(
+      'request',
+      getRequestListener((request, bindings) => {
+        const { incoming } = bindings as HttpBindings;
+        request.headers.set(CLIENT_ADDRESS, incoming.socket.remoteAddress ?? '');
+        return app.fetch(request, bindings);
+      }),
+    );
+    return {
+      origin,
+      database,
+      signIn,
+      async close() {
+        await new Promise((resolve) => {
+          server.close(resolve);
+          server.closeIdleConnections();
+          setTimeout(() => server.closeAllConnections(), 2000).unref();
+        });
+        await database.destroy();
+      },
+    };
+  } catch (error) {
+    server.close();
+    await database.destroy();
+    throw error;
+  }
+}
+
+/** Signs the session cookies; made once for each database, so that sessions outlive a restart. */
+async function signingSecret(database: Database): Promise<string> {
+  const name = 'signing-secret';
+  await database
+    .insertInto('service_settings')
+    .values({ name, value: randomBytes(32).toString('hex') })
+    .onConflict((conflict) => conflict.column('name').doNothing())
+    .execute();
+  const { value } = await database
+    .selectFrom('service_settings')
+    .select('value')
+    .where('name', '=', name)
+    .executeTakeFirstOrThrow();
+  return value;
+}

@@ -1,0 +1,121 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  accountRequests,
+  currentSession,
+  readSignInCallback,
+  SIGN_IN_PATHS,
+  teamRequests,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { SCHEME } from '../../shared/product.ts';
+import { cookieOf, PASSWORD, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+let cloud: TestCloud;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+}, 30_000);
+afterAll(() => cloud.close());
+
+const post = (path: string, body: object, headers: Record<string, string> = {}) =>
+  fetch(cloud.origin + path, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify(body),
+  });
+const desktop = { origin: `${SCHEME}:/` };
+
+const begun = () => {
+  const verifier = randomBytes(32).toString('base64url');
+  return {
+    verifier,
+    query: {
+      client_id: 'trellane-desktop',
+      code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+      state: randomBytes(32).toString('base64url'),
+    },
+  };
+};
+
+test('a browser hands its person to the desktop app once, and only to the one that began', async () => {
+  const { cookie, user } = await cloud.person('hana@example.com');
+  const { verifier, query } = begun();
+  const transfer = async () => {
+    const answer = await post(SIGN_IN_PATHS.transfer, { ...query, signup: '0' }, { cookie });
+    return readSignInCallback((await answer.json()).link);
+  };
+  const exchange = (fields: object) => post(SIGN_IN_PATHS.token, fields, desktop);
+
+  const stolen = await transfer();
+  expect((await exchange({ ...stolen, code_verifier: begun().verifier })).status).toBe(400);
+  expect((await exchange({ ...stolen, code_verifier: verifier })).status).toBe(400);
+
+  const callback = await transfer();
+  const answer = await exchange({ ...callback, code_verifier: verifier });
+  expect(answer.status).toBe(200);
+  const desktopCookie = cookieOf(answer);
+  expect(desktopCookie).not.toBe(cookie);
+  const again = await exchange({ ...callback, code_verifier: verifier });
+  expect(await again.json()).toMatchObject({
+    error: 'This sign-in link is no longer valid. Start again.',
+  });
+
+  const session = await fetch(cloud.origin + SIGN_IN_PATHS.session, {
+    headers: { ...desktop, cookie: desktopCookie },
+  });
+  expect(session.headers.getSetCookie()).toEqual([]);
+  expect(currentSession.parse(await session.json())?.user).toEqual(user);
+
+  expect((await post(SIGN_IN_PATHS.signOut, {}, { ...desktop, cookie: desktopCookie })).ok).toBe(
+    true,
+  );
+  expect(await cloud.caller(desktopCookie).ask(accountRequests.me, {})).toEqual({ user: null });
+  expect(await cloud.caller(cookie).ask(accountRequests.me, {})).toEqual({ user });
+});
+
+test('a signed-out read is an answer, not a refusal; everything else asks to sign in', async () => {
+  const nobody = cloud.caller();
+  expect(await nobody.ask(accountRequests.me, {})).toEqual({ user: null });
+  const session = await fetch(cloud.origin + SIGN_IN_PATHS.session);
+  expect([session.status, await session.json()]).toEqual([200, null]);
+  expect(await nobody.send(workspaceRequests.list, {})).toMatchObject({ status: 401 });
+  expect((await post(SIGN_IN_PATHS.transfer, begun().query)).status).toBe(401);
+});
+
+test('an account is made by invitation only, for the invited address', async () => {
+  const owner = await cloud.person('owner@example.com');
+  const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const { url } = await owner.ask(teamRequests.invite, {
+    org,
+    body: { email: 'New@example.com', role: 'editor' },
+  });
+  const invite = url.split('#invite=')[1] ?? '';
+  const signUp = (email: string, token: string) =>
+    post(
+      SIGN_IN_PATHS.signUp,
+      { email, password: PASSWORD, name: 'New', callbackURL: '/onboarding' },
+      { 'x-trellane-invite': token },
+    );
+  expect((await signUp('new@example.com', '')).status).toBe(403);
+  expect((await signUp('other@example.com', invite)).status).toBe(403);
+  const made = await signUp('new@example.com', invite);
+  expect(await made.json()).toMatchObject({ user: { email: 'new@example.com' } });
+  expect(cookieOf(made)).not.toBe('');
+  expect(await (await signUp('new@example.com', invite)).json()).toMatchObject({
+    code: 'USER_ALREADY_EXISTS_USE_ANOTHER_EMAIL',
+  });
+});
+
+test('a write from another website is refused, whatever its cookie', async () => {
+  const { cookie } = await cloud.person('target@example.com');
+  const foreign = { cookie, origin: 'https://elsewhere.example' };
+  for (const path of [SIGN_IN_PATHS.signOut, workspaceRequests.create.path])
+    expect((await post(path, { name: 'Mine' }, foreign)).status).toBe(403);
+});
+
+test.each(['/api/auth/update-user', '/api/auth/list-sessions', '/api/auth/ok'])(
+  '%s stays closed',
+  async (path) => {
+    expect((await fetch(cloud.origin + path)).status).toBe(404);
+  },
+);

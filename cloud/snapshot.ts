@@ -1,0 +1,133 @@
+import type { WorkspaceSnapshot } from '../shared/cloud/index.ts';
+import type { Database, Row } from './database/index.ts';
+import type { Sendable } from './http/route.ts';
+import { type Access, atLeast } from './rights/index.ts';
+
+/**
+ * All that a person may see of a workspace. It is read several times a minute, so the number of queries
+ * does not depend on how much there is.
+ */
+export async function readSnapshot(
+  database: Database,
+  access: Access,
+  userId: string,
+): Promise<Sendable<WorkspaceSnapshot>> {
+  const workspace = access.workspaceId;
+  const allSites = await database
+    .selectFrom('websites')
+    .selectAll()
+    .where('workspace_id', '=', workspace)
+    .orderBy('created_at')
+    .execute();
+  const sites = allSites.filter((site) => atLeast(access.toSite(site), 'view'));
+  const seen = new Set(sites.map(({ id }) => id));
+  const ofSeenSite = ({ site_id }: { site_id: string }) => seen.has(site_id);
+
+  const allHostings = await database
+    .selectFrom('hostings')
+    .select(['id', 'name', 'provider', 'status', 'verified_at', 'connection'])
+    .where('workspace_id', '=', workspace)
+    .orderBy('created_at')
+    .execute();
+  const hosting = allHostings.filter(({ id }) => atLeast(access.toHosting(id), 'view'));
+  const seenHostings = new Set(hosting.map(({ id }) => id));
+
+  const servers = await database
+    .selectFrom('hosting_servers')
+    .innerJoin('hostings', 'hostings.id', 'hosting_id')
+    .selectAll('hosting_servers')
+    .where('workspace_id', '=', workspace)
+    .orderBy('hosting_servers.name')
+    .execute();
+  const environments = await database
+    .selectFrom('site_environments')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .select(['site_id', 'hosting_id', 'server_id', 'environment', 'revision', 'site_path'])
+    .where('workspace_id', '=', workspace)
+    .execute();
+  const grants = await database
+    .selectFrom('website_grants')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .selectAll('website_grants')
+    .where('workspace_id', '=', workspace)
+    .execute();
+  const keys = await database
+    .selectFrom('website_keys')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .selectAll('website_keys')
+    .where('workspace_id', '=', workspace)
+    .execute();
+
+  const chats = await database
+    .selectFrom('chats')
+    .select(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+    .where('workspace_id', '=', workspace)
+    .where('user_id', '=', userId)
+    .orderBy('created_at', 'desc')
+    .execute();
+
+  const { members, invites } = access.shared
+    ? { members: [], invites: [] }
+    : await readTeam(database, workspace);
+
+  return {
+    role: access.role,
+    shared: access.shared,
+    sites: sites.map(websiteRecord),
+    hosting,
+    hosting_servers: servers.filter(({ hosting_id }) => seenHostings.has(hosting_id)),
+    site_environments: environments.filter(ofSeenSite),
+    website_grants: grants.filter(ofSeenSite),
+    website_keys: keys.filter(ofSeenSite).map(({ reaches, reason, checked_at, ...key }) => ({
+      ...key,
+      ...(reaches !== null && { reaches }),
+      ...(reason !== null && { reason }),
+      ...(checked_at !== null && { checked_at }),
+    })),
+    website_key_providers: [],
+    chats: chats.filter(({ site_id }) => !site_id || seen.has(site_id)).map(chatRecord),
+    members,
+    invites,
+    skills: [],
+    skill_catalog: [],
+    site_skills: [],
+    schedules: [],
+    schedule_sites: [],
+    handoff_sites: [],
+  };
+}
+
+async function readTeam(database: Database, workspace: string) {
+  const members = await database
+    .selectFrom('members')
+    .innerJoin('users', 'users.id', 'user_id')
+    .select(['user_id', 'email', 'role'])
+    .where('workspace_id', '=', workspace)
+    .orderBy('members.created_at')
+    .execute();
+  const invites = await database
+    .selectFrom('invitations')
+    .select(['id', 'email', 'role', 'expires_at', 'delivery'])
+    .where('workspace_id', '=', workspace)
+    .where('hosting_id', 'is', null)
+    .where('site_id', 'is', null)
+    .where('expires_at', '>', new Date())
+    .orderBy('created_at')
+    .execute();
+  return { members, invites };
+}
+
+/** A website as callers know it. */
+export function websiteRecord(row: Row<'websites'>): Sendable<WorkspaceSnapshot['sites'][number]> {
+  const { workspace_id, former_status, production_site_id, created_at, ...website } = row;
+  return { ...website, trellane_site_id: production_site_id };
+}
+
+/** A conversation as callers know it. */
+export const chatRecord = ({
+  onboarding_version,
+  ...chat
+}: Omit<Row<'chats'>, 'workspace_id'>): Sendable<WorkspaceSnapshot['chats'][number]> => ({
+  ...chat,
+  ...(onboarding_version !== null && { onboarding_version }),
+});

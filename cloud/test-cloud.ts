@@ -1,0 +1,144 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import pg from 'pg';
+import {
+  type AnswerOf,
+  type CloudRequest,
+  filled,
+  type InputOf,
+  SIGN_IN_PATHS,
+  type User,
+} from '../shared/cloud/index.ts';
+import { type DatabasePlace, dumpedTemplate } from './database/index.ts';
+import type { Mail } from './mail.ts';
+import { type Cloud, type CloudOptions, startCloud } from './service.ts';
+
+export const PASSWORD = 'correct horse battery';
+
+export interface TestCloud extends Cloud {
+  /** Every mail that was sent. */
+  mails: Mail[];
+  /** A new account, signed in. */
+  person(email: string): Promise<Person>;
+  /** Nobody, or whoever a cookie belongs to. */
+  caller(cookie?: string): Caller;
+}
+
+export interface Caller {
+  cookie: string;
+  /** The answer of a request that succeeds, in the form that its row promises. */
+  ask<Row extends CloudRequest>(row: Row, input: InputOf<Row>): Promise<AnswerOf<Row>>;
+  /** The status and sentence of any answer. */
+  send<Row extends CloudRequest>(
+    row: Row,
+    input: InputOf<Row>,
+  ): Promise<{ status: number; error?: string; code?: string }>;
+}
+
+export type Person = Caller & { user: User };
+
+/** The whole service on a database of its own: embedded, or on the server of DATABASE_URL. */
+export async function startTestCloud(options: Partial<CloudOptions> = {}): Promise<TestCloud> {
+  const mails: Mail[] = [];
+  const { place, drop } = await freshDatabase(process.env.DATABASE_URL);
+  const cloud = await startCloud({
+    database: place,
+    port: 0,
+    webFolder: join(tmpdir(), 'no-web-build'),
+    deliver: async (mail) => {
+      mails.push(mail);
+      return 'sent';
+    },
+    ...options,
+  });
+
+  const caller = (cookie = ''): Caller => {
+    const fetched = <Row extends CloudRequest>(row: Row, input: InputOf<Row>) => {
+      const { method, path, body } = filled(row, input);
+      return fetch(cloud.origin + path, {
+        method,
+        headers: { cookie, ...(body !== undefined && { 'Content-Type': 'application/json' }) },
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+      });
+    };
+    return {
+      cookie,
+      async ask(row, input) {
+        const response = await fetched(row, input);
+        const answer = await response.json();
+        if (!response.ok) throw new Error(`${response.status}: ${answer.error}`);
+        return row.answer.parse(answer) as AnswerOf<typeof row>;
+      },
+      async send(row, input) {
+        const response = await fetched(row, input);
+        return { status: response.status, ...(await response.json()) };
+      },
+    };
+  };
+
+  return {
+    ...cloud,
+    mails,
+    caller,
+    async person(email) {
+      const name = email.replace(/@.*/, '');
+      const user = await cloud.signIn.createAccount({ email, password: PASSWORD, name });
+      return { ...caller(await signInCookie(cloud.origin, email)), user };
+    },
+    async close() {
+      await cloud.close();
+      await drop();
+    },
+  };
+}
+
+export async function signInCookie(origin: string, email: string, password = PASSWORD) {
+  const response = await fetch(origin + SIGN_IN_PATHS.signIn, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ email, password }),
+  });
+  if (!response.ok) throw new Error(`Sign-in failed: ${await response.text()}`);
+  return cookieOf(response);
+}
+
+/** What a browser sends back after an answer. */
+export const cookieOf = (response: Response) =>
+  response.headers
+    .getSetCookie()
+    .map((cookie) => cookie.split(';')[0])
+    .join('; ');
+
+async function freshDatabase(
+  server: string | undefined,
+): Promise<{ place: DatabasePlace; drop: () => Promise<void> }> {
+  if (!server)
+    return { place: { kind: 'memory', template: await template() }, drop: async () => {} };
+  const name = `trellane_test_${randomBytes(6).toString('hex')}`;
+  const administrate = async (statement: string) => {
+    const client = new pg.Client(server);
+    await client.connect();
+    await client.query(statement);
+    await client.end();
+  };
+  await administrate(`create database ${name}`);
+  const address = new URL(server);
+  address.pathname = `/${name}`;
+  return {
+    place: { kind: 'server', address: address.href },
+    drop: () => administrate(`drop database ${name} with (force)`),
+  };
+}
+
+/** Made once for all test files of a run, which share the temporary folder. */
+async function template(): Promise<Blob> {
+  const file = join(tmpdir(), 'cloud-template.tar');
+  if (!existsSync(file)) {
+    const own = `${file}.${process.pid}`;
+    writeFileSync(own, Buffer.from(await (await dumpedTemplate()).arrayBuffer()));
+    renameSync(own, file);
+  }
+  return new Blob([readFileSync(file)]);
+}
