@@ -5,14 +5,42 @@ export default {
   general: 'Загальні',
   language: 'Мова',
   saveError: 'Не вдалося зберегти мову. Спробуйте ще раз.',
+  loadError:
+    'Не вдалося прочитати вибір мови. Відкрийте «Налаштування» знову, щоб повторити спробу.',
   AccountHomeByBrightfen: 'від Brightfen',
   AccountHomeWorkspace: 'Робочий простір',
+  AccountHomeAccountNavigation: 'Навігація облікового запису',
   AccountHomeContactUs: 'Зв’язатися з нами',
   AccountHomeDownloadForMac: 'Завантажити для Mac',
   AccountHomeSignOut: 'Вийти',
+  AccountHomeChooseAnAvailableWorkspaceToManage:
+    'Виберіть доступний робочий простір, щоб керувати інтеграціями.',
+  AccountHomeAccountSettings: 'Налаштування облікового запису',
+  AccountHomeYourIdentityAndAccessToThe: 'Ваші дані та доступ до вибраного робочого простору.',
   AccountHomeEmailAddress: 'Електронна пошта',
+  AccountHomeYourAccess: 'Ваш доступ',
+  AccountHomeAIProvidersAndAppUpdates: 'Провайдери ШІ й оновлення застосунку',
+  AccountHomeOpenSettingsInTheMacApp:
+    'Відкрийте налаштування в застосунку для Mac, щоб підключити провайдерів ШІ й керувати оновленнями застосунку.',
+  AccountHomeManageYourWebsitesTeamAccessAnd:
+    'Керуйте сайтами й доступом команди. Щоб працювати з ШІ, відкрийте Trellane на своєму Mac.',
+  AccountHomeYourWebsites: 'Ваші сайти',
+  AccountHomeViewAllWebsites: 'Переглянути всі сайти',
+  AccountHomeLoadingYourWorkspace: 'Завантажуємо робочий простір…',
   AccountHomeSettings: 'Налаштування',
   AccountHomeTeamAccess: 'Команда й доступ',
+  AccountHomeManageTeammatesAndInvitations: 'Керувати учасниками й запрошеннями',
+  AccountHomeWorkInTheMacApp: 'Працюйте в застосунку для Mac',
+  AccountHomeUseTheSameAccountInTrellane:
+    'Увійдіть у Trellane з тим самим обліковим записом, щоб працювати над сайтами з власним провайдером ШІ.',
+  AccountHomeDownloadTrellaneForMac: 'Завантажити Trellane для Mac',
+  AccountHomeWorkspaceManagementUnavailable: 'Керування робочим простором недоступне',
+  AccountHomeYourAccessIsLimitedToThe: 'Ваш доступ обмежено ресурсами, якими з вами поділилися.',
+  AccountHomeViewSharedWebsites: 'Переглянути спільні сайти',
+  AccountHomeWorkspaceNavigation: 'Навігація робочого простору',
+  AccountHomeOpenNavigation: 'Відкрити навігацію',
+  AccountHomeRetryAccount: 'Повторити завантаження облікового запису',
+  AccountHomeManageYourWorkspaceAndSharing: 'Керуйте робочим простором і спільним доступом.',
   AccountSettingsSettings: 'Налаштування',
   AccountSettingsSettingsSections: 'Розділи налаштувань',
   AccountSettingsConnections: 'Підключення',
@@ -20,6 +48,7 @@ export default {
   AccountSettingsWorkspaceAccess: 'Доступ до робочого простору',
   AccountSettingsPrivacy: 'Приватність',
   AccountSettingsYourRole: 'Ваша роль',
+  AuthPageLoadingYourAccount: 'Завантажуємо обліковий запис…',
   AuthPageByBrightfen: 'від Brightfen',
   AuthPageAcceptAccessTo: 'Прийняти доступ до',
   AuthPageSharedBy: ', яким поділився',
@@ -29,8 +58,16 @@ export default {
   AuthPageAsAn: 'з роллю',
   AuthPageThisInvitationIsFor: 'Це запрошення для',
   AuthPageSignOutToContinueWithThat: '. Вийдіть, щоб продовжити з цим обліковим записом.',
+  AuthPageSignOutAndContinue: 'Вийти й продовжити',
+  AuthPageCreateATrellaneAccountOrSign:
+    'Створіть обліковий запис Trellane або увійдіть у наявний у браузері, щоб підключити цей Mac.',
+  AuthPageYouReSignedInOpenTrellane:
+    'Ви ввійшли. Відкрийте Trellane, щоб завершити підключення цього Mac. Якщо застосунок не відкрився, спробуйте ще раз нижче.',
   AuthPageContinueAs: 'Продовжити як',
+  AuthPageUseADifferentAccount: 'Використати інший обліковий запис',
+  AuthPageEnterYourName: 'Введіть своє ім’я.',
   AuthPageYourName: 'Ваше ім’я',
+  AuthPageFullNameExample: 'Олена Коваленко',
   AuthPageWorkEmail: 'Робоча пошта',
   AuthPageHidePassword: 'Сховати пароль',
   AuthPagePassword: 'Пароль',
@@ -40,11 +77,18 @@ export default {
   AuthPageDonTHaveAnAccount: 'Ще не маєте облікового запису?',
   AuthPageSignIn: 'Увійти',
   LearningConsentPrivacy: 'Приватність',
+  LearningConsentWhenTrellaneFindsAWayAround:
+    'Коли Trellane знаходить спосіб обійти проблему на сервері, короткий опис без паролів допомагає Brightfen покращувати Trellane для всіх. Ви можете будь-коли змінити цей вибір.',
   BrightfenOnlyBrightfenOnlyOnThisMac: 'Лише Brightfen на цьому Mac',
+  BrightfenOnlyChatsOnThisMacLeaveOut:
+    'Чати на цьому Mac не враховують ваших інструкцій для ШІ, навичок, плагінів і серверів інструментів, тож ви бачите, що Brightfen робить самостійно. Ваші власні налаштування не змінюються. Новий вибір діє для відповідей, що почнуться після перемикання.',
   AutoPermissionsTitle: 'Автоматично дозволяти безпечні дії',
+  AutoPermissionsNote:
+    'Claude виконує звичайні операції читання й команди, не чекаючи щоразу на Allow, але й далі запитує перед ризикованими діями. Вимкніть, щоб самостійно дозволяти кожну дію. Новий вибір діє для відповідей, що почнуться після перемикання.',
   UpdatesPanelAppUpdates: 'Оновлення застосунку',
   UpdatesPanelUpdatesAreManagedInsideTheTrellane:
     'Оновленнями можна керувати в застосунку Trellane by Brightfen.',
+  UpdatesPanelLoadingUpdateStatus: 'Завантажуємо стан оновлення…',
   UpdatesPanelVersion: 'Версія',
   UpdatesPanelChannel: 'Канал',
   UpdatesPanelBeta: 'Бета',
@@ -54,6 +98,8 @@ export default {
   UpdatesPanelRestartToUpdate: 'Перезапустити для оновлення',
   UpdatesPanelDownload: 'Завантажити',
   UpdatesPanelInstallUpdatesAutomatically: 'Установлювати оновлення автоматично',
+  UpdatesPanelTrellaneDownloadsUpdatesInTheBackground:
+    'Завантажені оновлення встановлюються, коли ви виходите із застосунку. Вимкніть, щоб самостійно вирішувати, коли перезапускати.',
   AccountHomeOverview: 'Огляд',
   AccountHomeWebsites: 'Сайти',
   AccountHomeHosting: 'Хостинг',
@@ -63,15 +109,36 @@ export default {
   AccountHomeSchedules: 'Розклади',
   AccountHomeAccount: 'Обліковий запис',
   AccountHomeShared: ' · Спільний',
+  AccountHomeNoWorkspaceYet: 'Робочого простору ще немає',
+  AccountHomeLoadingWorkspaces: 'Завантажуємо робочі простори…',
+  AccountHomeNoWorkspace: 'Немає робочого простору',
   AccountHomeLoading: 'Завантажуємо…',
   AccountHomeSharedResources: 'Спільні ресурси',
+  AccountHomeYourTrellaneAccount: 'Ваш обліковий запис Trellane',
+  AccountHomeNoWebsitesHaveBeenAddedTo: 'До цього робочого простору ще не додано жодного сайту.',
+  AccountHomeAcceptAnInvitationToAShared: 'Прийміть запрошення до спільного сайту.',
   AccountHomeAddAWebsite: 'Додати сайт',
+  AccountHomeWorkspaceDataIsUnavailableTryLoading:
+    'Дані робочого простору недоступні. Спробуйте завантажити їх ще раз.',
+  AccountHomeAcceptAWorkspaceOrWebsiteInvitation:
+    'Прийміть запрошення до робочого простору або сайту, щоб почати роботу.',
+  AuthPageRegistrationOptionsAreUnavailable: 'Варіанти реєстрації недоступні.',
+  AuthPageCouldNotLoadInvitation: 'Не вдалося завантажити запрошення.',
+  AuthPageAnAccountAlreadyExistsWithThis:
+    'Обліковий запис із цією поштою вже існує. Увійдіть, щоб продовжити.',
+  AuthPageSignInFailed: 'Не вдалося увійти.',
+  AuthPageCouldNotSignIn: 'Не вдалося увійти.',
   AuthPageSignInOrCreateAnAccount: 'Увійдіть або створіть обліковий запис',
   AuthPageReturnToTrellane: 'Повернутися до Trellane',
   AuthPageConnectYourWorkspace: 'Підключіть робочий простір',
   AuthPageAcceptYourInvitation: 'Прийміть запрошення',
   AuthPageCreateYourAccount: 'Створіть обліковий запис.',
   AuthPageWelcomeBack: 'З поверненням',
+  AuthPageCouldNotSignOutPleaseTry: 'Не вдалося вийти. Спробуйте ще раз.',
+  AuthPageCouldNotSignOut: 'Не вдалося вийти.',
+  AuthPagePublicAccountCreationIsUnavailableSign:
+    'Відкрита реєстрація недоступна. Увійдіть у наявний обліковий запис нижче.',
+  AuthPageCheckingAccountAvailability: 'Перевіряємо, чи можна створити обліковий запис…',
   AuthPageYourInvitationIsRequiredToJoin:
     'Щоб приєднатися до цього робочого простору, потрібне запрошення.',
   AuthPageLoadingInvitation: 'Завантажуємо запрошення…',
@@ -83,12 +150,30 @@ export default {
   AuthPageCreateAccountJoin: 'Створити обліковий запис і приєднатися',
   AuthPageCreateAccount: 'Створити обліковий запис',
   AuthFrameAboutTrellane: 'Про Trellane',
+  AuthFrameTrellaneSDesktopWorkspaceWithWebsite:
+    'Робочий простір застосунку Trellane з контекстом сайту.',
+  AuthFrameAWorkspaceWhereAiHelpsWith: 'Робочий простір, де ШІ допомагає з вашим сайтом WordPress.',
+  AuthFrameAskTrellaneToChangeCopyPages:
+    'Попросіть Trellane змінити тексти, сторінки, SEO й дизайн, а потім перевірте, що він зробив.',
   AuthFrameLearnMore: 'Докладніше',
+  LearningConsentYourChoiceCouldNotBeLoaded: 'Не вдалося завантажити ваш вибір.',
+  LearningConsentYourChoiceCouldNotBeSaved: 'Не вдалося зберегти ваш вибір. Спробуйте ще раз.',
+  BrightfenOnlyThisSettingCouldNotBeRead:
+    'Не вдалося прочитати цей параметр. Відкрийте «Налаштування» знову, щоб повторити спробу.',
   BrightfenOnlyThisSettingCouldNotBeSaved: 'Не вдалося зберегти налаштування. Спробуйте ще раз.',
+  UpdatesPanelTheChannelCouldNotBeChanged: 'Не вдалося змінити канал. Спробуйте ще раз.',
+  UpdatesPanelThisSettingCouldNotBeSaved: 'Не вдалося зберегти налаштування. Спробуйте ще раз.',
+  UpdatesPanelTheUpdateCouldNotStartFinish:
+    'Не вдалося почати оновлення. Дочекайтеся завершення активної відповіді й спробуйте ще раз.',
   UpdatesPanelChecking: 'Перевіряємо…',
   UpdatesPanelCheckForUpdates: 'Перевірити оновлення',
   createInvited: 'Створити обліковий запис для цього запрошення',
+  createAccount: 'Створити обліковий запис',
   contextUpdateLabel: 'Оновлення контексту сайту',
+  contextUpdateDeferred:
+    'Оновлення контексту відкладено на потім. Ви можете й далі спілкуватися в чаті.',
+  contextUpdatePending:
+    'Не вдалося оновити частину контексту сайту. Ви можете й далі спілкуватися в чаті.',
   contextUpdating: 'Оновлення контексту…',
   contextUpdate: 'Оновити контекст',
   contextUpdateLater: 'Пізніше',
@@ -96,4 +181,8 @@ export default {
   AuthPageYouControlBrightfenSupportAccess: 'Ви керуєте майбутнім доступом підтримки Brightfen.',
   AuthPageClaimWorkspace: 'Прийняти робочий простір',
   AuthPageInvitationNoLongerValidTitle: 'Посилання на запрошення більше недійсне',
+  AuthPageInvitationNoLongerValid:
+    'Це посилання на запрошення більше недійсне. Можливо, його замінило новіше запрошення, термін його дії минув або його вже використали. Скористайтеся останнім листом із запрошенням або попросіть нове.',
+  WorkspacePanelsInvitationReplaced:
+    'Це запрошення замінило попереднє для цієї адреси. Посилання в попередньому листі більше не діє; скористайтеся останнім листом.',
 } satisfies Translation<typeof en>;

@@ -16,20 +16,32 @@ export default {
   ContactSupportMessageCategory: 'Категорія повідомлення',
   ContactSupportAttachFiles: 'Додати файли',
   ContactSupportPNGJPEGOrTextUpTo: 'PNG, JPEG або текст · до 3 файлів по 2 МБ',
+  ContactSupportOnlyAttachFilesYouWantTo:
+    'Додавайте лише ті файли, якими хочете поділитися. Спочатку приберіть із них паролі й приватну інформацію.',
   ContactSupportRemoveLogs: 'Прибрати журнали',
   ContactSupportRequest: 'Запит:',
   ContactSupportKeepThisReferenceIfDeliveryRemains:
     '. Збережіть цей номер, якщо доставку не вдасться підтвердити.',
   ContactSupportEmailUs: 'Написати на пошту',
   ContactSupportReviewDiagnosticLogs: 'Переглянути діагностичні журнали',
+  ContactSupportOnlyTheInformationBelowWillBe:
+    'Буде додано лише наведену нижче інформацію: версію застосунку, платформу, час і коди діагностичних подій. Вміст чатів, файли, паролі та відомості про сайти не додаються.',
   ContactSupportDiagnosticReport: 'Діагностичний звіт',
   ContactSupportAttachTheseLogs: 'Додати ці журнали',
+  ContactSupportDiagnosticsCouldNotBePreparedYou:
+    'Не вдалося підготувати діагностику. Ви все одно можете надіслати повідомлення.',
+  ContactSupportWeCouldNotConfirmDeliveryYour:
+    'Не вдалося підтвердити доставку. Вашу чернетку збережено. Повторна спроба перевіряє той самий запит і не має на меті надіслати другу копію.',
   ContactSupportPendingOnThisDevice: 'Очікує на цьому пристрої',
   ContactSupportReceivedBySupport: 'Отримано підтримкою',
   ContactSupportPreviousDeliveryUnconfirmed: 'Попередню доставку не підтверджено',
   ContactSupportSubmissionDeclined: 'Звернення відхилено',
   ContactSupportSupportReceivedYourMessage2: 'Підтримка отримала ваше повідомлення.',
   ContactSupportSupportDeclinedThisSubmission: 'Підтримка відхилила це звернення.',
+  ContactSupportDeliveryCouldNotBeConfirmedKeep:
+    'Не вдалося підтвердити доставку. Збережіть номер, показаний вище.',
+  ContactSupportSavedOnThisDeviceTrellaneWill:
+    'Збережено на цьому пристрої. Trellane надішле звернення, коли цей обліковий запис знову підключиться.',
   ContactSupportChooseUpToThreeAttachments: 'Виберіть до трьох вкладень.',
   ContactSupportCouldNotReadTheAttachments: 'Не вдалося прочитати вкладення.',
   ContactSupportPreparing: 'Готуємо…',
