@@ -8,7 +8,7 @@ export type Messages = Readonly<Record<string, Message>>;
 
 /** What the Ukrainian file of a namespace holds for its English one. */
 export type Translation<English extends Messages> = {
-  readonly [name in keyof English]?: English[name] extends string
+  readonly [name in keyof English]: English[name] extends string
     ? string
     : { readonly [category in 'one' | 'few' | 'many' | 'other']: string };
 };

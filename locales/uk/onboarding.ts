@@ -4,7 +4,7 @@ import type { Translation } from '../messages.ts';
 export default {
   BrowserRequirementAddBrowserExtension: 'Додати розширення браузера',
   BrowserRequirementRequiredToConnectYourExistingWebsite:
-    'Потрібно, щоб підключити ваш наявний сайт до Trellane.',
+    'Потрібне для підключення вашого наявного сайту до Trellane.',
   BrowserRequirementAddExtension: 'Додати розширення',
   GetStartedEntryGetStarted: 'Почати',
   OnboardingConversationSetupConversation: 'Розмова для налаштування',
