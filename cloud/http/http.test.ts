@@ -1,0 +1,59 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestCloud, type TestCloud } from '../test-cloud.ts';
+import type { Fault } from './faults.ts';
+
+let cloud: TestCloud;
+let fault: Fault | undefined;
+beforeAll(async () => {
+  const webFolder = mkdtempSync(join(tmpdir(), 'web-'));
+  mkdirSync(join(webFolder, 'assets'));
+  writeFileSync(join(webFolder, 'assets/page.js'), 'export {};');
+  writeFileSync(
+    join(webFolder, 'index.html'),
+    `<html><head><meta http-equiv="Content-Security-Policy" content="default-src 'self'" /></head></html>`,
+  );
+  cloud = await startTestCloud({ webFolder, fault: () => fault });
+}, 30_000);
+afterAll(() => cloud.close());
+
+const get = (path: string) => fetch(cloud.origin + path);
+
+test('every address of the web page answers the page, with its policy as a header', async () => {
+  for (const path of ['/', '/sign-in?client_id=x', '/websites']) {
+    const response = await get(path);
+    expect(response.headers.get('content-security-policy')).toBe(
+      "default-src 'self'; frame-ancestors 'none'",
+    );
+    expect(await response.text()).toContain('<head><base href="/">');
+  }
+  expect(await (await get('/assets/page.js')).text()).toBe('export {};');
+  for (const path of ['/assets/none.js', '/assets/..%2findex.html', '/nowhere', '/api/nowhere']) {
+    const response = await get(path);
+    expect([response.status, typeof (await response.json()).error]).toEqual([404, 'string']);
+  }
+});
+
+test('tests can let a request fail in every way a network has', async () => {
+  const answers: unknown[] = [];
+  for (fault of [
+    { kind: 'status', status: 429, retryAfter: 7 },
+    { kind: 'status', status: 403, error: 'No.', code: 'access_required' },
+    { kind: 'html', status: 502 },
+    { kind: 'half-json' },
+    { kind: 'late', milliseconds: 30 },
+  ] as const) {
+    const response = await get('/api/me');
+    answers.push([response.status, response.headers.get('retry-after'), await response.text()]);
+  }
+  fault = undefined;
+  expect(answers).toEqual([
+    [429, '7', '{"error":"Trellane is busy. Try again shortly."}'],
+    [403, null, '{"error":"No.","code":"access_required"}'],
+    [502, null, expect.stringContaining('<!doctype html>')],
+    [200, null, expect.not.stringContaining('}')],
+    [200, null, '{"user":null}'],
+  ]);
+});

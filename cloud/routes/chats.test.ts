@@ -1,0 +1,115 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { chatRequests, type InputOf, workspaceRequests } from '../../shared/cloud/index.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+let cloud: TestCloud;
+let ana: Person;
+let org: string;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  ana = await cloud.person('ana@example.com');
+  org = (await ana.ask(workspaceRequests.create, { body: { name: 'Studio' } })).id;
+}, 30_000);
+afterAll(() => cloud.close());
+
+type Message = InputOf<typeof chatRequests.saveMessage>['body'];
+const said = (content: string, rest: Partial<Message> = {}) =>
+  ({
+    id: randomUUID(),
+    role: 'user',
+    content,
+    provider: null,
+    status: 'complete',
+    ...rest,
+  }) as Message;
+const newChat = async (title: string) =>
+  (await ana.ask(chatRequests.create, { org, body: { title, siteId: null } })).id;
+const png = (bytes: number) => ({
+  id: randomUUID(),
+  name: 'Page.png',
+  dataUrl: `data:image/png;base64,${Buffer.alloc(bytes, 7).toString('base64')}`,
+});
+
+test('messages come back in the order of saving, with images and what the tools did', async () => {
+  const chat = await newChat('First line\nof a message');
+  const image = { ...png(3), svgSource: '<svg >é</svg>' };
+  const question = said('', { images: [image] });
+  const toolActivity = [{ id: 't1', name: 'read_page', state: 'complete' as const }];
+  const reply = said('Two pages.', {
+    role: 'assistant',
+    provider: 'codex',
+    toolActivity,
+  } as Message);
+  for (const body of [question, reply, question])
+    expect(await ana.ask(chatRequests.saveMessage, { org, chat, body })).toEqual({ id: body.id });
+
+  const saved = await ana.ask(chatRequests.messages, { org, chat });
+  expect(saved.chat).toMatchObject({ id: chat, site_id: null, title: 'First line\nof a message' });
+  expect(saved.messages).toMatchObject([
+    { id: question.id, role: 'user', images: [{ id: image.id, name: 'Page.png', bytes: 17 }] },
+    { id: reply.id, content: 'Two pages.', provider: 'codex', model: null, images: [] },
+  ]);
+  expect(saved.messages[1]?.tool_activity).toEqual(toolActivity);
+  const asked = { org, chat, message: question.id, image: image.id };
+  expect(await ana.ask(chatRequests.image, asked)).toEqual({
+    dataUrl: image.dataUrl,
+    svgSource: image.svgSource,
+  });
+
+  const elsewhere = await newChat('Another');
+  expect(
+    await ana.send(chatRequests.saveMessage, { org, chat: elsewhere, body: question }),
+  ).toMatchObject({ status: 409 });
+});
+
+test('the limits of images and messages hold whatever the sender checked', async () => {
+  const chat = await newChat('Limits');
+  const send = (body: Message) => ana.send(chatRequests.saveMessage, { org, chat, body });
+  expect(await send(said('', { images: [png(4 * 1024 * 1024 + 1)] }))).toMatchObject({
+    status: 400,
+    error: 'Use a PNG screenshot up to 4 MB.',
+  });
+  const twice = png(1);
+  expect((await send(said('', { images: [twice, twice] }))).status).toBe(400);
+  expect((await send(said('x'.repeat(4_194_305)))).status).toBe(400);
+  expect((await send(said('x'.repeat(21 * 1024 * 1024)))).status).toBe(413);
+  expect((await send(said('é'.repeat(4_194_304)))).status).toBe(200);
+  expect((await send(said('NUL \0 and half a pair \ud83d'))).status).toBe(200);
+});
+
+test('a rename compares the title the person started from, and stores one clean line', async () => {
+  const chat = await newChat('Old');
+  const rename = (title: string, expectedTitle: string) =>
+    ana.send(chatRequests.rename, { org, chat, body: { title, expectedTitle } });
+  expect(await rename(`  ${'n'.repeat(100)} `, 'Old')).toMatchObject({ status: 200 });
+  expect(await rename('Mine', 'Old')).toMatchObject({ status: 409, code: 'revision_conflict' });
+  for (const title of ['n'.repeat(101), ' ', 'two\nlines', 'a\u2028b', 'a\u202eb', '👍'.repeat(51)])
+    expect((await rename(title, 'n'.repeat(100))).status).toBe(400);
+});
+
+test('search finds words in any letter case, page by page, without gaps or repeats', async () => {
+  const chat = await newChat('Search');
+  const texts = Array.from({ length: 45 }, (_, number) => `Ціна 100% для ${number}`);
+  for (const text of texts)
+    await ana.ask(chatRequests.saveMessage, { org, chat, body: said(text) });
+  const far = `${'before '.repeat(40)}\n\nthe NEEDLE${' after'.repeat(80)}`;
+  await ana.ask(chatRequests.saveMessage, { org, chat, body: said(far) });
+
+  const found: string[] = [];
+  let cursor: string | undefined;
+  do {
+    const query = { q: 'ЦІНА 100%', site: 'general' as const, cursor };
+    const page = await ana.ask(chatRequests.search, { org, query });
+    found.push(...page.matches.map(({ snippet }) => snippet));
+    cursor = page.nextCursor;
+  } while (cursor);
+  expect(found).toEqual(texts.toReversed());
+
+  const search = (q: string) =>
+    ana.ask(chatRequests.search, { org, query: { q, site: 'general' } });
+  expect((await search('100_')).matches).toEqual([]);
+  const [match] = (await search('needle')).matches;
+  expect(match?.snippet).toMatch(/^….* the NEEDLE after .*…$/);
+  expect(match?.chat_id).toBe(chat);
+});

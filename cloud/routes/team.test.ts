@@ -1,0 +1,160 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  hostingRequests,
+  invitationRequests,
+  teamRequests,
+  websiteRequests,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+let cloud: TestCloud;
+let owner: Person;
+let org: string;
+let hosting: string;
+let site: string;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  owner = await cloud.person('owner@example.com');
+  org = (await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } })).id;
+  const server = { name: 'Server', provider: 'manual' } as const;
+  hosting = (await owner.ask(hostingRequests.create, { org, body: server })).id;
+  const row = await cloud.database
+    .insertInto('websites')
+    .values({
+      workspace_id: org,
+      hosting_id: hosting,
+      name: 'Bakery',
+      url: 'https://bakery.example',
+      status: 'verified',
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  site = row.id;
+}, 30_000);
+afterAll(() => cloud.close());
+
+const tokenOf = (url: string) => ({ body: { token: url.split('#invite=')[1] ?? '' } });
+const lastLink = () => /http\S+/.exec(cloud.mails.at(-1)?.text ?? '')?.[0] ?? '';
+const snapshotOf = (person: Person) => person.ask(workspaceRequests.snapshot, { org });
+
+test('an invitation works once, for its address, until a newer one replaces it', async () => {
+  const editor = await cloud.person('Editor@example.com');
+  const invited = { org, body: { email: 'editor@Example.com', role: 'editor' as const } };
+  const first = await owner.ask(teamRequests.invite, invited);
+  expect(first).toMatchObject({ delivery: 'sent', replaced: false });
+  const second = await owner.ask(teamRequests.invite, invited);
+  expect(second.replaced).toBe(true);
+  expect(lastLink()).toBe(second.url);
+
+  const over = /invalid, expired or already used/;
+  const nobody = cloud.caller();
+  expect((await nobody.send(invitationRequests.preview, tokenOf(first.url))).error).toMatch(over);
+  expect(await nobody.ask(invitationRequests.preview, tokenOf(second.url))).toEqual({
+    email: 'editor@example.com',
+    workspace: 'Studio',
+    role: 'editor',
+    ownerClaim: false,
+  });
+  expect((await owner.send(invitationRequests.accept, tokenOf(second.url))).status).toBe(403);
+  expect((await editor.send(invitationRequests.claim, tokenOf(second.url))).status).toBe(404);
+  expect(await editor.ask(invitationRequests.accept, tokenOf(second.url))).toEqual({ orgId: org });
+  expect((await editor.send(invitationRequests.accept, tokenOf(second.url))).error).toMatch(over);
+  expect((await editor.ask(workspaceRequests.list, {})).workspaces).toMatchObject([
+    { id: org, name: 'Studio', role: 'editor', shared: false },
+  ]);
+  expect((await snapshotOf(owner)).invites).toEqual([]);
+});
+
+test('a shared hosting shows its websites, and only them, until the share ends', async () => {
+  const guest = await cloud.person('guest@example.com');
+  const share = { email: 'guest@example.com', includeFutureSites: true };
+  await owner.ask(teamRequests.shareHosting, { org, hosting, body: share });
+  expect(await guest.ask(invitationRequests.preview, tokenOf(lastLink()))).toMatchObject({
+    resourceKind: 'hosting',
+    resourceName: 'Server',
+  });
+  await guest.ask(invitationRequests.accept, tokenOf(lastLink()));
+  expect(await snapshotOf(guest)).toMatchObject({
+    shared: true,
+    sites: [{ name: 'Bakery' }],
+    hosting: [{ name: 'Server' }],
+    members: [],
+  });
+  const { grants } = await owner.ask(teamRequests.hostingSharing, { org, hosting });
+  expect(grants).toMatchObject([{ email: 'guest@example.com', access: 'operate' }]);
+  await owner.ask(teamRequests.removeHostingGrant, { org, hosting, grant: grants[0]?.id ?? '' });
+  expect((await guest.send(workspaceRequests.snapshot, { org })).status).toBe(404);
+  expect((await guest.ask(workspaceRequests.list, {})).workspaces).toEqual([]);
+});
+
+test('access is changed step by step, each on the state that was seen', async () => {
+  const member = await cloud.person('member@example.com');
+  const user = member.user.id;
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id: user, role: 'reviewer', all_sites: true })
+    .execute();
+  const read = () => owner.ask(teamRequests.memberAccess, { org, user });
+  expect(await read()).toMatchObject({
+    member: { email: 'member@example.com', role: 'reviewer', all_sites: true },
+    editable: true,
+    roleEditable: true,
+    revision: 1,
+    hostings: [{ direct: 'none', inherited: 'none', effective: 'none', totalSites: 1 }],
+    sites: [{ inherited: 'view', inheritedFrom: 'workspace', effective: 'view' }],
+  });
+
+  const change = { kind: 'hosting', id: hosting, access: 'operate' } as const;
+  const changed = await owner.ask(teamRequests.changeAccess, {
+    org,
+    user,
+    body: { ...change, revision: 1 },
+  });
+  expect(changed).toMatchObject({
+    revision: 2,
+    hostings: [{ direct: 'operate', effective: 'operate' }],
+    sites: [{ inherited: 'operate', inheritedFrom: 'hosting', connectionReady: true }],
+  });
+  expect(
+    await owner.send(teamRequests.changeAccess, { org, user, body: { ...change, revision: 1 } }),
+  ).toMatchObject({ status: 409, code: 'revision_conflict' });
+  const alone = { kind: 'site', id: site, access: 'operate', revision: 2 } as const;
+  expect((await owner.send(teamRequests.changeAccess, { org, user, body: alone })).error).toBe(
+    'Access to this website comes with Server.',
+  );
+
+  const self = { org, user: owner.user.id };
+  expect(await owner.ask(teamRequests.memberAccess, self)).toMatchObject({
+    editable: false,
+    roleEditable: false,
+  });
+  expect((await owner.send(teamRequests.removeMember, self)).status).toBe(400);
+  await member.ask(teamRequests.removeMember, { org, user });
+  expect((await member.send(workspaceRequests.snapshot, { org })).status).toBe(404);
+});
+
+test('a disabled website comes back as it was; removing it takes its name and the word', async () => {
+  const state = async () => {
+    const [website] = (await snapshotOf(owner)).sites;
+    return [website?.status, website?.lifecycle_revision];
+  };
+  await owner.ask(websiteRequests.disable, { org, site, body: { expectedRevision: 1 } });
+  expect(await state()).toEqual(['disabled', 2]);
+  expect(
+    await owner.send(websiteRequests.restore, { org, site, body: { expectedRevision: 1 } }),
+  ).toMatchObject({ status: 409, code: 'revision_conflict' });
+  await owner.ask(websiteRequests.restore, { org, site, body: { expectedRevision: 2 } });
+  expect(await state()).toEqual(['verified', 3]);
+
+  const remove = (confirmName: string, confirmToken: string) =>
+    owner.send(websiteRequests.remove, {
+      org,
+      site,
+      body: { expectedRevision: 3, confirmName, confirmToken },
+    });
+  expect((await remove('bakery', 'REMOVE')).status).toBe(400);
+  expect((await remove('Bakery', 'remove')).status).toBe(400);
+  expect((await remove('Bakery', 'REMOVE')).status).toBe(200);
+  expect(await state()).toEqual([undefined, undefined]);
+});
