@@ -4,17 +4,8 @@ import { catalogs, english, type Message, type Namespace } from './index.ts';
 const namespaces = Object.keys(english) as Namespace[];
 const formsOf = (message: Message) =>
   typeof message === 'string' ? [message] : Object.values(message);
-const placeholders = (text: string) => text.match(/\{\w+\}/g);
-const finalMark = (text: string) => text.match(/[.?…:]$/)?.[0];
-/** What joins a fragment to the text before it. */
-const join = (text: string) => text.match(/^[ ·.,;]*/)?.[0];
 
-/** A resource's name follows it, which English joins without a colon. */
-const endsInColon = new Set(['settings.AuthPageYourAccessIsLimitedToThe']);
-/** Ukrainian puts a blank between a number and its unit. */
-const unitsOfTime = new Set(['common.hourUnit', 'common.minuteUnit', 'common.secondUnit']);
-
-/** Each English text with the one message that must answer when a screen asks for it by its wording. */
+/** Each English text with the message that answers when a screen asks for it by its wording. */
 const englishTexts = new Map(
   namespaces.flatMap((namespace) =>
     Object.entries<Message>(english[namespace]).flatMap(([name, message]) =>
@@ -23,37 +14,42 @@ const englishTexts = new Map(
   ),
 );
 
-test.each(namespaces)('%s says the same in both languages', (namespace) => {
-  const source: Readonly<Record<string, Message>> = english[namespace];
-  const translation = catalogs.uk[namespace];
-  expect(Object.keys(translation)).toEqual(Object.keys(source));
+const values = (text: string) => String(text.match(/\{\w+\}/g));
+const finalMark = (text: string) => text.match(/[.?…:]$/)?.[0];
+/** What joins a fragment to the text before it. */
+const join = (text: string) => text.match(/^[ ·.,;]*/)?.[0];
 
-  const faults = Object.entries(translation).flatMap(([name, message]) => {
+const faults: Readonly<Record<string, (text: string, model: string, key: string) => boolean>> = {
+  'is empty': (text) => text.trim() === '',
+  'has other values': (text, model) => values(text) !== values(model),
+  'ends with another mark': (text, model, key) =>
+    finalMark(text) !== finalMark(model) &&
+    // The name of a resource follows it, and only Ukrainian puts a colon before that.
+    key !== 'settings.AuthPageYourAccessIsLimitedToThe',
+  'joins another way': (text, model, key) =>
+    // Ukrainian puts a blank between a number and its unit of time.
+    join(text) !== join(model) && !/^common\.(hour|minute|second)Unit$/.test(key),
+  'takes the English text of another message': (text, _model, key) =>
+    (englishTexts.get(text) ?? key) !== key,
+  'has foreign quotes or three full stops': (text) => /['"“”]|\.{3}/.test(text),
+};
+
+test.each(namespaces)('%s is whole in Ukrainian', (namespace) => {
+  const source = Object.entries<Message>(english[namespace]);
+  const translation = catalogs.uk[namespace];
+  expect(Object.keys(translation)).toEqual(source.map(([name]) => name));
+
+  const found = source.flatMap(([name, original]) => {
     const key = `${namespace}.${name}`;
-    const original = source[name] ?? '';
+    const message = translation[name] ?? '';
     const [model = ''] = formsOf(original);
-    const fault = (found: boolean, what: string) => (found ? [`${key} ${what}`] : []);
-    return [
-      ...fault(
-        typeof message !== typeof original ||
-          (typeof message === 'object' && String(Object.keys(message)) !== 'one,few,many,other'),
-        'lacks the plural forms of its language',
-      ),
-      ...formsOf(message).flatMap((text) => [
-        ...fault(text.trim() === '', 'is empty'),
-        ...fault(String(placeholders(text)) !== String(placeholders(model)), 'has other values'),
-        ...fault(
-          finalMark(text) !== finalMark(model) && !endsInColon.has(key),
-          'ends with another mark',
-        ),
-        ...fault(join(text) !== join(model) && !unitsOfTime.has(key), 'joins another way'),
-        ...fault(
-          (englishTexts.get(text) ?? key) !== key,
-          `takes an English text from ${englishTexts.get(text)}`,
-        ),
-        ...fault(/['"“”]|\.\.\./.test(text), 'has straight or foreign quotes, or three full stops'),
-      ]),
-    ];
+    if (typeof message === 'object')
+      expect([key, ...Object.keys(message)]).toEqual([key, 'one', 'few', 'many', 'other']);
+    return formsOf(message).flatMap((text) =>
+      Object.keys(faults)
+        .filter((fault) => faults[fault]?.(text, model, key))
+        .map((fault) => `${key} ${fault}: ${text}`),
+    );
   });
-  expect(faults).toEqual([]);
+  expect(found).toEqual([]);
 });
