@@ -83,7 +83,7 @@ export default {
   ConnectorsPanelChecking: 'Перевіряємо…',
   ConnectorsPanelReconnectNeeded: 'Потрібне повторне підключення',
   ConnectorsPanelNotConnected: 'Не підключено',
-  ConnectorsPanelNoMatchingConnectors: 'Відповідних інтеграцій не знайдено',
+  ConnectorsPanelNoMatchingConnectors: 'Відповідних інтеграцій немає',
   ConnectorsPanelNoConnectorsConnectedYet: 'Ще не підключено жодної інтеграції',
   ConnectorsPanelTryAnotherNameOrBrowseAll: 'Спробуйте іншу назву або перегляньте всі інтеграції.',
   ConnectorsPanelBrowseTheDirectoryToSeeWhat:
@@ -102,7 +102,7 @@ export default {
     'Figma від’єднано від цього робочого простору.',
   ContentsquareDetailsConnectionStatusCouldNotBeLoaded:
     'Не вдалося завантажити стан підключення. Спробуйте ще раз.',
-  ContentsquareDetailsSignInTimedOutStartA: 'Вхід тривав надто довго. Почніть нове підключення.',
+  ContentsquareDetailsSignInTimedOutStartA: 'Час на вхід минув. Почніть нове підключення.',
   ContentsquareDetailsTheRequestCouldNotBeCompleted:
     'Не вдалося виконати запит. Перевірте свій доступ до проєкту Contentsquare або підключіть Contentsquare знову.',
   ContentsquareDetailsInvalidAuthorizationURL: 'Недійсна URL-адреса авторизації',

@@ -26,7 +26,7 @@ export default {
   OnboardingGitHubSearchRepositories: 'Пошук репозиторіїв',
   OnboardingGitHubTypeARepositoryName: 'Введіть назву репозиторію',
   OnboardingGitHubWebsiteRepository: 'Репозиторій сайту',
-  OnboardingGitHubNoMatchingRepositories: 'Відповідних репозиторіїв не знайдено.',
+  OnboardingGitHubNoMatchingRepositories: 'Відповідних репозиторіїв немає.',
   OnboardingGitHubSelected: 'Вибрано:',
   OnboardingGitHubSuggestedByTheWorkflowChat:
     'Запропонував ваш ШІ в чаті кроку «Процес». Нічого не буде підключено, доки ви не зробите вибір.',
@@ -128,7 +128,7 @@ export default {
   WorkflowChoicesCreateNew: 'Створити новий',
   ai_label: 'ШІ',
   ai_title: 'Підключіть ШІ',
-  ai_description: 'Використовуйте свій акаунт Claude або ChatGPT для роботи над сайтом.',
+  ai_description: 'Використовуйте свій обліковий запис Claude або ChatGPT для роботи над сайтом.',
   hosting_label: 'Сервер',
   hosting_title: 'Підключіть сервер',
   hosting_description: 'Виберіть, де розміщено ваш сайт.',

@@ -401,7 +401,7 @@ export default {
   HostingConnectionVerifyAccessAndFindWebsites: 'Перевірити доступ і знайти сайти',
   HostingConnectionVerifyServerAccess: 'Перевірити доступ до сервера',
   HostingConnectionRecheckWordPress: 'Перевірити WordPress знову',
-  HostingConnectionVerifyWordPress: 'Перевірка WordPress',
+  HostingConnectionVerifyWordPress: 'Перевірити WordPress',
   HostingConnectionWebsiteAddress: 'Адреса сайту',
   HostingConnectionAddWebsite: 'Додати сайт',
   HostingConnectionAddAnotherWebsite: 'Додати ще один сайт',
@@ -701,5 +701,5 @@ export default {
   AdmToolsTokenError: 'ADM Tools не надав придатного токена. Повторіть авторизацію.',
   AdmToolsPageChanged: 'Сторінка ADM Tools змінилася. Автоматичне підключення потребує оновлення.',
   AdmToolsUnfinished: 'Авторизацію в ADM Tools не завершено. Повторіть підключення.',
-  AdmToolsTimedOut: 'Час входу в ADM Tools вичерпано. Повторіть підключення.',
+  AdmToolsTimedOut: 'Час на вхід в ADM Tools минув. Повторіть підключення.',
 } satisfies Translation<typeof en>;
