@@ -1,0 +1,148 @@
+import { posix } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { bundle } from '../content/index.ts';
+import { english } from '../locales/index.ts';
+
+/** Tools that a run offers, with the words of their `operation` where they have one. */
+const TOOLS: Record<string, string> = {
+  connector_confirm_binding: '',
+  connector_propose_binding: '',
+  connector_status: '',
+  context_propose: '',
+  context_read: '',
+  trellane_account: '',
+  trellane_agent_activation: '',
+  trellane_agent_run: '',
+  trellane_agent_save: '',
+  trellane_agents: '',
+  trellane_app_capabilities: '',
+  trellane_app_operation: '',
+  trellane_ask: '',
+  trellane_chat_create: '',
+  trellane_chat_open: '',
+  trellane_chat_read: '',
+  trellane_chat_rename: '',
+  trellane_chats: '',
+  trellane_context: '',
+  trellane_github:
+    'status guide connect repositories files file connection-guide match select create checkout seed',
+  trellane_help: '',
+  trellane_hosting_browser: 'start observe click prepare install verify finish',
+  trellane_hosting_check: 'refresh-inventory recheck-adm',
+  trellane_hosting_discovery:
+    'guide status observe capabilities prepare-wordpress verify-wordpress finish',
+  trellane_inventory: '',
+  trellane_local_runtime: '',
+  trellane_navigate: '',
+  trellane_onboarding:
+    'enroll-study clone-status clone-start clone-resume workflow-status workflow-start workflow-resume verify-preparation',
+  trellane_procedure: '',
+  trellane_report_problem: '',
+  trellane_report_progress: '',
+  trellane_schedule_action: '',
+  trellane_schedule_save: '',
+  trellane_schedules: '',
+  trellane_setup_suggestion: '',
+  trellane_site_clone: 'guide status checkpoint verify blocked',
+  trellane_study_progress: '',
+  trellane_study_record: '',
+  trellane_study_recovery: '',
+  trellane_study_start: '',
+  trellane_task_create: '',
+  trellane_task_progress: '',
+  trellane_task_read: '',
+  trellane_task_update: '',
+  trellane_tasks: '',
+  trellane_website_attach: '',
+  trellane_website_settings: '',
+  trellane_workflow_setup:
+    'adopt-source record-assessment activate-assessment guide staging-guide status production-check source staging-workspace staging-connect verify local-place-source local backup local-create local-status local-environment local-configure local-verify local-start local-prepare-files local-prepare-database local-retry-database bind-source staging documents',
+};
+
+/** What `trellane_app_operation` runs. */
+const APP_OPERATIONS = new Set(
+  `discovery.consent discovery.list discovery.record hosting.inventory.refresh hosting.provider.call
+  hosting.provider.request hosting.provider.tools hosting.server.address hosting.server.execute
+  hosting.server.identity hosting.server.key hosting.server.reverify site.adm.connect site.create
+  site.websiteKey.prepare site.websiteKey.status site.websiteKey.verify skill.binding skill.create
+  skill.source.connect skill.source.read skill.source.sync`.split(/\s+/),
+);
+
+/** Quoted texts that the interface's catalogue does not hold, by where they come from. */
+const OTHER_TEXTS: Record<string, string[]> = {
+  'what the person answers or types': ['Yes', 'No', 'REMOVE'],
+  'the title that the service gives a conversation': ['Clone website to this laptop'],
+  'a button of the browser extension': ['Enable browser connection'],
+  'refusals of tools and of the main process': [
+    'A hosting connection is already running. Open Hostings to view or stop it.',
+    'Nothing was saved.',
+    'The connector could not start. Check your hosting access and try again.',
+    'This chat has no current hosting exploration. Open Explore websites again.',
+    'This workflow setup does not use staging.',
+  ],
+};
+
+const documents = bundle.files.filter(({ path }) => path.endsWith('.md'));
+const installed = new Set(bundle.files.map(({ path }) => path));
+
+describe('the documents for agents', () => {
+  it('link only to documents that are installed with them', () => {
+    const template = `${bundle.template.root}/`;
+    const broken = documents.flatMap(({ path, text }) =>
+      [...text.matchAll(/\]\(([^)#]*)[^)]*\)/g)].flatMap(([, target = '']) => {
+        if (!target || /^[a-z][a-z0-9+.-]*:/i.test(target)) return [];
+        const resolved = posix.join(posix.dirname(path), target);
+        // A template document also stands in a website's own folder, without the rest of the core.
+        const leaves = path.startsWith(template) && !resolved.startsWith(template);
+        return installed.has(resolved) && !leaves ? [] : [`${path}: ${target}`];
+      }),
+    );
+    expect(broken).toEqual([]);
+  });
+
+  it('name only tools and operations that exist', () => {
+    const unknown = documents.flatMap(({ path, text }) =>
+      [
+        ...[...text.matchAll(/\b(?:trellane|connector|context)_[a-z_]+\b/g)].filter(
+          ([tool]) => !(tool in TOOLS),
+        ),
+        ...[...text.matchAll(/[`"]((?:site|hosting|skill|discovery)\.[a-zA-Z.]+)[`"]/g)].filter(
+          ([, operation = '']) => !APP_OPERATIONS.has(operation),
+        ),
+        ...[...text.matchAll(/`(trellane_[a-z_]+)` (?:with |operation )*"([a-z-]+)"/g)].filter(
+          ([, tool = '', word = '']) => TOOLS[tool] && !TOOLS[tool].split(' ').includes(word),
+        ),
+      ].map(([use]) => `${path}: ${use}`),
+    );
+    expect(unknown).toEqual([]);
+  });
+
+  it('quote the app as the app speaks', () => {
+    const shown = textsOf(english).map(shape);
+    const others = new Set(Object.values(OTHER_TEXTS).flat());
+    const unknown = documents.flatMap(({ path, text }) =>
+      [...prose(text).matchAll(/(\S*\s)?"([^"\n]+)"/g)].flatMap(([, before = '', quoted = '']) => {
+        // A word for a program: an operation, a status, a file.
+        if (/^[^A-Z\s]\S*$/.test(quoted) || others.has(quoted)) return [];
+        const wanted = shape(quoted);
+        const found = /^(?:start|begin)/.test(before)
+          ? shown.some((label) => label.startsWith(wanted))
+          : shown.includes(wanted);
+        return found ? [] : [`${path}: "${quoted}"`];
+      }),
+    );
+    expect(unknown).toEqual([]);
+  });
+});
+
+/** A document without its front matter and its code. */
+const prose = (text: string) =>
+  text.replace(/^---\n.*?\n---\n/s, '').replace(/```.*?```|`[^`\n]*`/gs, '');
+
+/** Placeholders have other names in a document than in the catalogue. */
+const shape = (text: string) => text.replace(/\{[^}]*\}/g, '{}');
+
+const textsOf = (messages: object): string[] =>
+  Object.values(messages).flatMap((message) =>
+    typeof message === 'string' ? message : textsOf(message),
+  );
