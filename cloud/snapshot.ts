@@ -1,3 +1,4 @@
+import { bundle } from '../content/index.ts';
 import type { WorkspaceSnapshot } from '../shared/cloud/index.ts';
 import type { Database, Row } from './database/index.ts';
 import type { Sendable } from './http/route.ts';
@@ -89,7 +90,14 @@ export async function readSnapshot(
     members,
     invites,
     skills: [],
-    skill_catalog: [],
+    skill_catalog: bundle.library.map(({ key, name, version, kind, category, description }) => ({
+      key,
+      name,
+      version,
+      kind,
+      category,
+      description,
+    })),
     site_skills: [],
     schedules: [],
     schedule_sites: [],

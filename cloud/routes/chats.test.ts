@@ -1,6 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { chatRequests, type InputOf, workspaceRequests } from '../../shared/cloud/index.ts';
+import {
+  chatRequests,
+  hostingRequests,
+  type InputOf,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 let cloud: TestCloud;
@@ -86,6 +91,32 @@ test('a rename compares the title the person started from, and stores one clean 
   expect(await rename('Mine', 'Old')).toMatchObject({ status: 409, code: 'revision_conflict' });
   for (const title of ['n'.repeat(101), ' ', 'two\nlines', 'a\u2028b', 'a\u202eb', '👍'.repeat(51)])
     expect((await rename(title, 'n'.repeat(100))).status).toBe(400);
+});
+
+test('the first conversation of a website is opened again until something was said in it', async () => {
+  const hosting = (
+    await ana.ask(hostingRequests.create, { org, body: { name: 'Server', provider: 'manual' } })
+  ).id;
+  const { id: site } = await cloud.database
+    .insertInto('websites')
+    .values({ workspace_id: org, hosting_id: hosting, name: 'New', url: 'https://new.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const open = () => ana.ask(chatRequests.getStarted, { org, site });
+  const first = await open();
+  expect(first).toMatchObject({ site_id: site, onboarding_version: expect.any(String) });
+  expect((await open()).id).toBe(first.id);
+  const { draft } = await ana.ask(chatRequests.firstDraft, { org, chat: first.id });
+  expect(draft).toMatch(/^Check that this website/);
+
+  const body = said(draft);
+  await ana.ask(chatRequests.saveMessage, { org, chat: first.id, body });
+  const second = await open();
+  expect(second.id).not.toBe(first.id);
+  const admit = (chat: string) =>
+    ana.send(chatRequests.admitToApp, { org, chat, body: { incidentId: body.id } });
+  expect(await admit(first.id)).toMatchObject({ status: 200, userId: ana.user.id });
+  expect(await admit(second.id)).toMatchObject({ status: 404 });
 });
 
 test('search finds words in any letter case, page by page, without gaps or repeats', async () => {

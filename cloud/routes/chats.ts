@@ -5,6 +5,7 @@ import {
   type NewMessage,
 } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
+import { FIRST_DRAFT, openGetStarted } from '../get-started.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { type Access, atLeast, inWorkspace } from '../rights/index.ts';
@@ -107,6 +108,27 @@ export const chatRoutes: Routes<typeof chatRequests> = {
       ...(image.svg_source !== null && { svgSource: image.svg_source }),
     };
   }),
+
+  getStarted: inWorkspace('see', async ({ database, user, access, parts }) => {
+    await siteInUse(database, access, parts.site);
+    return chatRecord(await openGetStarted(database, access.workspaceId, parts.site, user.id));
+  }),
+
+  firstDraft: inWorkspace('see', async () => ({ draft: FIRST_DRAFT })),
+
+  admitToApp: inWorkspace('see', async ({ database, user, parts, body: { incidentId } }) => {
+    const message = await database
+      .selectFrom('messages')
+      .select('id')
+      .where('id', '=', incidentId)
+      .where('chat_id', '=', parts.chat)
+      .where('role', '=', 'user')
+      .executeTakeFirst();
+    if (!message) throw notFound('message');
+    return { userId: user.id, chatId: parts.chat, incidentId };
+  }),
+
+  purpose: inWorkspace('see', async () => ({})),
 
   search: inWorkspace('see', ({ database, user, access, query }) =>
     searchMessages(database, access, user.id, query),

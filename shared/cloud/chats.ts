@@ -120,6 +120,26 @@ export const chatRequests = {
   image: request('GET', '/api/workspaces/{org}/chats/{chat}/messages/{message}/images/{image}', {
     answer: z.object({ dataUrl: z.string(), svgSource: z.string().optional() }),
   }),
+  /** Opens the conversation that leads a new website's owner through the first steps. */
+  getStarted: request('POST', '/api/workspaces/{org}/sites/{site}/onboarding-chat', {
+    answer: chat,
+  }),
+  /** What such a conversation's composer holds at first. */
+  firstDraft: request('GET', '/api/workspaces/{org}/chats/{chat}/onboarding', {
+    answer: z.object({ draft: z.string() }),
+  }),
+  /** Confirms that an agent's wish to change the app comes from a message that the person wrote. */
+  admitToApp: request('POST', '/api/workspaces/{org}/chats/{chat}/app-admission', {
+    body: z.strictObject({ incidentId: id }),
+    answer: z.object({ userId: z.string(), chatId: id, incidentId: id }),
+  }),
+  /** What a conversation belongs to besides its website; nothing for an ordinary one. */
+  purpose: request('GET', '/api/workspaces/{org}/chats/{chat}/workflow', {
+    answer: z.object({
+      task: z.looseObject({ id }).optional(),
+      draft: z.looseObject({}).optional(),
+    }),
+  }),
   search: request('GET', '/api/workspaces/{org}/chats/search', {
     query: z.strictObject({
       q: z.string().trim().min(3).max(160),

@@ -1,0 +1,49 @@
+import { bundle } from '../content/index.ts';
+import { type Database, transaction } from './database/index.ts';
+
+const SKILL = 'brightfen-onboarding';
+const skill = bundle.skills.find(({ id }) => id === SKILL);
+const draft = bundle.files.find(({ path }) => path.endsWith(`${SKILL}/templates/first-message.md`));
+if (!skill || !draft) throw new Error(`The runtime content lacks ${SKILL}.`);
+
+/** What the composer of a Get started conversation holds at first: the template without its heading. */
+export const FIRST_DRAFT = draft.text.replace(/^# .*\n+/, '').trim();
+
+/**
+ * The person's Get started conversation of a website. The newest one is used again for as long as nothing
+ * was said in it.
+ */
+export const openGetStarted = (
+  database: Database,
+  workspaceId: string,
+  siteId: string,
+  userId: string,
+) =>
+  transaction(database, async (open) => {
+    const unused = await open
+      .selectFrom('chats')
+      .select(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+      .where('site_id', '=', siteId)
+      .where('user_id', '=', userId)
+      .where('onboarding_version', '=', skill.version)
+      .where(({ not, exists, selectFrom }) =>
+        not(exists(selectFrom('messages').select('id').whereRef('chat_id', '=', 'chats.id'))),
+      )
+      .orderBy('created_at', 'desc')
+      .limit(1)
+      .executeTakeFirst();
+    return (
+      unused ??
+      (await open
+        .insertInto('chats')
+        .values({
+          workspace_id: workspaceId,
+          site_id: siteId,
+          user_id: userId,
+          title: 'Get started',
+          onboarding_version: skill.version,
+        })
+        .returning(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+        .executeTakeFirstOrThrow())
+    );
+  });
