@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '../language/index.ts';
 import { Modal } from './dialog.tsx';
 
@@ -53,6 +53,6 @@ test('a dialog follows the language, stays while busy and gives the focus back',
   act(() => document.getElementById('finish')?.click());
   await pressEscape();
   expect(dialog()).toBeNull();
-  expect(document.activeElement).toBe(opener);
+  await vi.waitFor(() => expect(document.activeElement).toBe(opener));
   act(() => root.unmount());
 });
