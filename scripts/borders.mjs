@@ -38,7 +38,9 @@ const faults = files.flatMap((from) => {
     if (room !== other && MAY_IMPORT[room] && !MAY_IMPORT[room].includes(other))
       return [`${from}: ${room}/ may not import ${other}/ (${specifier})`];
     const folder =
-      room === 'tests' || !/\.tsx?$/.test(target) ? undefined : closedFolder(from, target);
+      ['tests', 'scripts'].includes(room) || !/\.tsx?$/.test(target)
+        ? undefined
+        : closedFolder(from, target);
     if (folder && !/^index\.tsx?$/.test(target.slice(folder.length + 1)))
       return [`${from}: enter ${folder}/ by its index file (${specifier})`];
     return [];
