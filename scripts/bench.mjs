@@ -1,0 +1,41 @@
+// `npm run bench`: measured ratios, never seconds. Each module of scripts/bench/ compares two ways in one run
+// and names the ratio that must hold. Names after `--` choose modules.
+import { execFileSync } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { createServer } from 'vite';
+import { plugins } from './plugins.mjs';
+import { chromium, installPackages, root } from './set-up.mjs';
+
+installPackages();
+process.env.TRELLANE_CHROMIUM ??= chromium();
+execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, stdio: 'inherit' });
+
+const wanted = process.argv.slice(2);
+const folder = join(root, 'scripts/bench');
+// The modules read the program's own sources, which Node alone cannot load.
+const server = await createServer({
+  root,
+  configFile: false,
+  plugins,
+  logLevel: 'error',
+  server: { middlewareMode: true, ws: false, watch: null },
+  optimizeDeps: { noDiscovery: true },
+  appType: 'custom',
+});
+let failed = false;
+try {
+  for (const file of readdirSync(folder).sort()) {
+    if (wanted.length && !wanted.some((name) => file.startsWith(name))) continue;
+    const { measure } = await server.ssrLoadModule(pathToFileURL(join(folder, file)).pathname);
+    for (const { name, ratio, limit } of await measure()) {
+      const holds = ratio <= limit;
+      failed ||= !holds;
+      console.log(`${holds ? 'holds' : 'FAILS'}  ${ratio.toFixed(2)} (at most ${limit})  ${name}`);
+    }
+  }
+} finally {
+  await server.close();
+}
+process.exit(failed ? 1 : 0);

@@ -1,0 +1,123 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+
+const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
+
+export interface AppOptions {
+  apiOrigin: string;
+  /** A profile folder of an earlier start, to start the app again. */
+  profile?: string;
+  environment?: Record<string, string>;
+  switches?: string[];
+}
+
+/** The built app as a person has it, in a headless Chromium, with the test as its mouse and keyboard. */
+export interface RunningApp {
+  page: Page;
+  browser: Browser;
+  process: ChildProcess;
+  profile: string;
+  /** Everything the app has opened in the system so far: web pages, folders, mail addresses. */
+  opened(): string[];
+  /** Starts the app a second time, as the system does when somebody follows one of its links. */
+  openLink(link?: string): Promise<void>;
+  /** Ends the app as the system would, and waits until it has gone. */
+  stop(): Promise<void>;
+}
+
+export async function startApp(options: AppOptions): Promise<RunningApp> {
+  const profile = options.profile ?? mkdtempSync(join(tmpdir(), 'app-'));
+  const openedFile = join(profile, 'opened.txt');
+  const opener = join(profile, 'open.sh');
+  writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${openedFile}'\n`, { mode: 0o755 });
+  const port = await freePort();
+  const launch = (...values: string[]) =>
+    spawn(
+      process.execPath,
+      [
+        '--import',
+        pathToFileURL(join(dist, 'stand-ins/shell.js')).href,
+        join(dist, 'main/index.js'),
+        `--user-data-dir=${profile}`,
+        '--headless',
+        ...values,
+      ],
+      {
+        stdio: ['ignore', 'ignore', 'inherit'],
+        env: {
+          ...process.env,
+          TRELLANE_API_ORIGIN: options.apiOrigin,
+          TRELLANE_PLATFORM: 'macos',
+          TRELLANE_SHELL: '/bin/bash',
+          TRELLANE_OPEN_WITH: opener,
+          ...options.environment,
+        },
+      },
+    );
+
+  const app = launch(`--remote-debugging-port=${port}`, ...(options.switches ?? []));
+  const ended = new Promise<void>((resolve) => app.once('exit', () => resolve()));
+  const browser = await connected(port, app);
+  return {
+    page: await mainPage(browser),
+    browser,
+    process: app,
+    profile,
+    opened: () => readLines(openedFile),
+    async openLink(link) {
+      const second = launch(...(link ? [link] : []));
+      await new Promise((resolve) => second.once('exit', resolve));
+    },
+    async stop() {
+      app.kill('SIGTERM');
+      await ended;
+      await browser.close().catch(() => {});
+    },
+  };
+}
+
+/** The window's own page, once it shows the interface. */
+export async function mainPage(browser: Browser): Promise<Page> {
+  for (;;) {
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    const page = pages.find((candidate) => candidate.url().includes('/renderer/index.html'));
+    if (page) {
+      await page.waitForSelector('#root > *');
+      return page;
+    }
+    await pause(50);
+  }
+}
+
+async function connected(port: number, app: ChildProcess): Promise<Browser> {
+  while (app.exitCode === null) {
+    const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => undefined);
+    if (answer?.ok) return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    await pause(50);
+  }
+  throw new Error('The app ended before its window opened.');
+}
+
+export const freePort = () =>
+  new Promise<number>((resolve) => {
+    const server = createServer().listen(0, '127.0.0.1', () => {
+      const address = server.address();
+      server.close(() => resolve(typeof address === 'object' && address ? address.port : 0));
+    });
+  });
+
+export const pause = (milliseconds: number) =>
+  new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+function readLines(file: string): string[] {
+  try {
+    return readFileSync(file, 'utf8').split('\n').filter(Boolean);
+  } catch {
+    return [];
+  }
+}
