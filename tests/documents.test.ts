@@ -100,6 +100,22 @@ describe('the documents for agents', () => {
     expect(broken).toEqual([]);
   });
 
+  it('begin with a map of every system skill', () => {
+    const listed = [...bundle.entrypoint.text.matchAll(/^\| \[(.+?)\]\((.+?)\)/gm)];
+    const skills = listed.filter(([, , path]) => path?.startsWith('system-skills/'));
+    expect(skills.map(([, id, path]) => `${id} ${path}`).sort()).toEqual(
+      bundle.skills.map(({ id, path }) => `${id} ${path}`).sort(),
+    );
+  });
+
+  it('state the contract on Actions in the same words wherever it governs', () => {
+    const contracts = ['brightfen-native-chat', 'brightfen-task-discussion'].map((id) =>
+      bundle.skills.find((skill) => skill.id === id)?.instructions.match(/^.*contract governs.*$/m),
+    );
+    expect(contracts[0]?.[0]).toBe(contracts[1]?.[0]);
+    expect(contracts[0]).toBeTruthy();
+  });
+
   it('name only tools and operations that exist', () => {
     const unknown = documents.flatMap(({ path, text }) =>
       [
