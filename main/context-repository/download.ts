@@ -1,7 +1,7 @@
 import { MAX_OBJECTS_PER_REQUEST, transferredObjects } from '../../shared/cloud/index.ts';
 import { decode } from '../git-formats/index.ts';
 import { inGroups } from './groups.ts';
-import { readObject, writeObject } from './repository.ts';
+import { readStored, writeStored } from './repository.ts';
 
 /** A request to the cloud; it throws for every answer outside 2xx. */
 export type RepositoryApi = (path: string, method?: string, body?: unknown) => Promise<unknown>;
@@ -25,7 +25,7 @@ export async function downloadHistory(
 
   const accept = async (id: string, data: Buffer, received: boolean) => {
     const { type, refs } = decode(data, id);
-    if (received) await writeObject(dir, id, data);
+    if (received) await writeStored(dir, id, data);
     if (type === 'commit') commits.add(id);
     seen.add(id);
     for (const ref of refs) if (!seen.has(ref)) pending.push(ref);
@@ -57,7 +57,7 @@ export async function downloadHistory(
     await inGroups(
       [...round].filter((id) => !seen.has(id)),
       async (id) => {
-        const stored = await readObject(dir, id);
+        const stored = await readStored(dir, id);
         if (stored) await accept(id, stored, false);
         else missing.push(id);
       },

@@ -1,14 +1,10 @@
-import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import git from 'isomorphic-git';
+import { blobId } from '../../shared/git/index.ts';
 import { plainFile } from './plain-tree.ts';
 import type { TrackedFile, TreeListing } from './repository.ts';
-
-/** The id that Git gives to a file's bytes. */
-export const blobId = (data: Uint8Array) =>
-  createHash('sha1').update(`blob ${data.length}\0`).update(data).digest('hex');
 
 export const isExecutable = (mode: number) => (mode & 0o111) !== 0;
 

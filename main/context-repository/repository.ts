@@ -1,15 +1,9 @@
-import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
-import { access, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { promisify } from 'node:util';
-import { constants, deflate, inflate } from 'node:zlib';
+import { access, mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import git from 'isomorphic-git';
+import { placeFile, readObject, writeObject } from '../../shared/git/index.ts';
 
-const packed = promisify(deflate);
-const unpacked = promisify(inflate);
-
-const MAX_STORED_BYTES = 8_001_000;
 /** Remembers the newest commit that came from the cloud: what an agent commits itself lies behind it. */
 const CLOUD_REF = 'refs/remotes/trellane/main';
 
@@ -46,49 +40,25 @@ export async function pointTo(dir: string, commit: string) {
   await replaceFile(dir, `.git/${CLOUD_REF}`, `${commit}\n`);
 }
 
-const objectFile = (id: string) => `.git/objects/${id.slice(0, 2)}/${id.slice(2)}`;
-
-/** An object in its stored form, or nothing when it does not lie in a readable file of its own. */
-export async function readObject(dir: string, id: string): Promise<Buffer | undefined> {
-  try {
-    const data = await readFile(join(dir, objectFile(id)));
-    return await unpacked(data, { maxOutputLength: MAX_STORED_BYTES });
-  } catch {
-    return undefined;
-  }
-}
-
-/** Keeps an object that has been checked against its id. */
-export async function writeObject(dir: string, id: string, data: Buffer) {
-  const content = await packed(data, { level: constants.Z_BEST_SPEED });
-  await replaceFile(dir, objectFile(id), content, 0o444);
-}
+const gitFolder = (dir: string) => join(dir, '.git');
+export const readStored = (dir: string, id: string) => readObject(gitFolder(dir), id);
+export const writeStored = (dir: string, id: string, data: Buffer) =>
+  writeObject(gitFolder(dir), id, data);
 
 /** The bytes of a file as a commit holds them. */
 export async function readBlob(dir: string, oid: string): Promise<Uint8Array> {
-  const object = await readObject(dir, oid);
+  const object = await readStored(dir, oid);
   if (object) return object.subarray(object.indexOf(0) + 1);
   return (await git.readBlob({ fs, dir, oid })).blob;
 }
 
-/**
- * Replaces a file of a working copy in one step, so that a process killed in the middle leaves no half of
- * it. What such a kill leaves behind lies in Git's folder, where it counts as nobody's file.
- */
-export async function replaceFile(
+/** Replaces a file of a working copy in one step. */
+export const replaceFile = (
   dir: string,
   path: string,
   content: string | Uint8Array,
-  mode = 0o644,
-) {
-  const temporary = join(dir, '.git', `incoming-${randomUUID()}`);
-  const file = join(dir, path);
-  await writeFile(temporary, content, { flag: 'wx', mode });
-  await rename(temporary, file).catch(async () => {
-    await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-    await rename(temporary, file);
-  });
-}
+  mode?: number,
+) => placeFile(gitFolder(dir), join(dir, path), content, mode);
 
 export interface TreeListing {
   files: FileMap;

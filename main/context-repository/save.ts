@@ -6,11 +6,11 @@ import {
   MAX_FILES_PER_SAVE,
   savedHead,
 } from '../../shared/cloud/index.ts';
+import { blobId, safeName } from '../../shared/git/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { writePrivateFile } from '../files/index.ts';
-import { safeName } from '../git-formats/index.ts';
 import type { RepositoryApi } from './download.ts';
-import { blobId, isExecutable, ownPath, walkFiles } from './local-files.ts';
+import { isExecutable, ownPath, walkFiles } from './local-files.ts';
 import { plainContextTree } from './plain-tree.ts';
 import { cloudCommitOf, headOf, listCommit, openRepository, sameFile } from './repository.ts';
 import { syncContextRepository } from './sync.ts';

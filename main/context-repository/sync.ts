@@ -1,5 +1,5 @@
 import { type RepositorySnapshot, repositorySnapshot } from '../../shared/cloud/index.ts';
-import { safeName } from '../git-formats/index.ts';
+import { safeName } from '../../shared/git/index.ts';
 import { absentFiles, checkOut } from './checkout.ts';
 import { downloadHistory, type RepositoryApi } from './download.ts';
 import { plainContextTree } from './plain-tree.ts';

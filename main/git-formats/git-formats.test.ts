@@ -4,6 +4,7 @@ import { mkdtemp, readdir, readFile, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { safeName } from '../../shared/git/index.ts';
 import {
   commitLinks,
   decode,
@@ -12,7 +13,6 @@ import {
   inIndex,
   packIndex,
   readPack,
-  safeName,
   treeEntries,
 } from './index.ts';
 

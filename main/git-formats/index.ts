@@ -1,5 +1,4 @@
 export { gitIndexFingerprint } from './index-fingerprint.ts';
-export { safeName } from './names.ts';
 export { type DecodedObject, decode, objectId } from './object.ts';
 export {
   commitLinks,

@@ -1,8 +1,6 @@
-import { createHash } from 'node:crypto';
 import { z } from 'zod';
-import { safeName } from './names.ts';
+import { MAX_STORED_BYTES, objectIdOf, safeName } from '../../shared/git/index.ts';
 
-const MAX_OBJECT_BYTES = 8_001_000;
 const TREE_MODES = new Set(['40000', '100644', '100755']);
 
 export const objectId = z.string().regex(/^[0-9a-f]{40}$/);
@@ -15,10 +13,7 @@ export interface DecodedObject {
 
 /** Checks an object that came from outside, in Git's stored form, before anything of it is kept. */
 export function decode(data: Buffer, expectedId: string): DecodedObject {
-  if (
-    data.length > MAX_OBJECT_BYTES ||
-    createHash('sha1').update(data).digest('hex') !== expectedId
-  )
+  if (data.length > MAX_STORED_BYTES || objectIdOf(data) !== expectedId)
     throw new Error('Repository object failed verification.');
   const end = data.indexOf(0);
   const header = /^(blob|tree|commit) (\d+)$/.exec(data.toString('latin1', 0, Math.max(end, 0)));

@@ -1,0 +1,11 @@
+export { safeName } from './names.ts';
+export {
+  blobId,
+  MAX_STORED_BYTES,
+  type ObjectType,
+  objectIdOf,
+  placeFile,
+  readObject,
+  storedForm,
+  writeObject,
+} from './objects.ts';

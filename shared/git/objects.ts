@@ -1,0 +1,59 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { constants, deflate, inflate } from 'node:zlib';
+
+const packed = promisify(deflate);
+const unpacked = promisify(inflate);
+
+/** The largest stored form that both sides take: a file of 8,000,000 bytes with its header. */
+export const MAX_STORED_BYTES = 8_001_000;
+
+export type ObjectType = 'blob' | 'tree' | 'commit';
+
+/** An object as Git stores it, before compression. */
+export const storedForm = (type: ObjectType, body: Uint8Array) =>
+  Buffer.concat([Buffer.from(`${type} ${body.length}\0`), body]);
+
+export const objectIdOf = (stored: Uint8Array) => createHash('sha1').update(stored).digest('hex');
+
+/** The id that Git gives to a file's bytes. */
+export const blobId = (data: Uint8Array) =>
+  createHash('sha1').update(`blob ${data.length}\0`).update(data).digest('hex');
+
+const objectPath = (id: string) => `objects/${id.slice(0, 2)}/${id.slice(2)}`;
+
+/** An object in its stored form, or nothing when it does not lie in a readable file of its own. */
+export async function readObject(gitFolder: string, id: string): Promise<Buffer | undefined> {
+  try {
+    const data = await readFile(join(gitFolder, objectPath(id)));
+    return await unpacked(data, { maxOutputLength: MAX_STORED_BYTES });
+  } catch {
+    return undefined;
+  }
+}
+
+/** Keeps an object whose id is known to be right. */
+export async function writeObject(gitFolder: string, id: string, stored: Uint8Array) {
+  const content = await packed(stored, { level: constants.Z_BEST_SPEED });
+  await placeFile(gitFolder, join(gitFolder, objectPath(id)), content, 0o444);
+}
+
+/**
+ * Puts a file in its place in one step, so that a process killed in the middle leaves no half of it. What such
+ * a kill leaves behind lies in Git's own folder, where it counts as nobody's file.
+ */
+export async function placeFile(
+  gitFolder: string,
+  file: string,
+  content: string | Uint8Array,
+  mode = 0o644,
+) {
+  const temporary = join(gitFolder, `incoming-${randomUUID()}`);
+  await writeFile(temporary, content, { flag: 'wx', mode });
+  await rename(temporary, file).catch(async () => {
+    await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+    await rename(temporary, file);
+  });
+}
