@@ -9,12 +9,14 @@ export {
 export { changeView, layoutKey, selectSite, syncChatTitles } from './layout.ts';
 export {
   type Axis,
+  clamp,
   clampColumn,
   clampRatio,
   GENERAL,
   type LayoutNode,
   MAX_PANES,
   MAX_TABS,
+  type TabKind,
   type TerminalProgram,
   type WorkbenchLayout,
   type WorkbenchPane,

@@ -1,0 +1,5 @@
+export type { PaneCommands } from './commands.ts';
+export { WorkbenchPanes } from './panes.tsx';
+export { ResizeHandle } from './resize-handle.tsx';
+export type { EmbeddedChat } from './surfaces.tsx';
+export { tabLabel, triggerId } from './tab-label.ts';
