@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { invitationToken, type WorkspaceRole } from '../shared/cloud/index.ts';
-import type { Database } from './database/index.ts';
+import { type Database, transaction } from './database/index.ts';
 import type { Services } from './http/route.ts';
 
 const LIFE = 7 * 24 * 60 * 60_000;
@@ -34,28 +34,31 @@ export async function invite(
 ): Promise<{ url: string; delivery: string; replaced: boolean }> {
   const { workspaceId, email, role, hosting_id = null, site_id = null } = invitation;
   const token = randomBytes(32).toString('hex');
-  const replaced = await database
-    .deleteFrom('invitations')
-    .where('workspace_id', '=', workspaceId)
-    .where('email', '=', email)
-    .where('hosting_id', 'is not distinct from', hosting_id)
-    .where('site_id', 'is not distinct from', site_id)
-    .returning('id')
-    .execute();
-  const { id } = await database
-    .insertInto('invitations')
-    .values({
-      workspace_id: workspaceId,
-      email,
-      role,
-      hosting_id,
-      site_id,
-      token_hash: hashed(token),
-      delivery: 'pending',
-      expires_at: new Date(Date.now() + LIFE),
-    })
-    .returning('id')
-    .executeTakeFirstOrThrow();
+  const { id, replaced } = await transaction(database, async (open) => {
+    const earlier = await open
+      .deleteFrom('invitations')
+      .where('workspace_id', '=', workspaceId)
+      .where('email', '=', email)
+      .where('hosting_id', 'is not distinct from', hosting_id)
+      .where('site_id', 'is not distinct from', site_id)
+      .returning('id')
+      .execute();
+    const made = await open
+      .insertInto('invitations')
+      .values({
+        workspace_id: workspaceId,
+        email,
+        role,
+        hosting_id,
+        site_id,
+        token_hash: hashed(token),
+        delivery: 'pending',
+        expires_at: new Date(Date.now() + LIFE),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    return { id: made.id, replaced: earlier.length > 0 };
+  });
   const workspace = await database
     .selectFrom('workspaces')
     .select('name')
@@ -68,5 +71,5 @@ export async function invite(
     text: `You are invited to ${workspace.name} on Trellane. Open this link within seven days to join:\n\n${url}\n`,
   });
   await database.updateTable('invitations').set({ delivery }).where('id', '=', id).execute();
-  return { url, delivery, replaced: replaced.length > 0 };
+  return { url, delivery, replaced };
 }

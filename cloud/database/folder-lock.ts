@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
@@ -8,24 +8,24 @@ import { join } from 'node:path';
 export function lockFolder(folder: string): () => void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const file = join(folder, 'running');
-  const holder = runningHolder(file);
-  if (holder)
-    throw new Error(`The data folder ${folder} is in use by process ${holder}. End it first.`);
-  rmSync(file, { force: true });
+  if (existsSync(file)) {
+    const holder = Number(readFileSync(file, 'utf8'));
+    if (runs(holder))
+      throw new Error(`The data folder ${folder} is in use by process ${holder}. End it first.`);
+    rmSync(file);
+  }
   writeFileSync(file, String(process.pid), { flag: 'wx' });
   return () => rmSync(file, { force: true });
 }
 
-function runningHolder(file: string): number | undefined {
+function runs(id: number): boolean {
   try {
-    const holder = Number(readFileSync(file, 'utf8'));
-    if (!(holder > 0)) return undefined;
-    process.kill(holder, 0);
-    return holder;
+    process.kill(id, 0);
   } catch (error) {
-    // The process is there, but belongs to somebody else.
-    if ((error as NodeJS.ErrnoException).code === 'EPERM')
-      return Number(readFileSync(file, 'utf8'));
-    return undefined;
+    // Somebody else's process may be asked nothing, but is there.
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
+  // A killed process stays listed until its parent asks for it.
+  const state = `/proc/${id}/stat`;
+  return !existsSync(state) || !/\) Z /.test(readFileSync(state, 'utf8'));
 }

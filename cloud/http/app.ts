@@ -37,6 +37,10 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
     await next();
   });
 
+  app.use('/api/*', async (context, next) => {
+    context.header('Cache-Control', 'no-store');
+    await next();
+  });
   app.all('/api/auth/*', ({ req }) => signIn.handle(req.raw));
 
   for (const [row, route] of routes)
@@ -50,7 +54,6 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
       const query = checked(row.query, context.req.query());
       const body = checked(row.body, await readJson(context.req.raw, row.maxBytes));
       const answer = route.answer as (request: object) => Promise<object>;
-      context.header('Cache-Control', 'no-store');
       return context.json(await answer({ ...visit, ...admitted, query, body }));
     });
 

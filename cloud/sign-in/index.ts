@@ -108,7 +108,10 @@ export function createSignIn(options: { database: Database; origin: string; secr
       const path = new URL(request.url).pathname;
       if (!OPEN_PATHS.includes(path)) throw new Refusal(404, 'This request does not exist.');
       if (path === SIGN_IN_PATHS.signUp) await checkInvitation(database, request.clone());
-      return inOwnWords(await service.handler(request));
+      const answer = await inOwnWords(await service.handler(request));
+      // A wrong password ends no session.
+      const refused = path === SIGN_IN_PATHS.signIn && answer.status === 401;
+      return refused ? new Response(answer.body, { status: 403, headers: answer.headers }) : answer;
     },
   };
 }
@@ -139,6 +142,8 @@ async function inOwnWords(response: Response): Promise<Response> {
     ? answer?.user
       ? { ...answer, session: undefined, token: undefined, user: userOf(answer.user) }
       : answer
-    : { error: answer?.message || 'Sign-in failed.', code: answer?.code };
+    : { error: sentence(answer?.message || 'Sign-in failed'), code: answer?.code };
   return Response.json(shown, { status: response.status, headers });
 }
+
+const sentence = (text: string) => text.replace(/[^.!?]$/, '$&.');

@@ -80,6 +80,12 @@ test('a signed-out read is an answer, not a refusal; everything else asks to sig
   expect([session.status, await session.json()]).toEqual([200, null]);
   expect(await nobody.send(workspaceRequests.list, {})).toMatchObject({ status: 401 });
   expect((await post(SIGN_IN_PATHS.transfer, begun().query)).status).toBe(401);
+  const wrong = { email: 'nobody@example.com', password: PASSWORD };
+  const refused = await post(SIGN_IN_PATHS.signIn, wrong);
+  expect([refused.status, (await refused.json()).error]).toEqual([
+    403,
+    'Invalid email or password.',
+  ]);
 });
 
 test('an account is made by invitation only, for the invited address', async () => {

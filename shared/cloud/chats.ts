@@ -57,7 +57,7 @@ const imageName = z
   .max(160)
   .refine((name) => [...name].every((sign) => sign >= ' ' && !'\u007f/\\'.includes(sign)));
 const sentImage = z.strictObject({
-  id: z.uuid(),
+  id,
   name: imageName,
   dataUrl: z.string(),
   svgSource: z.string().optional(),
@@ -65,7 +65,7 @@ const sentImage = z.strictObject({
 
 const content = z.string().max(4_194_304);
 const personsMessage = z.strictObject({
-  id: z.uuid(),
+  id,
   role: z.literal('user'),
   content,
   images: z.array(sentImage).default([]),
@@ -74,7 +74,7 @@ const personsMessage = z.strictObject({
   model: z.null().optional(),
 });
 const reply = z.strictObject({
-  id: z.uuid(),
+  id,
   role: z.literal('assistant'),
   content,
   images: z.array(sentImage).default([]),

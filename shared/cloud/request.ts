@@ -31,7 +31,8 @@ export const PATH_PARTS = {
   reference: id,
   grant: id,
   invitation: id,
-  handoff: id,
+  /** Comes from a link, which may have been written in capitals. */
+  handoff: z.guid(),
   report: id,
   case: id,
   user: z.string().regex(/^[A-Za-z0-9-]{1,128}$/),
