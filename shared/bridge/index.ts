@@ -5,6 +5,7 @@ export {
   deviceSettings,
   deviceSettingsUpdate,
 } from './device-settings.ts';
+export type { AiSelection, ProviderId, ProviderModel, ProviderStatus } from './providers.ts';
 export * from './table.ts';
 export {
   type UpdateRequest,

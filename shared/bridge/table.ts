@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { STUDY_MEMBERS, TRELLANE_MEMBERS } from '../bridge-members.ts';
 import type { DeviceSettings } from './device-settings.ts';
 import { deviceSettingsUpdate } from './device-settings.ts';
+import type { ProviderStatus } from './providers.ts';
 import type { UpdateState } from './updates.ts';
 import { updateRequest } from './updates.ts';
 
@@ -103,7 +104,7 @@ export const REQUESTS = {
   api: row<unknown>().takesRaw<WindowCloudRequest>(),
   copyInvitationLink: row<void>().takes(z.url().max(512)),
   copyPublicKey: row<void>().takes(publicKeyInput),
-  providers: row<unknown[]>().takes(none),
+  providers: row<ProviderStatus[]>().takes(none),
   deviceSettings: row<DeviceSettings>().takes(deviceSettingsUpdate.optional()),
   connectProvider: row<void>().takes(aiTool),
   disconnectProvider: row<void>().takes(aiTool),

@@ -48,7 +48,7 @@ export function TabBar({ pane, number, view, compact, runningTabs, commands }: T
         <IconButton
           label={t('common.PanesToggleNavigation')}
           className="wb-icon reveal-navigation"
-          data-control="toggle-navigation"
+          data-ui-action="toggle-navigation"
           onClick={commands.onToggleNavigation}
         >
           <PanelLeft />
@@ -89,7 +89,7 @@ export function TabBar({ pane, number, view, compact, runningTabs, commands }: T
             </IconButton>
             <IconButton
               label={t('common.PanesToggleWebsiteContext')}
-              data-control="toggle-context"
+              data-ui-action="toggle-context"
               onClick={commands.onToggleContext}
             >
               <PanelRight />
