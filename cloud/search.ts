@@ -1,9 +1,9 @@
 import { sql } from 'kysely';
 import type { AnswerOf, chatRequests } from '../shared/cloud/index.ts';
 import type { Database } from './database/index.ts';
-import { notFound, Refusal } from './http/refusal.ts';
+import { Refusal } from './http/refusal.ts';
 import type { Sendable } from './http/route.ts';
-import { type Access, atLeast } from './rights/index.ts';
+import { type Access, visibleSite } from './rights/index.ts';
 
 const PAGE = 20;
 const BEFORE_MATCH = 60;
@@ -20,7 +20,7 @@ export async function searchMessages(
   { q, site, cursor }: { q: string; site: string; cursor?: string | undefined },
 ): Promise<Sendable<AnswerOf<typeof chatRequests.search>>> {
   if (cursor && !/^\d{1,15}$/.test(cursor)) throw new Refusal(400, 'Start this search again.');
-  if (site !== 'general') await checkSite(database, access, site);
+  if (site !== 'general') await visibleSite(database, access, site);
 
   const pattern = `%${q.replace(/[\\%_]/g, '\\$&')}%`;
   const start = sql<number>`greatest(1, position(lower(${q}) in lower(content)) - ${BEFORE_MATCH}::int)`;
@@ -56,16 +56,6 @@ export async function searchMessages(
     })),
     ...(found.length > PAGE && last && { nextCursor: String(last.position) }),
   };
-}
-
-async function checkSite(database: Database, access: Access, id: string): Promise<void> {
-  const site = await database
-    .selectFrom('websites')
-    .select(['id', 'hosting_id'])
-    .where('id', '=', id)
-    .where('workspace_id', '=', access.workspaceId)
-    .executeTakeFirst();
-  if (!site || !atLeast(access.toSite(site), 'view')) throw notFound('website');
 }
 
 /** On one line, with a mark where the message goes on. */

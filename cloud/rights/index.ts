@@ -1,5 +1,6 @@
 // Who may send which request. Every route is made by one of the three functions below.
-import type { CloudRequest, User } from '../../shared/cloud/index.ts';
+import type { AccessLevel, CloudRequest, User } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Answering, Route, Visit } from '../http/route.ts';
 import { type Access, atLeast, readAccess } from './access.ts';
@@ -17,11 +18,10 @@ export const signedIn = <Row extends CloudRequest>(
 
 /**
  * - see: whoever sees the workspace, and the website, hosting or conversation that the path names;
- * - operate: whoever may work on that website or hosting;
- * - edit: owner, admin, editor and support account;
+ * - edit: owner, admin, editor and support account, where they may work on what the path names;
  * - manage: owner and admin.
  */
-export type Right = 'see' | 'operate' | 'edit' | 'manage';
+export type Right = 'see' | 'edit' | 'manage';
 
 /** For paths below "/api/workspaces/{org}". What a person may not see does not exist for them. */
 export const inWorkspace = <Row extends CloudRequest>(
@@ -33,12 +33,16 @@ export const inWorkspace = <Row extends CloudRequest>(
     const { org = '', site, hosting, chat } = visit.parts;
     const access = await readAccess(visit.database, org, user.id);
     if (!access) throw notFound('workspace');
-    const wanted = right === 'operate' ? 'operate' : 'view';
-    if (site) await admitToSite(visit, access, site, wanted);
-    if (hosting) await admitToHosting(visit, access, hosting, wanted);
+    const level = site
+      ? access.toSite(await visibleSite(visit.database, access, site))
+      : hosting
+        ? await hostingLevel(visit, access, hosting)
+        : 'operate';
     if (chat) await admitToChat(visit, access, chat, user);
     if ((right === 'edit' && !access.edits) || (right === 'manage' && !access.manages))
       throw new Refusal(403, 'Your role in this workspace does not allow this.');
+    if (right !== 'see' && level !== 'operate')
+      throw new Refusal(403, 'You can view this, but not change it.');
     return { user, access };
   },
   answer,
@@ -49,29 +53,19 @@ function userOf({ user }: Visit): User {
   return user;
 }
 
-async function admitToSite(
-  { database }: Visit,
-  access: Access,
-  id: string,
-  wanted: 'view' | 'operate',
-): Promise<void> {
+/** A website of the workspace, as far as the person may see it at all. */
+export async function visibleSite(database: Database, access: Access, id: string) {
   const site = await database
     .selectFrom('websites')
-    .select(['id', 'hosting_id'])
+    .select(['id', 'hosting_id', 'status'])
     .where('id', '=', id)
     .where('workspace_id', '=', access.workspaceId)
     .executeTakeFirst();
   if (!site || !atLeast(access.toSite(site), 'view')) throw notFound('website');
-  if (!atLeast(access.toSite(site), wanted))
-    throw new Refusal(403, 'You can view this website, but not work on it.');
+  return site;
 }
 
-async function admitToHosting(
-  { database }: Visit,
-  access: Access,
-  id: string,
-  wanted: 'view' | 'operate',
-): Promise<void> {
+async function hostingLevel({ database }: Visit, access: Access, id: string): Promise<AccessLevel> {
   const hosting = await database
     .selectFrom('hostings')
     .select('id')
@@ -79,8 +73,7 @@ async function admitToHosting(
     .where('workspace_id', '=', access.workspaceId)
     .executeTakeFirst();
   if (!hosting || !atLeast(access.toHosting(id), 'view')) throw notFound('hosting');
-  if (!atLeast(access.toHosting(id), wanted))
-    throw new Refusal(403, 'You can view this hosting, but not work on it.');
+  return access.toHosting(id);
 }
 
 /** A conversation belongs to one person, and ends for them with their access to its website. */

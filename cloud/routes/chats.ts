@@ -8,7 +8,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../get-started.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { type Access, atLeast, inWorkspace } from '../rights/index.ts';
+import { type Access, inWorkspace, visibleSite } from '../rights/index.ts';
 import { searchMessages } from '../search.ts';
 import { chatRecord } from '../snapshot.ts';
 
@@ -146,14 +146,8 @@ const isTitle = (text: string) =>
 
 /** The website is there for the person, and new work on it may begin. */
 async function siteInUse(database: Database, access: Access, id: string): Promise<void> {
-  const site = await database
-    .selectFrom('websites')
-    .select(['id', 'hosting_id', 'status'])
-    .where('id', '=', id)
-    .where('workspace_id', '=', access.workspaceId)
-    .executeTakeFirst();
-  if (!site || !atLeast(access.toSite(site), 'view')) throw notFound('website');
-  if (site.status === 'disabled')
+  const { status } = await visibleSite(database, access, id);
+  if (status === 'disabled')
     throw new Refusal(403, 'This website is disabled. Restore it in its settings to go on.');
 }
 

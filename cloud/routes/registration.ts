@@ -3,7 +3,7 @@ import type { registrationRequests } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { anyone, atLeast, readAccess, signedIn } from '../rights/index.ts';
+import { anyone, readAccess, signedIn, visibleSite } from '../rights/index.ts';
 
 export const registrationRoutes: Routes<typeof registrationRequests> = {
   options: anyone(async () => ({ enabled: false })),
@@ -11,15 +11,7 @@ export const registrationRoutes: Routes<typeof registrationRequests> = {
   makeHandoff: signedIn(async ({ database, user, body: { workspaceId, siteId } }) => {
     const access = await readAccess(database, workspaceId, user.id);
     if (!access) throw notFound('workspace');
-    const site =
-      siteId &&
-      (await database
-        .selectFrom('websites')
-        .select(['id', 'hosting_id'])
-        .where('id', '=', siteId)
-        .where('workspace_id', '=', workspaceId)
-        .executeTakeFirst());
-    if (siteId && !(site && atLeast(access.toSite(site), 'view'))) throw notFound('website');
+    if (siteId) await visibleSite(database, access, siteId);
     const id = randomUUID();
     await database
       .insertInto('registration_handoffs')
