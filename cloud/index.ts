@@ -12,6 +12,7 @@ const { env } = process;
 /** A start of the whole program runs the service for itself, and takes it along when it ends. */
 const withParent = process.argv.includes('--with-parent');
 const folder = resolve(env.TRELLANE_CLOUD_DATA || '.trellane/cloud');
+const gitFolder = join(folder, 'repositories');
 const deliver = env.TRELLANE_SENDMAIL
   ? sendmail(env.TRELLANE_SENDMAIL, env.TRELLANE_MAIL_FROM || SUPPORT_ADDRESS)
   : printMail;
@@ -25,6 +26,7 @@ try {
     origin: env.TRELLANE_CLOUD_ORIGIN,
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     deliver,
+    gitFolder,
   });
   await prepareFirstUse(cloud);
   console.log(`The cloud service answers at ${cloud.origin}`);
@@ -57,7 +59,7 @@ async function prepareFirstUse({ database, origin, signIn }: Cloud): Promise<voi
       .returning('id')
       .executeTakeFirstOrThrow();
     const email = env.TRELLANE_OWNER.toLowerCase();
-    const services = { database, origin, deliver };
+    const services = { database, origin, deliver, gitFolder };
     await invite(services, { workspaceId: workspace.id, email, role: 'owner' });
   }
 }

@@ -9,6 +9,7 @@ import type { Fault } from './http/faults.ts';
 import type { Services } from './http/route.ts';
 import { webBuild } from './http/web-build.ts';
 import type { DeliverMail } from './mail.ts';
+import { sweepGitFolders } from './repositories/index.ts';
 import { ROUTES } from './routes/index.ts';
 import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
 
@@ -21,6 +22,8 @@ export interface CloudOptions {
   /** The folder of the window's web build. */
   webFolder: string;
   deliver: DeliverMail;
+  /** Where the Git folders of all repositories lie. */
+  gitFolder: string;
   /** For tests: asked before each request whether, and how, it shall fail. */
   fault?: (method: string, path: string) => Fault | undefined;
   /** For measurements: told every query. */
@@ -47,7 +50,9 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const { port } = server.address() as AddressInfo;
     const origin = options.origin ?? `http://localhost:${port}`;
     const signIn = createSignIn({ database, origin, secret });
-    const services: Services = { database, origin, deliver: options.deliver };
+    const { deliver, gitFolder } = options;
+    const services: Services = { database, origin, deliver, gitFolder };
+    await sweepGitFolders(services);
     const app = createApp({
       services,
       signIn,

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import pg from 'pg';
@@ -47,6 +47,7 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     database: place,
     port: 0,
     webFolder: join(tmpdir(), 'no-web-build'),
+    gitFolder: mkdtempSync(join(tmpdir(), 'repositories-')),
     deliver: async (mail) => {
       mails.push(mail);
       return 'sent';

@@ -3,6 +3,7 @@ import type {
   AccessLevel,
   HostingConnection,
   HostingProvider,
+  RepositoryFile,
   ToolStep,
   Website,
   WorkspaceRole,
@@ -168,6 +169,31 @@ export interface Tables {
     status: 'complete' | 'canceled' | 'failed';
     tool_activity: Json<ToolStep[]>;
     created_at: Time;
+  };
+  repositories: {
+    id: Generated<string>;
+    workspace_id: string;
+    site_id: string | null;
+    kind: 'context' | 'skills';
+    head: string | null;
+    tree: string | null;
+    files: Json<RepositoryFile[]>;
+    template_version: string | null;
+  };
+  repository_saves: { repository_id: string; operation_id: string; head: string };
+  documents: {
+    id: string;
+    site_id: string;
+    position: GeneratedAlways<number>;
+    path: string;
+    title: string;
+    content: string;
+    content_hash: string;
+    revision: Generated<number>;
+    source_path: string | null;
+    aliases: Json<string[]>;
+    customized: Generated<boolean>;
+    generated_at: Time;
   };
   message_images: {
     message_id: string;

@@ -9,6 +9,8 @@ export interface Services {
   /** The address of the service as people reach it. */
   origin: string;
   deliver: DeliverMail;
+  /** Where the Git folders of all repositories lie. */
+  gitFolder: string;
 }
 
 /** A request on its way in, before anything but its path was read. */

@@ -18,10 +18,11 @@ export const signedIn = <Row extends CloudRequest>(
 
 /**
  * - see: whoever sees the workspace, and the website, hosting or conversation that the path names;
+ * - write: whoever may change the context of the website that the path names;
  * - edit: owner, admin, editor and support account, where they may work on what the path names;
  * - manage: owner and admin.
  */
-export type Right = 'see' | 'edit' | 'manage';
+export type Right = 'see' | 'write' | 'edit' | 'manage';
 
 /** For paths below "/api/workspaces/{org}". What a person may not see does not exist for them. */
 export const inWorkspace = <Row extends CloudRequest>(
@@ -41,8 +42,8 @@ export const inWorkspace = <Row extends CloudRequest>(
     if (chat) await admitToChat(visit, access, chat, user);
     if ((right === 'edit' && !access.edits) || (right === 'manage' && !access.manages))
       throw new Refusal(403, 'Your role in this workspace does not allow this.');
-    if (right !== 'see' && level !== 'operate')
-      throw new Refusal(403, 'You can view this, but not change it.');
+    const wanted = right === 'see' ? 'view' : right === 'write' ? 'context-edit' : 'operate';
+    if (!atLeast(level, wanted)) throw new Refusal(403, 'You can view this, but not change it.');
     return { user, access };
   },
   answer,

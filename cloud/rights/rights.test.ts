@@ -3,12 +3,18 @@ import {
   accountRequests,
   type CloudRequest,
   chatRequests,
+  connectorRequests,
+  contextTemplateRequests,
+  documentRequests,
   hostingRequests,
   type InputOf,
   REMOVE_WORD,
   registrationRequests,
+  skillRequests,
   teamRequests,
+  websiteRepositoryRequests,
   websiteRequests,
+  workspaceRepositoryRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { ROUTES } from '../routes/index.ts';
@@ -96,6 +102,35 @@ const managersOnly = { editor: 403, reviewer: 403, guest: 403, stranger: 404 } a
 const hostingManagers = { ...managersOnly, guest: 404 } as const;
 const ownerOnly = { editor: 404, reviewer: 404, guest: 404, stranger: 404 } as const;
 
+/** Another website's context stays hidden; the workspace's own notes do for people who are no members. */
+const noContext = { editor: 404, reviewer: 404, guest: 404, stranger: 404 } as const;
+const noNotes = { guest: 404, stranger: 404 } as const;
+const oid = '0'.repeat(40);
+const saved = {
+  expectedHead: null,
+  operationId: entry,
+  message: 'x',
+  files: [{ path: 'x', executable: false, data: '' }],
+};
+const ofSite = { org, site: otherSite, kind: 'context' };
+const ofOrg = { org, kind: 'context' };
+const REPOSITORY_CASES: readonly Case[] = [
+  refusal(websiteRepositoryRequests.snapshot, noContext, { ...ofSite, query: {} }),
+  refusal(websiteRepositoryRequests.file, noContext, { ...ofSite, query: { path: 'x' } }),
+  refusal(websiteRepositoryRequests.history, noContext, { ...ofSite, query: {} }),
+  refusal(websiteRepositoryRequests.objects, noContext, { ...ofSite, body: { oids: [oid] } }),
+  refusal(websiteRepositoryRequests.save, noContext, { ...ofSite, body: saved }),
+  refusal(workspaceRepositoryRequests.snapshot, noNotes, { ...ofOrg, query: {} }),
+  refusal(workspaceRepositoryRequests.file, noNotes, { ...ofOrg, query: { path: 'x' } }),
+  refusal(workspaceRepositoryRequests.history, noNotes, { ...ofOrg, query: {} }),
+  refusal(workspaceRepositoryRequests.objects, noNotes, { ...ofOrg, body: { oids: [oid] } }),
+  refusal(
+    workspaceRepositoryRequests.save,
+    { reviewer: 403, stranger: 404 },
+    { ...ofOrg, body: saved },
+  ),
+];
+
 const CASES: readonly Case[] = [
   refusal(workspaceRequests.snapshot, { stranger: 404 }, { org }),
   refusal(workspaceRequests.chooseReleaseChannel, managersOnly, { org, body: { channel: 'beta' } }),
@@ -172,6 +207,29 @@ const CASES: readonly Case[] = [
   refusal(chatRequests.admitToApp, ownerOnly, { org, chat, body: { incidentId: message } }),
   refusal(chatRequests.purpose, ownerOnly, { org, chat }),
   refusal(chatRequests.search, ownerOnly, { org, query: { q: 'secret', site: otherSite } }),
+  ...REPOSITORY_CASES,
+  refusal(skillRequests.ofWebsite, noContext, { org, site: otherSite }),
+  refusal(connectorRequests.ofWebsite, noContext, { org, site: otherSite }),
+  refusal(documentRequests.list, noContext, { org, site: otherSite }),
+  refusal(documentRequests.save, noContext, {
+    org,
+    site: otherSite,
+    body: { path: 'a.md', title: 'A', content: '' },
+  }),
+  refusal(contextTemplateRequests.status, noContext, { org, site: otherSite }),
+  refusal(contextTemplateRequests.plan, noContext, { org, site: otherSite }),
+  refusal(contextTemplateRequests.apply, noContext, {
+    org,
+    site: otherSite,
+    body: {
+      summary: 'x',
+      reviews: [],
+      changes: [],
+      expectedHead: null,
+      operationId: entry,
+      targetSha256: 'x',
+    },
+  }),
   refusal(registrationRequests.makeHandoff, { stranger: 404 }, { body: { workspaceId: org } }),
   refusal(registrationRequests.handoff, ownerOnly, { handoff }),
   refusal(registrationRequests.acknowledgeHandoff, ownerOnly, { handoff }),

@@ -2,19 +2,30 @@ import {
   accountRequests,
   type CloudRequest,
   chatRequests,
+  connectorRequests,
+  contextTemplateRequests,
+  documentRequests,
   hostingRequests,
   invitationRequests,
   registrationRequests,
+  skillRequests,
   teamRequests,
+  websiteRepositoryRequests,
   websiteRequests,
+  workspaceRepositoryRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import type { Route, Routes } from '../http/route.ts';
 import { accountRoutes } from './account.ts';
 import { chatRoutes } from './chats.ts';
+import { connectorRoutes } from './connectors.ts';
+import { contextTemplateRoutes } from './context-template.ts';
+import { documentRoutes } from './documents.ts';
 import { hostingRoutes } from './hostings.ts';
 import { invitationRoutes } from './invitations.ts';
 import { registrationRoutes } from './registration.ts';
+import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
+import { skillRoutes } from './skills.ts';
 import { teamRoutes } from './team.ts';
 import { websiteRoutes } from './websites.ts';
 import { workspaceRoutes } from './workspaces.ts';
@@ -34,4 +45,10 @@ export const ROUTES = [
   ...family(hostingRequests, hostingRoutes),
   ...family(websiteRequests, websiteRoutes),
   ...family(chatRequests, chatRoutes),
+  ...family(workspaceRepositoryRequests, workspaceRepositoryRoutes),
+  ...family(websiteRepositoryRequests, websiteRepositoryRoutes),
+  ...family(skillRequests, skillRoutes),
+  ...family(connectorRequests, connectorRoutes),
+  ...family(documentRequests, documentRoutes),
+  ...family(contextTemplateRequests, contextTemplateRoutes),
 ];

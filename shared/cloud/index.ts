@@ -3,6 +3,8 @@
 export * from './account.ts';
 export * from './chat-images.ts';
 export * from './chats.ts';
+export * from './connectors.ts';
+export * from './documents.ts';
 export * from './hostings.ts';
 export * from './invitations.ts';
 export * from './registration.ts';
@@ -10,6 +12,7 @@ export * from './repositories.ts';
 export * from './request.ts';
 export * from './roles.ts';
 export * from './sign-in.ts';
+export * from './skills.ts';
 export * from './snapshot.ts';
 export * from './team.ts';
 export * from './websites.ts';

@@ -1,25 +1,41 @@
 import { z } from 'zod';
+import { id, type PathPartsOf, request, time } from './request.ts';
 
 /** Id of a Git object, in hexadecimal digits. */
 export const gitId = z.string().regex(/^[0-9a-f]{40}$/);
 
-/** What a cloud-held repository holds at its newest commit. */
+export const repositoryFile = z.object({
+  path: z.string(),
+  oid: gitId,
+  executable: z.boolean(),
+  bytes: z.int().nonnegative(),
+});
+export type RepositoryFile = z.infer<typeof repositoryFile>;
+
+export const MOST_FILES = 10_000;
+
+/** What a cloud-held repository holds at one commit, by default its newest. */
 export const repositorySnapshot = z.object({
   repositoryId: z.uuid().nullable(),
   head: gitId.nullable(),
   tree: gitId.nullable(),
-  files: z
-    .array(
-      z.object({
-        path: z.string(),
-        oid: gitId,
-        executable: z.boolean(),
-        bytes: z.int().nonnegative(),
-      }),
-    )
-    .max(10_000),
+  files: z.array(repositoryFile).max(MOST_FILES),
 });
 export type RepositorySnapshot = z.infer<typeof repositorySnapshot>;
+
+export const repositoryFileContent = repositoryFile.extend({
+  /** The commit that it was read at. */
+  commit: gitId,
+  data: z.string(),
+});
+
+export const repositoryCommit = z.object({
+  oid: gitId,
+  parent: gitId.nullable(),
+  message: z.string(),
+  actor_id: z.string(),
+  created_at: time,
+});
 
 export const MAX_OBJECTS_PER_REQUEST = 50;
 export const objectsRequest = z.strictObject({
@@ -32,20 +48,24 @@ export const transferredObjects = z.array(
 );
 
 export const MAX_FILES_PER_SAVE = 100;
+export const MAX_FILE_BYTES = 8_000_000;
+const MAX_SAVE_BYTES = 16 * 1024 * 1024;
+
 export const contextSaveRequest = z.strictObject({
   expectedHead: gitId.nullable(),
-  operationId: z.uuid(),
+  operationId: id,
   message: z.string().max(500),
-  studyReceipt: z.strictObject({ receipt: z.uuid(), runId: z.uuid() }).optional(),
+  studyReceipt: z.strictObject({ receipt: id, runId: id }).optional(),
   files: z
     .array(
       z.strictObject({
-        path: z.string(),
+        path: z.string().min(1).max(1024),
         executable: z.boolean(),
-        id: z.uuid().optional(),
+        /** The context document that the file is, with the revision that was read. */
+        id: id.optional(),
         revision: z.int().nonnegative().optional(),
         title: z.string().optional(),
-        data: z.base64(),
+        data: z.base64().max(Math.ceil(MAX_FILE_BYTES / 3) * 4),
       }),
     )
     .min(1)
@@ -54,3 +74,43 @@ export const contextSaveRequest = z.strictObject({
 export type ContextSaveRequest = z.infer<typeof contextSaveRequest>;
 
 export const savedHead = z.object({ head: gitId });
+
+const commit = gitId.optional();
+const path = z.string().min(1).max(1024);
+
+export const workspaceRepositoryRequests = {
+  snapshot: request('GET', '/api/workspaces/{org}/repositories/{kind}', {
+    query: z.object({ commit }),
+    answer: repositorySnapshot,
+  }),
+  file: request('GET', '/api/workspaces/{org}/repositories/{kind}/file', {
+    query: z.object({ path, commit }),
+    answer: repositoryFileContent,
+  }),
+  history: request('GET', '/api/workspaces/{org}/repositories/{kind}/history', {
+    query: z.object({ before: gitId.optional() }),
+    answer: z.array(repositoryCommit),
+  }),
+  objects: request('POST', '/api/workspaces/{org}/repositories/{kind}/objects', {
+    body: objectsRequest,
+    answer: transferredObjects,
+  }),
+  save: request('POST', '/api/workspaces/{org}/repositories/{kind}/files', {
+    body: contextSaveRequest,
+    answer: savedHead,
+    maxBytes: MAX_SAVE_BYTES,
+  }),
+};
+
+const { snapshot, file, history, objects, save } = workspaceRepositoryRequests;
+
+/** The same for a website's own repositories. */
+export const websiteRepositoryRequests = {
+  snapshot: { ...snapshot, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}' },
+  file: { ...file, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}/file' },
+  history: { ...history, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}/history' },
+  objects: { ...objects, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}/objects' },
+  save: { ...save, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}/files' },
+} as const;
+
+export type RepositoryParts = PathPartsOf<typeof snapshot> & { site?: string };

@@ -1,0 +1,74 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { posix } from 'node:path';
+import { localDocumentPath, safeContextPath } from '../../shared/cloud/index.ts';
+import type { Row } from '../database/index.ts';
+import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import type { FileWrite } from './save.ts';
+
+export type Document = Omit<Row<'documents'>, 'position'>;
+
+export interface DocumentPlan {
+  /** Documents as they stand after the save, only those that it changes. */
+  changed: Document[];
+  /** Repository paths that documents have left. */
+  left: string[];
+}
+
+export const hashOf = (content: string) => createHash('sha256').update(content).digest('hex');
+
+const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+/**
+ * What saving some files means for a website's documents: a document is the file at its path, so both change
+ * in the same save, whoever makes it.
+ */
+export function planDocuments(
+  siteId: string,
+  documents: readonly Document[],
+  files: readonly FileWrite[],
+): DocumentPlan {
+  const plan: DocumentPlan = { changed: [], left: [] };
+  for (const file of files) {
+    const named = file.id ? documents.find(({ id }) => id === file.id) : undefined;
+    if (file.id && (!named || named.revision !== file.revision)) throw changedElsewhere('document');
+    const present = documents.find((document) => localDocumentPath(document) === file.path);
+    if (named && present && present !== named)
+      throw new Refusal(409, 'Another document already has this path.');
+    const document = named ?? present;
+    if (!document && !safeContextPath(file.path)) continue;
+
+    const content = readText(file);
+    const title = file.title || document?.title || posix.basename(file.path, '.md');
+    const moved = document && localDocumentPath(document) !== file.path;
+    if (moved) plan.left.push(localDocumentPath(document));
+    if (document && !moved && document.content === content && document.title === title) continue;
+    plan.changed.push({
+      id: document?.id ?? randomUUID(),
+      site_id: siteId,
+      path: moved || !document ? file.path : document.path,
+      title,
+      content,
+      content_hash: hashOf(content),
+      revision: (document?.revision ?? 0) + 1,
+      source_path: document?.source_path ?? null,
+      aliases: aliasesOf(document, file.path, moved),
+      customized: true,
+      generated_at: document?.generated_at ?? new Date(),
+    });
+  }
+  return plan;
+}
+
+function aliasesOf(document: Document | undefined, path: string, moved: boolean | undefined) {
+  const aliases = document?.aliases ?? [];
+  if (!document || !moved) return aliases;
+  return [...new Set([...aliases, document.path])].filter((alias) => alias !== path);
+}
+
+function readText({ path, data }: FileWrite): string {
+  try {
+    const content = text.decode(data);
+    if (!content.includes('\0')) return content;
+  } catch {}
+  throw new Refusal(400, `The document ${path} is not a readable text.`);
+}

@@ -1,0 +1,8 @@
+export { hashOf } from './documents.ts';
+export {
+  openRepository,
+  type RepositoryPlace,
+  sweepGitFolders,
+  templateTexts,
+} from './repositories.ts';
+export { type FileWrite, gitFolderOf, type RepositoryStore, saveFiles } from './save.ts';

@@ -1,0 +1,183 @@
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, readdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  contextTemplateRequests,
+  documentRequests,
+  skillRequests,
+  websiteRepositoryRequests as website,
+  workspaceRepositoryRequests as workspace,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+const gitFolder = mkdtempSync(join(tmpdir(), 'git-'));
+let cloud: TestCloud;
+let owner: Person;
+let guest: Person;
+let place: { org: string; site: string };
+const kind = 'context';
+
+beforeAll(async () => {
+  cloud = await startTestCloud({ gitFolder });
+  owner = await cloud.person('owner@example.org');
+  guest = await cloud.person('guest@example.org');
+  const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const { database } = cloud;
+  const insertHosting = database
+    .insertInto('hostings')
+    .values({ workspace_id: org, name: 'Server', provider: 'manual' });
+  const { id: hosting_id } = await insertHosting.returning('id').executeTakeFirstOrThrow();
+  const insertSite = database.insertInto('websites').values({
+    workspace_id: org,
+    hosting_id,
+    name: 'Old $& Mill',
+    url: 'https://mill.example',
+  });
+  const { id: site } = await insertSite.returning('id').executeTakeFirstOrThrow();
+  place = { org, site };
+  const grant = { workspace_id: org, user_id: guest.user.id, site_id: site };
+  await database
+    .insertInto('resource_grants')
+    .values({ ...grant, access: 'view' })
+    .execute();
+}, 30_000);
+afterAll(() => cloud.close());
+
+const save = (
+  expectedHead: string | null,
+  files: { path: string; text: string; id?: string; revision?: number }[],
+  operationId = randomUUID(),
+) => ({
+  expectedHead,
+  operationId,
+  message: 'Save context from conversation',
+  files: files.map(({ text, ...file }) => ({
+    ...file,
+    executable: false,
+    data: Buffer.from(text).toString('base64'),
+  })),
+});
+
+test('a website starts with its template, the same in documents and repository', async () => {
+  const [documents, snapshot] = await Promise.all([
+    owner.ask(documentRequests.list, place),
+    owner.ask(website.snapshot, { ...place, kind, query: {} }),
+  ]);
+  expect(documents).toHaveLength(31);
+  expect(snapshot.files).toHaveLength(31);
+  const central = documents.find(({ path }) => path === 'trellane.md');
+  expect(central?.content).toContain('Old $& Mill');
+  for (const { path, content } of documents) {
+    const query = { path };
+    const file = await owner.ask(website.file, { ...place, kind, query });
+    expect(Buffer.from(file.data, 'base64').toString()).toBe(content);
+  }
+  const skills = await owner.ask(website.snapshot, { ...place, kind: 'skills', query: {} });
+  expect(skills.files.map(({ path }) => path)).toEqual(['website-context/SKILL.md']);
+  const folder = join(gitFolder, `${snapshot.repositoryId}.git`);
+  const git = (...args: string[]) => execFileSync('git', ['--git-dir', folder, ...args]).toString();
+  expect(git('fsck', '--strict')).toBe('');
+  expect(git('rev-parse', 'main').trim()).toBe(snapshot.head);
+});
+
+test('one save changes file and document; the same save again changes nothing', async () => {
+  const { head } = await owner.ask(website.snapshot, { ...place, kind, query: {} });
+  const body = save(head, [
+    { path: 'trellane.md', text: 'new text' },
+    { path: 'notes/new.md', text: '# N' },
+    { path: 'notes/data.csv', text: 'a,b' },
+  ]);
+  const first = await owner.ask(website.save, { ...place, kind, body });
+  expect(await owner.ask(website.save, { ...place, kind, body })).toEqual(first);
+  const stale = { ...body, operationId: randomUUID() };
+  expect(await owner.send(website.save, { ...place, kind, body: stale })).toMatchObject({
+    status: 409,
+    code: 'revision_conflict',
+  });
+
+  const documents = await owner.ask(documentRequests.list, place);
+  const central = documents.find(({ path }) => path === 'trellane.md');
+  expect(central).toMatchObject({ content: 'new text', revision: 2 });
+  expect(documents.find(({ path }) => path === 'notes/new.md')?.title).toBe('new');
+  expect(documents).toHaveLength(32);
+
+  const moved = { id: central?.id, revision: 2, path: 'central.md', text: 'new text' };
+  await owner.ask(website.save, { ...place, kind, body: save(first.head, [moved]) });
+  const after = await owner.ask(documentRequests.list, place);
+  expect(after.find(({ id }) => id === central?.id)).toMatchObject({
+    path: 'central.md',
+    aliases: ['trellane.md'],
+  });
+  const { files } = await owner.ask(website.snapshot, { ...place, kind, query: {} });
+  expect(files.some(({ path }) => path === 'trellane.md')).toBe(false);
+  const history = await owner.ask(website.history, { ...place, kind, query: {} });
+  expect(history.map(({ actor_id }) => actor_id)).toEqual([
+    owner.user.id,
+    owner.user.id,
+    'trellane',
+  ]);
+});
+
+test.each([
+  ['a name that leaves the folder', '../x.md', 'text', 400],
+  ['a device name', 'con.md', 'text', 400],
+  ['a name that differs by case', 'Central.md', 'text', 409],
+  ['a file where a folder is', 'notes', 'text', 409],
+  ['a document that is no text', 'binary.md', '\0', 400],
+])('a save with %s is refused whole', async (_case, path, text, status) => {
+  const { head } = await owner.ask(website.snapshot, { ...place, kind, query: {} });
+  const body = save(head, [
+    { path: 'fine.txt', text: 'x' },
+    { path, text },
+  ]);
+  expect(await owner.send(website.save, { ...place, kind, body })).toMatchObject({ status });
+  const after = await owner.ask(website.snapshot, { ...place, kind, query: {} });
+  expect(after.head).toBe(head);
+});
+
+test('whoever only sees a website reads its context and writes none; the shared notes stay closed', async () => {
+  const { head } = await guest.ask(website.snapshot, { ...place, kind, query: {} });
+  const body = save(head, [{ path: 'x.md', text: 'x' }]);
+  expect(await guest.send(website.save, { ...place, kind, body })).toMatchObject({ status: 403 });
+  const { org } = place;
+  expect(await guest.send(workspace.snapshot, { org, kind, query: {} })).toMatchObject({
+    status: 404,
+  });
+  expect(await owner.ask(workspace.snapshot, { org, kind, query: {} })).toMatchObject({
+    head: null,
+    files: [],
+  });
+  const stranger = await cloud.person('stranger@example.org');
+  expect(await stranger.send(documentRequests.list, place)).toMatchObject({ status: 404 });
+  expect(await guest.ask(skillRequests.ofWebsite, place)).toMatchObject({ bindings: [] });
+});
+
+test('an upgrade adds to documents and never replaces what stands there', async () => {
+  const plan = await owner.ask(contextTemplateRequests.plan, place);
+  const source = ['central.md'];
+  const body = {
+    summary: 'More facts',
+    reviews: [],
+    changes: [{ path: 'central.md', content: 'An addition.', sources: source }],
+    expectedHead: plan.expectedHead,
+    operationId: randomUUID(),
+    targetSha256: plan.target.sha256,
+  };
+  await owner.ask(contextTemplateRequests.apply, { ...place, body });
+  await owner.ask(contextTemplateRequests.apply, { ...place, body });
+  const documents = await owner.ask(documentRequests.list, place);
+  expect(documents.find(({ path }) => path === 'central.md')?.content).toBe(
+    'new text\n\nAn addition.\n',
+  );
+});
+
+test('a removed website takes its Git folders along at the next start', async () => {
+  await cloud.database.deleteFrom('websites').where('id', '=', place.site).execute();
+  const { sweepGitFolders } = await import('./repositories.ts');
+  await sweepGitFolders({ database: cloud.database, gitFolder });
+  expect(readdirSync(gitFolder)).toHaveLength(1);
+});

@@ -1,0 +1,109 @@
+import { randomUUID } from 'node:crypto';
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { bundle } from '../../content/index.ts';
+import { notFound } from '../http/refusal.ts';
+import {
+  type FileWrite,
+  gitFolderOf,
+  type Repository,
+  type RepositoryStore,
+  saveFiles,
+} from './save.ts';
+
+export interface RepositoryPlace {
+  workspaceId: string;
+  siteId: string | null;
+  kind: 'context' | 'skills';
+}
+
+const find = ({ database }: RepositoryStore, { workspaceId, siteId, kind }: RepositoryPlace) =>
+  database
+    .selectFrom('repositories')
+    .selectAll()
+    .where('workspace_id', '=', workspaceId)
+    .where('site_id', 'is not distinct from', siteId)
+    .where('kind', '=', kind)
+    .executeTakeFirst();
+
+/** The repository of a website or workspace. It is made when it is first asked for, a website's with its template. */
+export async function openRepository(
+  store: RepositoryStore,
+  place: RepositoryPlace,
+): Promise<Repository> {
+  const known = await find(store, place);
+  if (known && (known.head || !place.siteId)) return known;
+  const repository = known ?? (await makeRepository(store, place));
+  if (!place.siteId) return repository;
+  // Two first readers both save the template; the slower one is told that somebody was first.
+  const files = await templateFiles(store, place.siteId, place.kind);
+  await saveFiles(store, repository, {
+    actorId: 'trellane',
+    expectedHead: null,
+    operationId: randomUUID(),
+    message: 'Start from the website template',
+    files,
+    templateVersion: bundle.template.version,
+  }).catch(async (error) => {
+    if (!(await find(store, place))?.head) throw error;
+  });
+  return (await find(store, place)) ?? repository;
+}
+
+async function makeRepository(store: RepositoryStore, place: RepositoryPlace): Promise<Repository> {
+  const id = randomUUID();
+  await gitFolderOf(store, { id }).prepare();
+  await store.database
+    .insertInto('repositories')
+    .values({ id, workspace_id: place.workspaceId, site_id: place.siteId, kind: place.kind })
+    .onConflict((conflict) => conflict.doNothing())
+    .execute();
+  const repository = await find(store, place);
+  if (!repository) throw notFound('repository');
+  return repository;
+}
+
+/** The template's files for one repository, by the paths that they have there. */
+export function templateTexts(
+  kind: RepositoryPlace['kind'],
+  website: { name: string; url: string },
+): { path: string; content: string }[] {
+  const prefix = `.trellane/${kind}/`;
+  const values: Record<string, string> = { '{{name}}': website.name, '{{url}}': website.url };
+  return bundle.template.files
+    .filter(({ path }) => path.startsWith(prefix))
+    .map(({ path, text }) => ({
+      path: path.slice(prefix.length),
+      content: text.replace(/\{\{(?:name|url)\}\}/g, (placeholder) => values[placeholder] ?? ''),
+    }));
+}
+
+async function templateFiles(
+  { database }: RepositoryStore,
+  siteId: string,
+  kind: RepositoryPlace['kind'],
+): Promise<FileWrite[]> {
+  const website = await database
+    .selectFrom('websites')
+    .select(['name', 'url'])
+    .where('id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  return templateTexts(kind, website).map(({ path, content }) => ({
+    path,
+    data: Buffer.from(content),
+    executable: false,
+    title: headingOf(content),
+  }));
+}
+
+const headingOf = (content: string) => /^# (.+)$/m.exec(content)?.[1];
+
+/** Removes the Git folders of repositories that are gone with their website or workspace. */
+export async function sweepGitFolders({ database, gitFolder }: RepositoryStore) {
+  const names = await readdir(gitFolder).catch(() => []);
+  const rows = await database.selectFrom('repositories').select('id').execute();
+  const known = new Set(rows.map(({ id }) => `${id}.git`));
+  for (const name of names)
+    if (name.endsWith('.git') && !known.has(name))
+      await rm(join(gitFolder, name), { recursive: true, force: true });
+}

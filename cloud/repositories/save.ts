@@ -1,0 +1,157 @@
+import { join } from 'node:path';
+import { MOST_FILES, type RepositoryFile } from '../../shared/cloud/index.ts';
+import { safeName } from '../../shared/git/index.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { type Document, type DocumentPlan, planDocuments } from './documents.ts';
+import { GitFolder } from './git-folder.ts';
+
+export interface FileWrite {
+  path: string;
+  data: Uint8Array;
+  executable: boolean;
+  id?: string | undefined;
+  revision?: number | undefined;
+  title?: string | undefined;
+}
+
+export interface Save {
+  actorId: string;
+  expectedHead: string | null;
+  /** The same save sent twice is made once. */
+  operationId: string;
+  message: string;
+  files: readonly FileWrite[];
+  templateVersion?: string;
+}
+
+export type Repository = Row<'repositories'>;
+export interface RepositoryStore {
+  database: Database;
+  gitFolder: string;
+}
+
+export const gitFolderOf = ({ gitFolder }: RepositoryStore, { id }: Pick<Repository, 'id'>) =>
+  new GitFolder(join(gitFolder, `${id}.git`));
+
+const savedElsewhere = () =>
+  new Refusal(
+    409,
+    'Somebody saved to this repository first. Reload it and try again.',
+    'revision_conflict',
+  );
+
+/**
+ * Makes one commit of all files, or none. The objects are written first, where they harm nobody; the newest
+ * commit and the documents change together in the database.
+ */
+export async function saveFiles(
+  store: RepositoryStore,
+  repository: Repository,
+  save: Save,
+): Promise<string> {
+  const { database } = store;
+  const earlier = await database
+    .selectFrom('repository_saves')
+    .select('head')
+    .where('repository_id', '=', repository.id)
+    .where('operation_id', '=', save.operationId)
+    .executeTakeFirst();
+  if (earlier) return earlier.head;
+  if (repository.head !== save.expectedHead) throw savedElsewhere();
+
+  const plan = await documentPlan(database, repository, save.files);
+  const git = gitFolderOf(store, repository);
+  const files = await writtenFiles(git, repository.files, plan.left, save.files);
+  const tree = await git.addTree(files);
+  const commit = await git.addCommit({
+    tree,
+    parent: repository.head,
+    message: save.message,
+    actorId: save.actorId,
+    createdAt: new Date(),
+  });
+
+  await transaction(database, async (open) => {
+    const moved = await open
+      .updateTable('repositories')
+      .set({
+        head: commit,
+        tree,
+        files: JSON.stringify(files),
+        ...(save.templateVersion && { template_version: save.templateVersion }),
+      })
+      .where('id', '=', repository.id)
+      .where('head', 'is not distinct from', save.expectedHead)
+      .returning('id')
+      .executeTakeFirst();
+    if (!moved) throw savedElsewhere();
+    await open
+      .insertInto('repository_saves')
+      .values({ repository_id: repository.id, operation_id: save.operationId, head: commit })
+      .execute();
+    await saveDocuments(open, plan.changed);
+  });
+  await git.pointTo(commit);
+  return commit;
+}
+
+async function documentPlan(
+  database: Database,
+  { site_id, kind }: Repository,
+  files: readonly FileWrite[],
+): Promise<DocumentPlan> {
+  if (!site_id || kind !== 'context') return { changed: [], left: [] };
+  const documents = await database
+    .selectFrom('documents')
+    .selectAll()
+    .where('site_id', '=', site_id)
+    .execute();
+  return planDocuments(site_id, documents, files);
+}
+
+async function saveDocuments(open: Database, documents: readonly Document[]) {
+  for (const { aliases, ...document } of documents) {
+    const { id, site_id: _site, ...changes } = { ...document, aliases: JSON.stringify(aliases) };
+    await open
+      .insertInto('documents')
+      .values({ id, site_id: document.site_id, ...changes })
+      .onConflict((conflict) => conflict.column('id').doUpdateSet(changes))
+      .execute();
+  }
+}
+
+async function writtenFiles(
+  git: GitFolder,
+  present: readonly RepositoryFile[],
+  left: readonly string[],
+  writes: readonly FileWrite[],
+): Promise<RepositoryFile[]> {
+  const files = new Map(present.map((file) => [file.path, file]));
+  for (const path of left) files.delete(path);
+  for (const { path, data, executable } of writes) {
+    if (!path.split('/').every(safeName))
+      throw new Refusal(400, `The file name ${path} can’t be used in a repository.`);
+    const oid = await git.add('blob', data);
+    files.set(path, { path, oid, executable, bytes: data.length });
+  }
+  if (files.size > MOST_FILES) throw new Refusal(413, 'This repository has too many files.');
+  refuseClashes([...files.keys()]);
+  return [...files.values()].sort((one, other) => (one.path < other.path ? -1 : 1));
+}
+
+/** On some systems two names that differ by case are one file, and nowhere is a file also a folder. */
+function refuseClashes(paths: readonly string[]) {
+  const kinds = new Map<string, string>();
+  for (const path of paths) {
+    const steps = path.split('/');
+    for (let count = 1; count <= steps.length; count++) {
+      const name = steps.slice(0, count).join('/');
+      const kind = count === steps.length ? `file ${name}` : `folder ${name}`;
+      const known = kinds.get(name.toLowerCase());
+      if (known !== undefined && (known !== kind || kind.startsWith('file')))
+        throw new Refusal(409, `The file name ${path} is taken by another file or folder.`);
+      kinds.set(name.toLowerCase(), kind);
+    }
+  }
+}

@@ -1,0 +1,129 @@
+import { bundle } from '../../content/index.ts';
+import { type contextTemplateRequests, localDocumentPath } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import type { Routes } from '../http/route.ts';
+import {
+  type FileWrite,
+  openRepository,
+  type RepositoryStore,
+  saveFiles,
+  templateTexts,
+} from '../repositories/index.ts';
+import { inWorkspace } from '../rights/index.ts';
+
+const MOST_DOCUMENT_CHARACTERS = 100_000;
+
+export const contextTemplateRoutes: Routes<typeof contextTemplateRequests> = {
+  status: inWorkspace('see', async ({ parts, access, ...store }) => {
+    const context = await openRepository(store, placeOf(parts));
+    const { version } = bundle.template;
+    return {
+      appliedVersion: context.template_version ?? undefined,
+      available: context.template_version !== version,
+      availableVersion: version,
+      canUpgrade: access.edits,
+    };
+  }),
+
+  plan: inWorkspace('write', async ({ parts, ...store }) => {
+    const context = await openRepository(store, placeOf(parts));
+    const website = await websiteOf(store.database, parts.site);
+    const procedure = bundle.skills.find(({ id }) => id === 'brightfen-upgrade');
+    if (!procedure) throw notFound('procedure');
+    const { version, sha256 } = bundle.template;
+    return {
+      website,
+      expectedHead: context.head,
+      previous: { version: context.template_version },
+      target: {
+        version,
+        sha256,
+        documents: templateTexts('context', website),
+        skills: templateTexts('skills', website),
+      },
+      documents: await documentsOf(store.database, parts.site),
+      procedure: {
+        id: 'brightfen-upgrade' as const,
+        sha256: procedure.sha256,
+        instructions: procedure.instructions,
+      },
+    };
+  }),
+
+  apply: inWorkspace('write', async ({ parts, body, user, ...store }) => {
+    const { version, sha256 } = bundle.template;
+    if (body.targetSha256 !== sha256)
+      throw new Refusal(409, 'The context template has changed. Start the upgrade again.');
+    const context = await openRepository(store, placeOf(parts));
+    const documents = await documentsOf(store.database, parts.site);
+    const files = body.changes.map(({ path, content }): FileWrite => {
+      const document = documents.find((one) => one.path === path);
+      const text = added(document?.content ?? '', content);
+      const file = document ? localDocumentPath(document) : path;
+      return { path: file, data: Buffer.from(text), executable: false };
+    });
+    const save = { actorId: user.id, operationId: body.operationId };
+    const head = await saveFiles(store, context, {
+      ...save,
+      expectedHead: body.expectedHead,
+      message: `Upgrade the context to template ${version}\n\n${body.summary}`,
+      files,
+      templateVersion: version,
+    });
+    await installSkills(store, parts, save);
+    return { head, version };
+  }),
+};
+
+const placeOf = ({ org, site }: { org: string; site: string }) => ({
+  workspaceId: org,
+  siteId: site,
+  kind: 'context' as const,
+});
+
+/** The baseline skills are the service's own; nobody edits them for a website. */
+async function installSkills(
+  store: RepositoryStore,
+  parts: { org: string; site: string },
+  save: { actorId: string; operationId: string },
+) {
+  const repository = await openRepository(store, { ...placeOf(parts), kind: 'skills' });
+  const files = templateTexts('skills', await websiteOf(store.database, parts.site));
+  await saveFiles(store, repository, {
+    ...save,
+    expectedHead: repository.head,
+    message: 'Install the baseline skills',
+    files: files.map(({ path, content }) => ({
+      path,
+      data: Buffer.from(content),
+      executable: false,
+    })),
+  });
+}
+
+/** A change is an addition: what people and agents wrote before always stays. */
+function added(present: string, change: string): string {
+  const text = present.trim() ? `${present}\n\n${change}\n` : `${change}\n`;
+  if (text.length > MOST_DOCUMENT_CHARACTERS)
+    throw new Refusal(413, 'A context document would become too long.');
+  return text;
+}
+
+async function websiteOf(database: Database, id: string) {
+  const website = await database
+    .selectFrom('websites')
+    .select(['id', 'name', 'url'])
+    .where('id', '=', id)
+    .executeTakeFirst();
+  if (!website) throw changedElsewhere('website');
+  return website;
+}
+
+const documentsOf = (database: Database, siteId: string) =>
+  database
+    .selectFrom('documents')
+    .select(['id', 'path', 'title', 'content', 'content_hash'])
+    .where('site_id', '=', siteId)
+    .orderBy('position')
+    .execute();

@@ -1,0 +1,60 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type documentRequests,
+  localDocumentPath,
+  safeContextPath,
+} from '../../shared/cloud/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import type { Routes } from '../http/route.ts';
+import { openRepository, saveFiles } from '../repositories/index.ts';
+import { inWorkspace } from '../rights/index.ts';
+
+const FIELDS = [
+  'id',
+  'path',
+  'title',
+  'content',
+  'content_hash',
+  'revision',
+  'source_path',
+  'aliases',
+  'customized',
+  'generated_at',
+] as const;
+
+export const documentRoutes: Routes<typeof documentRequests> = {
+  list: inWorkspace('see', async ({ parts, ...store }) => {
+    await openRepository(store, { workspaceId: parts.org, siteId: parts.site, kind: 'context' });
+    return store.database
+      .selectFrom('documents')
+      .select(FIELDS)
+      .where('site_id', '=', parts.site)
+      .orderBy('position')
+      .execute();
+  }),
+
+  save: inWorkspace('write', async ({ parts, body, user, ...store }) => {
+    const { id, path, title, content, revision } = body;
+    if (!safeContextPath(path))
+      throw new Refusal(400, 'Choose a document path that ends in “.md”.');
+    const repository = await openRepository(store, {
+      workspaceId: parts.org,
+      siteId: parts.site,
+      kind: 'context',
+    });
+    const documents = () =>
+      store.database.selectFrom('documents').select(FIELDS).where('site_id', '=', parts.site);
+    const taken = (await documents().execute()).find((one) => localDocumentPath(one) === path);
+    if (taken && taken.id !== id) throw new Refusal(409, 'Another document already has this path.');
+    await saveFiles(store, repository, {
+      actorId: user.id,
+      expectedHead: repository.head,
+      operationId: randomUUID(),
+      message: id ? `Edit ${path}` : `Add ${path}`,
+      files: [{ path, title, data: Buffer.from(content), executable: false, id, revision }],
+    });
+    const saved = (await documents().execute()).find((one) => localDocumentPath(one) === path);
+    if (!saved) throw notFound('document');
+    return saved;
+  }),
+};

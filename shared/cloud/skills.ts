@@ -1,0 +1,17 @@
+import { z } from 'zod';
+import { id, request } from './request.ts';
+
+/** Which version of a skill a website uses, and whether it does. */
+export const skillBinding = z.object({
+  site_id: id,
+  skill_id: id,
+  enabled: z.boolean(),
+  skill_version: z.int().positive(),
+  revision: z.int().positive(),
+});
+
+export const skillRequests = {
+  ofWebsite: request('GET', '/api/workspaces/{org}/sites/{site}/skills', {
+    answer: z.object({ orgId: id, siteId: id, bindings: z.array(skillBinding) }),
+  }),
+};
