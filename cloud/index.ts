@@ -27,8 +27,8 @@ try {
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     deliver,
     gitFolder,
+    prepare: prepareFirstUse,
   });
-  await prepareFirstUse(cloud);
   console.log(`The cloud service answers at ${cloud.origin}`);
 
   const end = () => void cloud.close().finally(() => process.exit());
@@ -41,14 +41,14 @@ try {
 }
 
 /** An empty service gets its first account: an example to try things with, or the owner who was named. */
-async function prepareFirstUse({ database, origin, signIn }: Cloud): Promise<void> {
+async function prepareFirstUse({ database, origin, signIn }: Omit<Cloud, 'close'>): Promise<void> {
   const empty = !(await database.selectFrom('workspaces').select('id').limit(1).execute()).length;
   if (withParent && !env.DATABASE_URL) {
     const passwordFile = join(folder, 'example-password');
     if (empty) {
       const password = env.TRELLANE_SEED_PASSWORD || randomBytes(12).toString('base64url');
-      await seedExample(database, signIn, password);
       writeFileSync(passwordFile, password, { mode: 0o600 });
+      await seedExample(database, signIn, password);
     }
     if (existsSync(passwordFile))
       console.log(`Sign in as ${EXAMPLE_ACCOUNT} with ${readFileSync(passwordFile, 'utf8')}`);

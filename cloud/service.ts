@@ -24,6 +24,8 @@ export interface CloudOptions {
   deliver: DeliverMail;
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
+  /** Fills an empty service. Requests wait until it is done. */
+  prepare?: (service: Omit<Cloud, 'close'>) => Promise<void>;
   /** For tests: asked before each request whether, and how, it shall fail. */
   fault?: (method: string, path: string) => Fault | undefined;
   /** For measurements: told every query. */
@@ -60,14 +62,17 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       pages: [gitHubPages(services), webBuild(options.webFolder)],
       fault: options.fault,
     });
+    const prepared = options.prepare?.({ database, origin, signIn });
     server.on(
       'request',
-      getRequestListener((request, bindings) => {
+      getRequestListener(async (request, bindings) => {
+        await prepared;
         const { incoming } = bindings as HttpBindings;
         request.headers.set(CLIENT_ADDRESS, incoming.socket.remoteAddress ?? '');
         return app.fetch(request, bindings);
       }),
     );
+    await prepared;
     return {
       origin,
       database,

@@ -60,6 +60,8 @@ export async function seedExample(
   signIn: SignIn,
   password: string,
 ): Promise<void> {
+  // Left behind by a first start that was ended halfway.
+  await database.deleteFrom('users').where('email', '=', EXAMPLE_ACCOUNT).execute();
   const user = await signIn.createAccount({ email: EXAMPLE_ACCOUNT, name: 'Robin Vale', password });
   await transaction(database, async (open) => {
     await open.updateTable('users').set({ github_login: 'robin-vale' }).execute();
