@@ -6,9 +6,10 @@ export {
   newView,
   terminalTitle,
 } from './create.ts';
-export { changeView, layoutKey, selectSite, syncChatTitles } from './layout.ts';
+export { changeView, layoutKey, selectSite, syncChatTitles, viewOf } from './layout.ts';
 export {
   type Axis,
+  COLUMN_WIDTH,
   clamp,
   clampColumn,
   clampRatio,

@@ -5,6 +5,10 @@ import { tabsOf } from './tree.ts';
 export const layoutKey = (userId: string, orgId: string) =>
   `trellane-workbench:v1:${userId}:${orgId}`;
 
+/** The website's view; one that was never opened has a new conversation. */
+export const viewOf = (layout: WorkbenchLayout, siteId: string): WorkbenchView =>
+  layout.views[siteId] ?? newView(siteId);
+
 /** Puts the website's view on screen; a website that had none gets a new one. */
 export const selectSite = (layout: WorkbenchLayout, siteId: string): WorkbenchLayout => ({
   ...layout,
@@ -18,7 +22,7 @@ export function changeView(
   siteId: string,
   update: (view: WorkbenchView) => WorkbenchView,
 ): WorkbenchLayout {
-  const previous = layout.views[siteId] ?? newView(siteId);
+  const previous = viewOf(layout, siteId);
   const next = update(previous);
   const terminalConversations = mergeTerminalConversations(
     previous.terminalConversations ?? [],

@@ -52,13 +52,7 @@ export function WorkbenchPanes({
     : all.panes;
 
   return (
-    <div
-      ref={area}
-      className="panes"
-      data-hidden={!visible || undefined}
-      data-navigation={layout.leftOpen ? 'open' : 'closed'}
-      data-desktop={window.trellane ? true : undefined}
-    >
+    <div ref={area} className="panes" data-hidden={!visible || undefined}>
       <Surfaces
         layout={layout}
         drawnPanes={drawnPanes}

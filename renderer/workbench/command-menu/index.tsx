@@ -1,0 +1,284 @@
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import {
+  type Chat,
+  chatRequests,
+  type SearchMatch,
+  type WorkspaceSnapshot,
+} from '../../../shared/cloud/index.ts';
+import { ask } from '../../cloud/index.ts';
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogTitle,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
+import type { Page } from '../../routes/index.ts';
+import { GENERAL } from '../layout/index.ts';
+import { hiddenSites, localResults, messageResults, type Result, type Target } from './results.ts';
+import { useMessageSearch } from './use-message-search.ts';
+
+type CommandMenuProps = {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  onRestoreFocus: () => void;
+  data: WorkspaceSnapshot;
+  orgId: string;
+  selectedSite: string;
+  onNewChat: () => void;
+  onNavigate: (page: Page) => void;
+  onSite: (siteId: string) => void;
+  onChat: (chat: Chat) => void;
+  onMessage: (match: SearchMatch) => void;
+};
+
+/** Finds actions, pages, websites, conversations and saved messages. */
+export function CommandMenu(props: CommandMenuProps) {
+  const { open, onOpenChange, data, orgId } = props;
+  const t = useT();
+  const [query, setQuery] = useState('');
+  const [highlight, setHighlight] = useState(0);
+  const [scope, setScope] = useState(props.selectedSite);
+  const search = useMessageSearch({ open, orgId, scope, query, data });
+  const choosing = useRef(false);
+  const choseMessage = useRef(false);
+  const listId = useId();
+  const messages = messageResults(data, search.matches);
+  const results = [...localResults(data, query), ...messages];
+
+  function startOver() {
+    setQuery('');
+    setHighlight(0);
+  }
+
+  async function choose(result: Result | undefined) {
+    if (!result || choosing.current) return;
+    choosing.current = true;
+    const isCurrent = search.takeTicket();
+    try {
+      if (result.target.kind === 'message') await confirmMessage(orgId, result.target.match);
+      if (!isCurrent()) return;
+      choseMessage.current = result.target.kind === 'message';
+      carryOut(result.target);
+      startOver();
+      search.forget();
+      onOpenChange(false);
+    } catch {
+      if (isCurrent()) search.fail(t('common.CommandMenuThatSavedMessageIsNoLonger'));
+    } finally {
+      choosing.current = false;
+    }
+  }
+
+  function carryOut(target: Target) {
+    switch (target.kind) {
+      case 'new-chat':
+        return props.onNewChat();
+      case 'page':
+        return props.onNavigate(target.page);
+      case 'site':
+        return props.onSite(target.siteId);
+      case 'chat':
+        return props.onChat(target.chat);
+      case 'message':
+        return props.onMessage(target.match);
+    }
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const count = results.length;
+    if (event.key === 'Enter') choose(results[highlight]);
+    else if (event.key === 'ArrowDown') setHighlight(count ? (highlight + 1) % count : 0);
+    else if (event.key === 'ArrowUp') setHighlight(count ? (highlight + count - 1) % count : 0);
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(next) => {
+        if (!next) startOver();
+        onOpenChange(next);
+      }}
+    >
+      <DialogContent
+        className="command-menu"
+        showCloseButton={false}
+        onCloseAutoFocus={(event) => {
+          event.preventDefault();
+          if (!choseMessage.current) props.onRestoreFocus();
+          choseMessage.current = false;
+        }}
+      >
+        <DialogTitle className="sr-only">{t('common.CommandMenuSearchTrellane')}</DialogTitle>
+        <DialogDescription className="sr-only">
+          {t('common.CommandMenuFindAWebsiteConversationSavedMessage')}
+        </DialogDescription>
+        <input
+          className="command-query"
+          role="combobox"
+          aria-expanded
+          aria-controls={listId}
+          aria-activedescendant={results[highlight] && `${listId}-${highlight}`}
+          aria-label={t('common.CommandMenuSearchTrellane')}
+          placeholder={t('common.CommandMenuSearchTitlesSavedMessagesAndActions')}
+          value={query}
+          onChange={(event) => {
+            setQuery(event.target.value);
+            setHighlight(0);
+          }}
+          onKeyDown={onKeyDown}
+        />
+        <SearchScope
+          data={data}
+          scope={scope}
+          onScope={(next) => {
+            setScope(next);
+            setHighlight(0);
+          }}
+        />
+        <div
+          id={listId}
+          role="listbox"
+          aria-label={t('common.CommandMenuSearchResults')}
+          className="command-results"
+        >
+          {results.map((result, index) => (
+            <ResultOption
+              key={result.id}
+              id={`${listId}-${index}`}
+              result={result}
+              isHighlighted={index === highlight}
+              onHighlight={() => setHighlight(index)}
+              onChoose={() => choose(result)}
+            />
+          ))}
+          {results.length === 0 && !search.searching && !search.error && (
+            <p className="p-4 text-center text-muted">{t('common.CommandMenuNoResultsFound')}</p>
+          )}
+        </div>
+        <SearchStatus search={search} count={messages.length} />
+        <footer className="flex gap-4 px-4 py-2 text-faint text-tiny">
+          <span>{t('common.CommandMenuToNavigate')}</span>
+          <span>{t('common.CommandMenuToOpen')}</span>
+        </footer>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** Fails when the conversation no longer holds the message. */
+async function confirmMessage(orgId: string, match: SearchMatch) {
+  const { messages } = await ask(chatRequests.messages, { org: orgId, chat: match.chat_id });
+  if (!messages.some(({ id }) => id === match.message_id)) throw new Error('The message is gone.');
+}
+
+type ResultOptionProps = {
+  id: string;
+  result: Result;
+  isHighlighted: boolean;
+  onHighlight: () => void;
+  onChoose: () => void;
+};
+
+function ResultOption({ id, result, isHighlighted, onHighlight, onChoose }: ResultOptionProps) {
+  const option = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isHighlighted) option.current?.scrollIntoView({ block: 'nearest' });
+  }, [isHighlighted]);
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the text field has the keyboard
+    // biome-ignore lint/a11y/useFocusableInteractive: the text field keeps the focus
+    <div
+      ref={option}
+      id={id}
+      role="option"
+      aria-selected={isHighlighted}
+      className="command-result"
+      onPointerMove={() => isHighlighted || onHighlight()}
+      onClick={onChoose}
+    >
+      <span className="min-w-0 flex-1">
+        <span className="block truncate">{result.title}</span>
+        {result.snippet && (
+          <span className="line-clamp-2 text-muted text-small">{result.snippet}</span>
+        )}
+      </span>
+      <span className="text-muted text-tiny">{result.category}</span>
+    </div>
+  );
+}
+
+type SearchScopeProps = {
+  data: WorkspaceSnapshot;
+  scope: string;
+  onScope: (scope: string) => void;
+};
+
+function SearchScope({ data, scope, onScope }: SearchScopeProps) {
+  const t = useT();
+  const label = useId();
+  const hidden = hiddenSites(data);
+  return (
+    <div className="flex items-center gap-2 px-4 py-2 text-muted text-small">
+      <span id={label}>{t('common.CommandMenuSavedMessagesIn')}</span>
+      <Select value={scope} onValueChange={onScope}>
+        <SelectTrigger size="sm" aria-labelledby={label}>
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent>
+          <SelectItem value={GENERAL}>{t('common.CommandMenuGeneral')}</SelectItem>
+          {data.sites
+            .filter(({ id }) => !hidden.has(id))
+            .map(({ id, name }) => (
+              <SelectItem key={id} value={id}>
+                {name}
+              </SelectItem>
+            ))}
+        </SelectContent>
+      </Select>
+    </div>
+  );
+}
+
+type SearchStatusProps = { search: ReturnType<typeof useMessageSearch>; count: number };
+
+function SearchStatus({ search, count }: SearchStatusProps) {
+  const t = useT();
+  const { searching, error, nextCursor } = search;
+  return (
+    <div className="flex items-center gap-2 px-4 text-muted text-small" aria-live="polite">
+      {searching && t('common.CommandMenuSearchingSavedMessages')}
+      {!searching && statusText()}
+      {!searching && error && (
+        <Button variant="link" size="sm" onClick={search.retry}>
+          {t('common.CommandMenuTryAgain')}
+        </Button>
+      )}
+      {nextCursor && (
+        <Button
+          variant="link"
+          size="sm"
+          disabled={searching}
+          onClick={() => search.search(nextCursor)}
+        >
+          {t('common.CommandMenuMoreMatches')}
+        </Button>
+      )}
+    </div>
+  );
+
+  function statusText() {
+    if (error) return error;
+    if (search.tooLong) return t('common.CommandMenuUseUpTo160CharactersFor');
+    if (search.tooShort) return t('common.CommandMenuTypeAtLeast3CharactersTo');
+    return t('chat.searchMatchCount', { count });
+  }
+}

@@ -1,0 +1,98 @@
+import { PanelRight } from 'lucide-react';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { IconButton } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { COLUMN_WIDTH } from './layout/index.ts';
+import { ResizeHandle } from './panes/index.ts';
+
+type ContextSideProps = {
+  /** On the pages that set up a website the side lists the setup chats. */
+  isOnboarding: boolean;
+  onHide: () => void;
+  /** The place of the list of setup chats, when it is there. */
+  setupChats: (element: HTMLElement | null) => void;
+  children: ReactNode;
+};
+
+export function ContextPanel({
+  width,
+  onResize,
+  ...side
+}: ContextSideProps & { width: number; onResize: (width: number) => void }) {
+  const t = useT();
+  return (
+    <aside
+      className="side-panel border-l"
+      style={{ width: `min(${width}px, 30vw)` }}
+      aria-label={
+        side.isOnboarding ? t('common.WorkbenchSetupChats') : t('common.WorkbenchWebsiteExplorer')
+      }
+    >
+      <ResizeHandle
+        label={t('common.WorkbenchResizeWebsiteContext')}
+        axis="horizontal"
+        value={width}
+        least={COLUMN_WIDTH.least}
+        most={COLUMN_WIDTH.most}
+        scale={-1}
+        onChange={onResize}
+        className="inset-y-0 -left-0.5"
+      />
+      <ContextSide {...side} />
+    </aside>
+  );
+}
+
+/** Stands in for the panel where the window has no room, above the page. */
+export function ContextDrawer(side: ContextSideProps) {
+  const t = useT();
+  const drawer = useRef<HTMLElement>(null);
+  useEffect(() => {
+    drawer.current?.querySelector<HTMLElement>('input, textarea')?.focus();
+  }, []);
+  return (
+    <section
+      ref={drawer}
+      className="context-drawer"
+      aria-label={
+        side.isOnboarding ? t('common.WorkbenchSetupChats') : t('common.WorkbenchWebsiteContext')
+      }
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.defaultPrevented) return;
+        event.preventDefault();
+        event.stopPropagation();
+        side.onHide();
+      }}
+    >
+      <ContextSide {...side} />
+    </section>
+  );
+}
+
+function ContextSide({ isOnboarding, onHide, setupChats, children }: ContextSideProps) {
+  const t = useT();
+  return (
+    <>
+      <header className="side-title">
+        <h2 className="flex-1 truncate font-semibold text-strong">
+          {isOnboarding ? t('common.WorkbenchSetupChats') : t('common.WorkbenchContext')}
+        </h2>
+        <IconButton
+          label={
+            isOnboarding
+              ? t('common.WorkbenchHideSetupChats')
+              : t('common.WorkbenchHideWebsiteContext')
+          }
+          onClick={onHide}
+        >
+          <PanelRight />
+        </IconButton>
+      </header>
+      {isOnboarding ? (
+        <div ref={setupChats} className="min-h-0 flex-1 overflow-auto" />
+      ) : (
+        <div className="min-h-0 flex-1 overflow-auto">{children}</div>
+      )}
+    </>
+  );
+}

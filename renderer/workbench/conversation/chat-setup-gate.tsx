@@ -1,0 +1,82 @@
+import type { ReactNode } from 'react';
+import { useAccountConnections } from '../../connections/index.tsx';
+import {
+  Button,
+  Empty,
+  EmptyContent,
+  EmptyDescription,
+  EmptyHeader,
+  EmptyTitle,
+} from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
+
+type ChatSetupGateProps = {
+  /** Some AI tool is connected and offers a model. */
+  aiReady: boolean;
+  /** A setup page shows the conversation; there it helps to connect the rest. */
+  setup: boolean;
+  onSetup: () => void;
+  children: ReactNode;
+};
+
+/** Keeps a conversation out of sight, but alive, until an AI tool and GitHub are connected. */
+export function ChatSetupGate({ aiReady, setup, onSetup, children }: ChatSetupGateProps) {
+  const { connection, failed, retry } = useAccountConnections();
+  const isAllowed = setup || (aiReady && connection?.connected === true);
+  return (
+    <>
+      {!isAllowed && (
+        <Missing {...{ aiReady, failed, isKnown: connection !== null, retry, onSetup }} />
+      )}
+      <div style={{ display: isAllowed ? 'contents' : 'none' }}>{children}</div>
+    </>
+  );
+}
+
+type MissingProps = {
+  aiReady: boolean;
+  failed: boolean;
+  isKnown: boolean;
+  retry: () => void;
+  onSetup: () => void;
+};
+
+function Missing({ aiReady, failed, isKnown, retry, onSetup }: MissingProps) {
+  const t = useT();
+  if (aiReady && failed)
+    return (
+      <Notice
+        title={t('onboarding.connectionCheckFailed')}
+        text={t('onboarding.connectionCheckRetry')}
+        button={t('common.AppTryAgain')}
+        onClick={retry}
+      />
+    );
+  if (aiReady && !isKnown) return <Notice title={t('onboarding.checkingConnections')} />;
+  return (
+    <Notice
+      title={t('onboarding.connectAccounts')}
+      text={aiReady ? t('onboarding.githubRequired') : t('onboarding.aiRequired')}
+      button={t('settings.AccountSettingsConnections')}
+      onClick={onSetup}
+    />
+  );
+}
+
+type NoticeProps = { title: string; text?: string; button?: string; onClick?: () => void };
+
+const Notice = ({ title, text, button, onClick }: NoticeProps) => (
+  <Empty role="status" className="h-full">
+    <EmptyHeader>
+      <EmptyTitle>{title}</EmptyTitle>
+      {text && <EmptyDescription>{text}</EmptyDescription>}
+    </EmptyHeader>
+    {button && (
+      <EmptyContent>
+        <Button variant="outline" onClick={onClick}>
+          {button}
+        </Button>
+      </EmptyContent>
+    )}
+  </Empty>
+);

@@ -1,0 +1,148 @@
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
+import { ask } from '../../cloud/index.ts';
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  focusShown,
+  Input,
+  Label,
+} from '../../kit/index.ts';
+import { errorText, useT } from '../../language/index.ts';
+import { isValidTitle } from './conversation-title.ts';
+
+type RenameConversationProps = {
+  orgId: string;
+  chat: Pick<Chat, 'id' | 'title'>;
+  onSaved: (title: string) => void;
+  onClose: () => void;
+};
+
+/** Renames a conversation, unless its title was changed elsewhere meanwhile. */
+export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConversationProps) {
+  const t = useT();
+  const [title, setTitle] = useState(chat.title);
+  const [expectedTitle, setExpectedTitle] = useState(chat.title);
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const field = useRef<HTMLInputElement>(null);
+  const fieldId = useId();
+  const isShown = useRef(true);
+  const isValid = isValidTitle(title);
+
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  /** Runs one request; its outcome counts only while the dialog is there. */
+  async function run<Answer>(
+    request: () => Promise<Answer>,
+    apply: (answer: Answer) => void,
+    otherwise: string,
+  ) {
+    setSaving(true);
+    setError('');
+    try {
+      const answer = await request();
+      if (isShown.current) apply(answer);
+    } catch (failure) {
+      if (isShown.current) setError((failure instanceof Error && failure.message) || otherwise);
+    } finally {
+      if (isShown.current) setSaving(false);
+    }
+  }
+
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    if (saving || !isValid) return;
+    run(
+      () => ask(chatRequests.rename, { org: orgId, chat: chat.id, body: { title, expectedTitle } }),
+      (answer) => {
+        onSaved(answer.title);
+        onClose();
+      },
+      t('chat.RenameConversationCouldNotRenameThisConversation'),
+    );
+  };
+
+  const reloadTitle = () =>
+    run(
+      () => ask(chatRequests.messages, { org: orgId, chat: chat.id }),
+      ({ chat: { title: stored } }) => {
+        setExpectedTitle(stored);
+        setTitle(stored);
+        onSaved(stored);
+        // The field is still locked in this moment.
+        setTimeout(() => field.current?.focus());
+      },
+      t('chat.RenameConversationCouldNotReloadThisTitle'),
+    );
+
+  return (
+    <Dialog open onOpenChange={(open) => open || saving || onClose()}>
+      <DialogContent
+        showCloseButton={!saving}
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          field.current?.focus();
+          field.current?.select();
+        }}
+        onCloseAutoFocus={(event) => {
+          event.preventDefault();
+          focusShown(`[data-chat-actions="${chat.id}"]`);
+        }}
+      >
+        <DialogHeader>
+          <DialogTitle>{t('chat.RenameConversationRenameConversation')}</DialogTitle>
+          <DialogDescription>
+            {t('chat.RenameConversationYourMessagesAndAnyRunningResponse')}
+          </DialogDescription>
+        </DialogHeader>
+        <form className="flex flex-col gap-4" onSubmit={save}>
+          <div className="form-field">
+            <Label htmlFor={fieldId}>{t('chat.RenameConversationConversationTitle')}</Label>
+            <Input
+              ref={field}
+              id={fieldId}
+              value={title}
+              disabled={saving}
+              aria-invalid={!isValid}
+              onChange={(event) => setTitle(event.target.value)}
+            />
+            {!isValid && (
+              <p role="status" className="text-muted text-small">
+                {t('chat.RenameConversationUse1100CharactersOnOne')}
+              </p>
+            )}
+            {error && (
+              <p role="alert" className="text-danger text-small">
+                {errorText(error)}
+              </p>
+            )}
+          </div>
+          <DialogFooter>
+            {error && (
+              <Button variant="ghost" type="button" disabled={saving} onClick={reloadTitle}>
+                {t('chat.RenameConversationReloadTitle')}
+              </Button>
+            )}
+            <Button variant="outline" type="button" disabled={saving} onClick={onClose}>
+              {t('chat.RenameConversationCancel')}
+            </Button>
+            <Button type="submit" disabled={saving || !isValid}>
+              {saving ? t('chat.RenameConversationSaving') : t('chat.RenameConversationSave')}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

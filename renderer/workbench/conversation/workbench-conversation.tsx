@@ -1,0 +1,103 @@
+import { useEffect, useState } from 'react';
+import type { AiSelection, ProviderStatus } from '../../../shared/bridge/index.ts';
+import { type Chat, chatRequests, type WorkspaceSnapshot } from '../../../shared/cloud/index.ts';
+import { ChatPanel, type MessageTarget } from '../../chat/index.tsx';
+import { ask } from '../../cloud/index.ts';
+import { Alert, AlertDescription, Button } from '../../kit/index.ts';
+import { errorText, ownedCopy, useLocale } from '../../language/index.ts';
+import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
+
+export type WorkbenchConversationProps = {
+  tab: WorkbenchTab;
+  orgId: string;
+  data: WorkspaceSnapshot;
+  providers: readonly ProviderStatus[];
+  selection: AiSelection | undefined;
+  busy: boolean;
+  messageTarget: MessageTarget | undefined;
+  onSelectModel: (selection: AiSelection) => void;
+  onManageProviders: () => void;
+  onCreated: (tab: WorkbenchTab, chat: Chat) => void;
+  onBusy: (tabId: string, running: boolean) => void;
+  onController: (tabId: string, cancel: (() => void) | undefined) => void;
+};
+
+/** What a conversation tab shows. A new tab becomes a saved conversation with its first message. */
+export function WorkbenchConversation({
+  tab,
+  orgId,
+  data,
+  messageTarget,
+  onCreated,
+  onBusy,
+  onController,
+  ...chatProps
+}: WorkbenchConversationProps) {
+  // The record that the tab started from: later snapshots must not begin the conversation anew.
+  const [startingChat] = useState(() => data.chats.find(({ id }) => id === tab.chatId));
+  const draft = useFirstDraft(orgId, tab.chatId, startingChat?.onboarding_version);
+  useLocale();
+  const siteId = tab.siteId === GENERAL ? null : tab.siteId;
+  return (
+    <div className="flex h-full flex-col">
+      {draft.error && (
+        <Alert className="m-4">
+          <AlertDescription>{errorText(draft.error)}</AlertDescription>
+          <Button variant="outline" size="sm" className="justify-self-start" onClick={draft.retry}>
+            {ownedCopy('Retry')}
+          </Button>
+        </Alert>
+      )}
+      <div className="min-h-0 flex-1">
+        <ChatPanel
+          {...chatProps}
+          orgId={orgId}
+          chat={startingChat}
+          reportChatId={tab.chatId}
+          site={data.sites.find(({ id }) => id === siteId)}
+          websiteGrant={data.website_grants.find(({ site_id }) => site_id === siteId)}
+          initialDraft={draft.text}
+          messageTarget={messageTarget}
+          onCreate={async (title) => {
+            const { id } = await ask(chatRequests.create, { org: orgId, body: { title, siteId } });
+            const chat: Chat = {
+              id,
+              title,
+              site_id: siteId,
+              user_id: '',
+              created_at: new Date().toISOString(),
+            };
+            onCreated(tab, chat);
+            return chat;
+          }}
+          onBusy={(running) => onBusy(tab.id, running)}
+          onCancelReady={(cancel) => onController(tab.id, cancel)}
+        />
+      </div>
+    </div>
+  );
+}
+
+/** What the composer of a Get started conversation holds at first. */
+function useFirstDraft(orgId: string, chatId: string | undefined, version: string | undefined) {
+  const [text, setText] = useState('');
+  const [error, setError] = useState('');
+  const [attempt, setAttempt] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew
+  useEffect(() => {
+    if (!chatId || !version) return;
+    let isWanted = true;
+    ask(chatRequests.firstDraft, { org: orgId, chat: chatId }).then(
+      (answer) => {
+        if (!isWanted) return;
+        setText(answer.draft);
+        setError('');
+      },
+      (failure: Error) => isWanted && setError(failure.message),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [orgId, chatId, version, attempt]);
+  return { text, error, retry: () => setAttempt((count) => count + 1) };
+}

@@ -1,0 +1,3 @@
+export { GENERAL } from './layout/index.ts';
+export { OnboardingChatContext, SetupPanelContext } from './setup-contexts.ts';
+export { type Navigate, type PageCommands, Workbench } from './workbench.tsx';

@@ -1,0 +1,26 @@
+import { Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+
+type LoadingBlockProps = { failed: boolean; hasWorkspace: boolean; onRetry: () => void };
+
+/** Stands for the panes until the workspace is there. */
+export function LoadingBlock({ failed, hasWorkspace, onRetry }: LoadingBlockProps) {
+  const t = useT();
+  return (
+    <div
+      className="flex h-full flex-col items-center justify-center gap-3 text-muted"
+      role="status"
+    >
+      {failed && t('common.WorkbenchWorkspaceUnavailable')}
+      {!failed &&
+        (hasWorkspace
+          ? t('common.WorkbenchOpeningWorkspace')
+          : t('common.WorkbenchChooseOrCreateAWorkspaceTo'))}
+      {failed && (
+        <Button variant="outline" onClick={onRetry}>
+          {t('common.WorkbenchTryAgain')}
+        </Button>
+      )}
+    </div>
+  );
+}

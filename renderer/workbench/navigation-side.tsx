@@ -1,0 +1,81 @@
+import { PanelLeft } from 'lucide-react';
+import type { ReactNode } from 'react';
+import {
+  focusShown,
+  IconButton,
+  Sheet,
+  SheetContent,
+  SheetDescription,
+  SheetTitle,
+} from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { COLUMN_WIDTH } from './layout/index.ts';
+import { ResizeHandle } from './panes/index.ts';
+
+type NavigationPanelProps = {
+  width: number;
+  onResize: (width: number) => void;
+  onToggle: () => void;
+  children: ReactNode;
+};
+
+export function NavigationPanel({ width, onResize, onToggle, children }: NavigationPanelProps) {
+  const t = useT();
+  return (
+    <aside
+      className="side-panel border-r"
+      style={{ width }}
+      aria-label={t('common.WorkbenchWorkspaceNavigation')}
+    >
+      <header className="side-title pl-[66px]">
+        <span className="flex-1 truncate font-semibold text-strong">Trellane</span>
+        <IconButton
+          label={t('common.WorkbenchToggleNavigation')}
+          data-ui-action="toggle-navigation"
+          onClick={onToggle}
+        >
+          <PanelLeft />
+        </IconButton>
+      </header>
+      {children}
+      <ResizeHandle
+        label={t('common.WorkbenchResizeNavigation')}
+        axis="horizontal"
+        value={width}
+        least={COLUMN_WIDTH.least}
+        most={COLUMN_WIDTH.most}
+        onChange={onResize}
+        className="inset-y-0 -right-0.5"
+      />
+    </aside>
+  );
+}
+
+type NavigationDrawerProps = {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  children: ReactNode;
+};
+
+/** Stands in for the panel where the window has no room. */
+export function NavigationDrawer({ open, onOpenChange, children }: NavigationDrawerProps) {
+  const t = useT();
+  return (
+    <Sheet open={open} onOpenChange={onOpenChange}>
+      <SheetContent
+        side="left"
+        showCloseButton={false}
+        className="w-[min(320px,90vw)] gap-0 p-0"
+        onCloseAutoFocus={(event) => {
+          if (focusShown('[data-ui-action="toggle-navigation"]')) event.preventDefault();
+        }}
+      >
+        <SheetTitle className="sr-only">{t('common.WorkbenchWorkspaceNavigation')}</SheetTitle>
+        <SheetDescription className="sr-only">
+          {t('common.WorkbenchWebsitesConversationsAndSettings')}
+        </SheetDescription>
+        {children}
+      </SheetContent>
+    </Sheet>
+  );
+}

@@ -1,0 +1,88 @@
+import { ChevronsUpDown, Mail, Plus, Settings, Users } from 'lucide-react';
+import type { SignedInUser } from '../../../shared/bridge/index.ts';
+import type { WorkspaceRow } from '../../../shared/cloud/index.ts';
+import {
+  Avatar,
+  AvatarFallback,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
+import type { Page } from '../../routes/index.ts';
+
+type AccountMenuProps = {
+  user: SignedInUser;
+  workspaces: readonly WorkspaceRow[];
+  orgId: string;
+  onNavigate: (page: Page) => void;
+  onWorkspace: (orgId: string) => void;
+  onNewWorkspace: () => void;
+  onSignOut: () => void;
+};
+
+export function AccountMenu({
+  user,
+  workspaces,
+  orgId,
+  onNavigate,
+  onWorkspace,
+  onNewWorkspace,
+  onSignOut,
+}: AccountMenuProps) {
+  const t = useT();
+  const current = workspaces.find(({ id }) => id === orgId);
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger
+        className="account-button"
+        data-ui-action="choose-workspace"
+        aria-label={t('common.SidebarChooseWorkspace')}
+      >
+        <Avatar className="rounded-sm">
+          <AvatarFallback>{[...(current?.name || 'Trellane')][0]}</AvatarFallback>
+        </Avatar>
+        <span className="flex min-w-0 flex-1 flex-col">
+          <strong className="truncate font-semibold text-strong">
+            {current ? current.name : t('common.SidebarChooseWorkspace')}
+          </strong>
+          <span className="truncate text-muted text-small">{user.name || user.email}</span>
+        </span>
+        <ChevronsUpDown />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent side="top" align="start" className="w-60">
+        <DropdownMenuLabel className="truncate">{user.email}</DropdownMenuLabel>
+        {workspaces.map(({ id, name }) => (
+          <DropdownMenuItem key={id} onSelect={() => onWorkspace(id)}>
+            <span className="truncate">
+              {name}
+              {id === orgId && t('common.SidebarCurrent')}
+            </span>
+          </DropdownMenuItem>
+        ))}
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={onNewWorkspace}>
+          <Plus />
+          {t('common.SidebarCreateWorkspace')}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => onNavigate('settings')}>
+          <Settings />
+          {t('common.SidebarSettings')}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => onNavigate('team')}>
+          <Users />
+          {t('common.SidebarManageTeam')}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => onNavigate('contact')}>
+          <Mail />
+          {t('common.SidebarContactUs')}
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={onSignOut}>{t('common.SidebarSignOut')}</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,93 @@
+import { Rocket, Search } from 'lucide-react';
+import type { SignedInUser } from '../../../shared/bridge/index.ts';
+import type { Chat, WorkspaceRow, WorkspaceSnapshot } from '../../../shared/cloud/index.ts';
+import { useT } from '../../language/index.ts';
+import type { Page } from '../../routes/index.ts';
+import type { WorkbenchTab } from '../layout/index.ts';
+import { isOnboarding } from '../navigation.ts';
+import { AccountMenu } from './account-menu.tsx';
+import { Conversations } from './conversations.tsx';
+import { NavigationList } from './navigation-list.tsx';
+import { SidebarButton } from './sidebar-button.tsx';
+import { Websites, WebsitesHeading } from './websites.tsx';
+
+type WorkbenchSidebarProps = {
+  user: SignedInUser;
+  workspaces: readonly WorkspaceRow[];
+  orgId: string;
+  data: WorkspaceSnapshot;
+  page: Page;
+  selectedSite: string;
+  /** What the active tab of the selected website shows. */
+  activeChatId: string | undefined;
+  activeTerminalId: string | undefined;
+  terminalConversations: readonly WorkbenchTab[];
+  onSearch: () => void;
+  onNavigate: (page: Page) => void;
+  onNewChat: () => void;
+  onSite: (siteId: string) => void;
+  onSitePage: (siteId: string, page: 'site-actions' | 'website-settings') => void;
+  onTerminal: (tab: WorkbenchTab) => void;
+  onChat: (chat: Chat) => void;
+  onRename: (chat: Chat) => void;
+  onWorkspace: (orgId: string) => void;
+  onNewWorkspace: () => void;
+  onSignOut: () => void;
+};
+
+/** The workbench's navigation. It keeps nothing itself and reports every click. */
+export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
+  const t = useT();
+  const { data, page, selectedSite, onNavigate } = props;
+  const isChatPage = page === 'chat';
+  return (
+    <div className="sidebar">
+      <div className="py-2">
+        <button type="button" className="sidebar-button" onClick={props.onSearch}>
+          <Search />
+          <span className="flex-1">{t('common.SidebarSearch')}</span>
+          <kbd>⌘ K</kbd>
+        </button>
+        <SidebarButton
+          icon={<Rocket />}
+          isCurrent={isOnboarding(page)}
+          onClick={() => onNavigate('get-started')}
+        >
+          {t('onboarding.GetStartedEntryGetStarted')}
+        </SidebarButton>
+        <NavigationList page={page} onNavigate={onNavigate} />
+      </div>
+      <WebsitesHeading onNewChat={props.onNewChat} />
+      <nav
+        aria-label={t('common.SidebarWebsiteSessions')}
+        className="min-h-0 flex-1 overflow-y-auto py-1"
+      >
+        <Websites
+          websites={data.sites}
+          selectedSite={selectedSite}
+          onSite={props.onSite}
+          onSitePage={props.onSitePage}
+        />
+        <Conversations
+          selectedSite={selectedSite}
+          terminals={props.terminalConversations}
+          chats={data.chats}
+          activeChatId={isChatPage ? props.activeChatId : undefined}
+          activeTerminalId={isChatPage ? props.activeTerminalId : undefined}
+          onTerminal={props.onTerminal}
+          onChat={props.onChat}
+          onRename={props.onRename}
+        />
+      </nav>
+      <AccountMenu
+        user={props.user}
+        workspaces={props.workspaces}
+        orgId={props.orgId}
+        onNavigate={onNavigate}
+        onWorkspace={props.onWorkspace}
+        onNewWorkspace={props.onNewWorkspace}
+        onSignOut={props.onSignOut}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,90 @@
+import { Globe, ListChecks, MessageCircle, Plus, Settings } from 'lucide-react';
+import type { Website } from '../../../shared/cloud/index.ts';
+import { IconButton } from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
+import { GENERAL } from '../layout/index.ts';
+import { SidebarButton } from './sidebar-button.tsx';
+
+type WebsitesProps = {
+  websites: readonly Website[];
+  selectedSite: string;
+  onSite: (siteId: string) => void;
+  onSitePage: (siteId: string, page: 'site-actions' | 'website-settings') => void;
+};
+
+export function WebsitesHeading({ onNewChat }: { onNewChat: () => void }) {
+  const t = useT();
+  return (
+    <div className="flex items-center pt-4 pr-2 pl-4">
+      <h2 className="flex-1 text-muted text-small">{t('common.SidebarWebsites')}</h2>
+      <IconButton label={t('common.SidebarNewConversation')} size="icon-sm" onClick={onNewChat}>
+        <Plus />
+      </IconButton>
+    </div>
+  );
+}
+
+/** The workspace as a whole first, then its websites; the disabled ones by themselves. */
+export function Websites({ websites, selectedSite, onSite, onSitePage }: WebsitesProps) {
+  const t = useT();
+  const general = t('common.InspectorGeneralWorkspace');
+  const disabled = websites.filter(({ status }) => status === 'disabled');
+  return (
+    <>
+      <SidebarButton
+        icon={<MessageCircle />}
+        title={general}
+        isCurrent={selectedSite === GENERAL}
+        onClick={() => onSite(GENERAL)}
+      >
+        {general}
+      </SidebarButton>
+      {websites
+        .filter(({ status }) => status !== 'disabled')
+        .map(({ id, name }) => (
+          <div key={id} className="sidebar-row">
+            <SidebarButton
+              icon={<Globe />}
+              title={name}
+              isCurrent={selectedSite === id}
+              onClick={() => onSite(id)}
+            >
+              {name}
+            </SidebarButton>
+            <IconButton
+              label={t('common.SidebarActionsForTemplate81', { value1: name })}
+              size="icon-sm"
+              onClick={() => onSitePage(id, 'site-actions')}
+            >
+              <ListChecks />
+            </IconButton>
+            <IconButton
+              label={t('common.SidebarSettingsForTemplate82', { value1: name })}
+              size="icon-sm"
+              onClick={() => onSitePage(id, 'website-settings')}
+            >
+              <Settings />
+            </IconButton>
+          </div>
+        ))}
+      {disabled.length > 0 && (
+        <details className="sidebar-disabled">
+          <summary>
+            {t('common.SidebarDisabledWebsites')}
+            {disabled.length})
+          </summary>
+          {disabled.map(({ id, name }) => (
+            <SidebarButton
+              key={id}
+              icon={<Globe />}
+              title={t('common.SidebarSettingsForTemplate83', { value1: name })}
+              onClick={() => onSitePage(id, 'website-settings')}
+            >
+              {name}
+            </SidebarButton>
+          ))}
+        </details>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,44 @@
+import type { AiSelection, ProviderStatus } from '../../shared/bridge/index.ts';
+import { classes } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useUpdateState } from './use-update-state.ts';
+
+type StatusBarProps = {
+  provider: ProviderStatus | undefined;
+  selection: AiSelection | undefined;
+  busy: boolean;
+  onSettings: () => void;
+};
+
+export function StatusBar({ provider, selection, busy, onSettings }: StatusBarProps) {
+  const t = useT();
+  const connected = provider?.connected ? provider : undefined;
+  return (
+    <footer className="status-bar">
+      <button type="button" onClick={onSettings}>
+        <span className={classes('status-dot', connected && 'bg-ok')} />
+        {connected && selection
+          ? `${connected.label} · ${selection.model}`
+          : t('common.WorkbenchConnectYourAI')}
+      </button>
+      <span role="status">
+        {busy ? t('common.WorkbenchResponding') : t('common.WorkbenchReady')}
+      </span>
+      <StatusVersion />
+    </footer>
+  );
+}
+
+function StatusVersion() {
+  const t = useT();
+  const version = useUpdateState()?.appVersion;
+  if (!version) return null;
+  return (
+    <span
+      className="ml-auto"
+      title={t('common.WorkbenchTrellaneByBrightfenVersionTemplate89', { value1: version })}
+    >
+      v{version}
+    </span>
+  );
+}

@@ -1,0 +1,60 @@
+import { SquareTerminal } from 'lucide-react';
+import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { NotBuilt } from '../not-built.tsx';
+import { ChatSetupGate } from './conversation/chat-setup-gate.tsx';
+import {
+  WorkbenchConversation,
+  type WorkbenchConversationProps,
+} from './conversation/workbench-conversation.tsx';
+import { GENERAL } from './layout/index.ts';
+
+type TabSurfaceProps = WorkbenchConversationProps & {
+  /** A terminal is drawn only while somebody sees it; its process goes on without. */
+  showsTerminal: boolean;
+  isChatPage: boolean;
+  onConnections: () => void;
+};
+
+/** What a tab shows, by its kind. */
+export function TabSurface({
+  showsTerminal,
+  isChatPage,
+  onConnections,
+  ...conversation
+}: TabSurfaceProps) {
+  const { tab, providers } = conversation;
+  switch (tab.kind) {
+    case 'chat':
+      return (
+        <ChatSetupGate
+          aiReady={providers.some(({ connected, models }) => connected && models.length > 0)}
+          setup={!isChatPage}
+          onSetup={onConnections}
+        >
+          <WorkbenchConversation {...conversation} />
+        </ChatSetupGate>
+      );
+    case 'terminal':
+      if (tab.siteId === GENERAL) return <NoWebsite />;
+      return showsTerminal ? <NotBuilt screen="The terminal" /> : null;
+    case 'context':
+    case 'skill':
+      return <NotBuilt screen="The document view" />;
+  }
+}
+
+function NoWebsite() {
+  const t = useT();
+  return (
+    <Empty className="h-full">
+      <EmptyHeader>
+        <EmptyMedia variant="icon">
+          <SquareTerminal />
+        </EmptyMedia>
+        <EmptyTitle>{t('common.WorkbenchChooseAWebsite')}</EmptyTitle>
+        <EmptyDescription>{t('common.WorkbenchOpenTerminalInAWebsiteS')}</EmptyDescription>
+      </EmptyHeader>
+    </Empty>
+  );
+}

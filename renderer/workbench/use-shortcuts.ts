@@ -1,0 +1,43 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { Axis } from './layout/index.ts';
+
+type Shortcuts = {
+  isChatPage: boolean;
+  openCommandMenu: () => void;
+  split: (axis: Axis) => void;
+  closeActiveTab: () => void;
+  /** By 1 or -1, around the ends. */
+  selectNextTab: (step: number) => void;
+};
+
+const OPEN_DIALOG = ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"])';
+const TERMINAL = '.xterm';
+
+/** The keys of the workbench, wherever the focus is; an open dialog has them to itself. */
+export function useShortcuts(shortcuts: Shortcuts) {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (document.querySelector(OPEN_DIALOG)) return;
+    const action = actionOf(event, shortcuts);
+    if (!action) return;
+    event.preventDefault();
+    action();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    window.addEventListener('keydown', listener);
+    return () => window.removeEventListener('keydown', listener);
+  }, []);
+}
+
+function actionOf(event: KeyboardEvent, shortcuts: Shortcuts): (() => void) | undefined {
+  const { metaKey, ctrlKey, shiftKey, target } = event;
+  const key = event.key.toLowerCase();
+  const inTerminal = target instanceof Element && target.closest(TERMINAL) !== null;
+  if (key === 'k' && (metaKey || (ctrlKey && !inTerminal))) return shortcuts.openCommandMenu;
+  // With Shift most keyboards send the other sign of the key.
+  if (metaKey && (key === '\\' || key === '|'))
+    return () => shortcuts.split(shiftKey ? 'vertical' : 'horizontal');
+  if (!shortcuts.isChatPage) return undefined;
+  if (metaKey && key === 'w') return shortcuts.closeActiveTab;
+  if (ctrlKey && key === 'tab') return () => shortcuts.selectNextTab(shiftKey ? -1 : 1);
+}

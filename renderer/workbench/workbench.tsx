@@ -1,0 +1,399 @@
+import { type ReactNode, useRef, useState } from 'react';
+import type { AiSelection, ProviderStatus, SignedInUser } from '../../shared/bridge/index.ts';
+import {
+  type Chat,
+  chatRequests,
+  type WorkspaceRow,
+  type WorkspaceSnapshot,
+} from '../../shared/cloud/index.ts';
+import type { MessageTarget } from '../chat/index.tsx';
+import { ask } from '../cloud/index.ts';
+import { NotBuilt } from '../not-built.tsx';
+import type { Page } from '../routes/index.ts';
+import { CloseTabDialog } from './close-tab-dialog.tsx';
+import { CommandMenu } from './command-menu/index.tsx';
+import { ContextDrawer, ContextPanel } from './context-side.tsx';
+import { RenameConversation } from './conversation/rename-conversation.tsx';
+import {
+  changeView,
+  closeTab,
+  moveTab,
+  panes,
+  patchTab,
+  resizeSplit,
+  selectSite,
+  selectTab,
+  viewOf,
+  type WorkbenchTab,
+  type WorkbenchView,
+} from './layout/index.ts';
+import { LoadingBlock } from './loading-block.tsx';
+import { ManagementPage } from './management-page.tsx';
+import { isOnboarding, isSetupSurface } from './navigation.ts';
+import { NavigationDrawer, NavigationPanel } from './navigation-side.tsx';
+import { NoticeBar } from './notice-bar.tsx';
+import { WorkbenchPanes } from './panes/index.ts';
+import { OnboardingChatContext, SetupPanelContext } from './setup-contexts.ts';
+import { WorkbenchSidebar } from './sidebar/index.tsx';
+import { StatusBar } from './status-bar.tsx';
+import { matchChat, tabCommands } from './tab-commands.ts';
+import { TabSurface } from './tab-surface.tsx';
+import { useClosing } from './use-closing.ts';
+import { useEmbeddedChat } from './use-embedded-chat.ts';
+import { useRunningTabs } from './use-running-tabs.ts';
+import { useShortcuts } from './use-shortcuts.ts';
+import { useSidePanels } from './use-side-panels.ts';
+import { useStoredLayout } from './use-stored-layout.ts';
+import { focusActiveTab, useTabFocus } from './use-tab-focus.ts';
+import { useWebsiteRequest, type WebsiteRequest } from './use-website-request.ts';
+import { useWindowEvent } from './use-window-event.ts';
+
+export type Navigate = (page: Page, section?: string, detail?: string) => void;
+
+/** What a page can do with the workbench around it. */
+export type PageCommands = {
+  selectedSiteId: string | undefined;
+  selectWebsite: (siteId: string) => void;
+  /** Opens the conversation that leads through a website's first steps. */
+  openWebsiteChat: (siteId: string) => Promise<void>;
+};
+
+export type WorkbenchProps = {
+  user: SignedInUser;
+  workspaces: readonly WorkspaceRow[];
+  /** Empty while no workspace is selected. */
+  orgId: string;
+  data: WorkspaceSnapshot;
+  /** The snapshot is the selected workspace's. */
+  ready: boolean;
+  page: Page;
+  providers: readonly ProviderStatus[];
+  selection: AiSelection | undefined;
+  busy: boolean;
+  error: string;
+  titleOverride: string | undefined;
+  websiteRequest: WebsiteRequest | undefined;
+  /** The page beside the conversations. */
+  children: (commands: PageCommands) => ReactNode;
+  onSelectModel: (selection: AiSelection) => void;
+  onWorkspace: (orgId: string) => void;
+  onNewWorkspace: () => void;
+  onSignOut: () => void;
+  onNavigate: Navigate;
+  onBusy: (running: boolean) => void;
+  onRefresh: () => void;
+  onChatCreated: (orgId: string, chat: Chat) => void;
+  onChatRenamed: (orgId: string, chatId: string, title: string) => void;
+};
+
+/** The main screen: websites on the left, their tabs in the middle, the website's context on the right. */
+export function Workbench(props: WorkbenchProps) {
+  const { user, orgId, data, ready, page, providers, selection, busy } = props;
+  const [notice, setNotice] = useState('');
+  const { layout, hydrated, update, current } = useStoredLayout({
+    userId: user.id,
+    orgId,
+    data,
+    ready,
+    onNotice: setNotice,
+  });
+  const side = useSidePanels(layout, update);
+  const navigate: Navigate = (...target) => {
+    side.closeDrawers();
+    props.onNavigate(...target);
+  };
+  const selectWebsite = (siteId: string) => update((latest) => selectSite(latest, siteId));
+  const changeSite = (siteId: string, next: (view: WorkbenchView) => WorkbenchView) =>
+    update((latest) => changeView(latest, siteId, next));
+  const change = (next: (view: WorkbenchView) => WorkbenchView) =>
+    changeSite(current().selectedSite, next);
+
+  const website = data.sites.find(({ id }) => id === layout.selectedSite);
+  const view = viewOf(layout, layout.selectedSite);
+  const activePane = panes(view.root).find(({ id }) => id === view.activePaneId);
+  const activeTab = activePane?.tabs.find(({ id }) => id === activePane.activeTabId);
+  const isChatPage = page === 'chat';
+  const onboarding = isOnboarding(page);
+
+  const tabs = tabCommands({
+    data,
+    providers,
+    selection,
+    current,
+    update,
+    showChatPage: () => navigate('chat'),
+    onNotice: setNotice,
+  });
+  const focusNextActiveTab = useTabFocus(layout);
+  const running = useRunningTabs(layout, props.onBusy, (tabId) => closing.ended(tabId));
+  const closing = useClosing({
+    orgId,
+    isRunning: running.isRunning,
+    cancel: running.cancel,
+    onNotice: setNotice,
+    remove(tab) {
+      changeSite(tab.siteId, (latest) => closeTab(latest, tab.id, tab.siteId));
+      focusNextActiveTab();
+    },
+  });
+  const setup = useEmbeddedChat(data, hydrated, current, tabs.openChat);
+  const embeddedChat = isSetupSurface(page) ? setup.embeddedChat : undefined;
+  const [messageTarget, setMessageTarget] = useState<MessageTarget>();
+  const [renamed, setRenamed] = useState<Chat>();
+  const [menuOpen, setMenuOpen] = useState(false);
+  const focusBeforeMenu = useRef<Element>(null);
+  function openCommandMenu() {
+    focusBeforeMenu.current = document.activeElement;
+    side.setLeftDrawer(false);
+    setMenuOpen(true);
+  }
+
+  useWebsiteRequest(props.websiteRequest, orgId, data, selectWebsite);
+  useWindowEvent('trellane:open-task-chat', (asked: { orgId: string; chat: Chat }) => {
+    const { chat } = asked;
+    if (asked.orgId !== orgId || !chat?.id) return;
+    if (chat.site_id && !data.sites.some(({ id }) => id === chat.site_id)) return;
+    props.onChatCreated(orgId, chat);
+    tabs.chooseChat(chat);
+  });
+  useShortcuts({
+    isChatPage,
+    openCommandMenu,
+    split: tabs.split,
+    closeActiveTab: () => activeTab && closing.request(activeTab),
+    selectNextTab(step) {
+      if (!activePane || !activeTab) return;
+      const { id, tabs: strip } = activePane;
+      const next = strip.at((strip.indexOf(activeTab) + step) % strip.length);
+      if (next) change((latest) => selectTab(latest, id, next.id));
+    },
+  });
+
+  const [panelHost, setPanelHost] = useState<HTMLElement | null>(null);
+  const [drawerHost, setDrawerHost] = useState<HTMLElement | null>(null);
+
+  const sidebar = (
+    <WorkbenchSidebar
+      user={user}
+      workspaces={props.workspaces}
+      orgId={orgId}
+      data={data}
+      page={page}
+      selectedSite={layout.selectedSite}
+      activeChatId={activeTab?.chatId}
+      activeTerminalId={activeTab?.kind === 'terminal' ? activeTab.id : undefined}
+      terminalConversations={view.terminalConversations ?? []}
+      onSearch={openCommandMenu}
+      onNavigate={navigate}
+      onNewChat={() => tabs.addTab()}
+      onSite={tabs.chooseSite}
+      onSitePage={(siteId, target) => {
+        selectWebsite(siteId);
+        navigate(target);
+      }}
+      onTerminal={tabs.reopenTerminal}
+      onChat={tabs.chooseChat}
+      onRename={setRenamed}
+      onWorkspace={(id) => {
+        side.setLeftDrawer(false);
+        props.onWorkspace(id);
+      }}
+      onNewWorkspace={props.onNewWorkspace}
+      onSignOut={props.onSignOut}
+    />
+  );
+  const inspector = <NotBuilt screen="The website's context" />;
+
+  const renderTab = (tab: WorkbenchTab, shown: boolean) => (
+    <TabSurface
+      tab={tab}
+      orgId={orgId}
+      data={data}
+      providers={providers}
+      selection={selection}
+      busy={busy}
+      messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
+      isChatPage={isChatPage}
+      showsTerminal={
+        shown ||
+        (isChatPage &&
+          activeTab?.kind === 'terminal' &&
+          tab.siteId === layout.selectedSite &&
+          (tab.terminalProgram ?? 'shell') === 'shell')
+      }
+      onConnections={() => navigate('settings', 'connections')}
+      onSelectModel={props.onSelectModel}
+      onManageProviders={() => navigate('settings')}
+      onCreated={(created, chat) => {
+        props.onChatCreated(orgId, chat);
+        changeSite(created.siteId, (latest) =>
+          patchTab(latest, created.id, { chatId: chat.id, title: chat.title }),
+        );
+      }}
+      onBusy={running.report}
+      onController={running.register}
+    />
+  );
+
+  return (
+    <div
+      className="workbench"
+      data-navigation={layout.leftOpen ? 'open' : 'closed'}
+      data-desktop={window.trellane ? true : undefined}
+    >
+      <div className="workbench-body">
+        {side.leftPanel && (
+          <NavigationPanel
+            width={layout.leftWidth}
+            onResize={(leftWidth) => update((latest) => ({ ...latest, leftWidth }))}
+            onToggle={side.toggleLeft}
+          >
+            {sidebar}
+          </NavigationPanel>
+        )}
+        <main className="workbench-centre">
+          {side.rightDrawer && (
+            <ContextDrawer
+              isOnboarding={onboarding}
+              onHide={side.closeRightDrawer}
+              setupChats={setDrawerHost}
+            >
+              {inspector}
+            </ContextDrawer>
+          )}
+          <NoticeBar error={props.error} notice={notice} onDismiss={() => setNotice('')} />
+          <div className="workbench-stage">
+            {hydrated ? (
+              <WorkbenchPanes
+                layout={layout}
+                visible={isChatPage}
+                embeddedChat={embeddedChat}
+                runningTabs={running.runningTabs}
+                renderTab={renderTab}
+                onSelect={(paneId, tabId) => change((latest) => selectTab(latest, paneId, tabId))}
+                onClose={closing.request}
+                onOpen={(kind) => tabs.addTab(kind)}
+                onSplit={tabs.split}
+                onMove={(...move) => change((latest) => moveTab(latest, ...move))}
+                onResize={(splitId, ratio) =>
+                  change((latest) => resizeSplit(latest, splitId, ratio))
+                }
+                onToggleNavigation={side.toggleLeft}
+                onToggleContext={side.toggleRight}
+                onCommand={openCommandMenu}
+              />
+            ) : (
+              isChatPage && (
+                <LoadingBlock
+                  failed={props.error !== ''}
+                  hasWorkspace={orgId !== ''}
+                  onRetry={props.onRefresh}
+                />
+              )
+            )}
+            {!isChatPage && (
+              <ManagementPage
+                page={page}
+                titleOverride={props.titleOverride}
+                website={website}
+                onBack={() => navigate('chat')}
+                onToggleNavigation={side.toggleLeft}
+                onToggleContext={side.toggleRight}
+              >
+                <OnboardingChatContext value={isSetupSurface(page) ? setup.attach : undefined}>
+                  <SetupPanelContext
+                    value={
+                      onboarding
+                        ? {
+                            target: side.rightDrawer ? drawerHost : panelHost,
+                            reveal: side.revealRight,
+                          }
+                        : undefined
+                    }
+                  >
+                    {props.children({
+                      selectedSiteId: website?.id,
+                      selectWebsite,
+                      async openWebsiteChat(siteId) {
+                        const chat = await ask(chatRequests.getStarted, {
+                          org: orgId,
+                          site: siteId,
+                        });
+                        props.onChatCreated(orgId, chat);
+                        tabs.chooseChat(chat);
+                      },
+                    })}
+                  </SetupPanelContext>
+                </OnboardingChatContext>
+              </ManagementPage>
+            )}
+          </div>
+        </main>
+        {side.rightPanel && (
+          <ContextPanel
+            isOnboarding={onboarding}
+            onHide={side.toggleRight}
+            setupChats={setPanelHost}
+            width={layout.rightWidth}
+            onResize={(rightWidth) => update((latest) => ({ ...latest, rightWidth }))}
+          >
+            {inspector}
+          </ContextPanel>
+        )}
+      </div>
+      <StatusBar
+        provider={providers.find(({ id }) => id === selection?.provider)}
+        selection={selection}
+        busy={busy}
+        onSettings={() => navigate('settings')}
+      />
+      <NavigationDrawer open={side.leftDrawer} onOpenChange={side.setLeftDrawer}>
+        {sidebar}
+      </NavigationDrawer>
+      <CommandMenu
+        key={`${orgId} ${layout.selectedSite}`}
+        open={menuOpen}
+        onOpenChange={setMenuOpen}
+        data={data}
+        orgId={orgId}
+        selectedSite={layout.selectedSite}
+        onNewChat={() => tabs.addTab()}
+        onNavigate={navigate}
+        onSite={tabs.chooseSite}
+        onChat={tabs.chooseChat}
+        onMessage={(match) => {
+          if (tabs.chooseChat(matchChat(match)))
+            setMessageTarget({
+              chatId: match.chat_id,
+              messageId: match.message_id,
+              nonce: performance.now(),
+            });
+        }}
+        onRestoreFocus={() => {
+          const before = focusBeforeMenu.current;
+          if (before instanceof HTMLElement && before.isConnected) before.focus();
+          else focusActiveTab(current());
+        }}
+      />
+      {renamed && (
+        <RenameConversation
+          key={renamed.id}
+          orgId={orgId}
+          chat={renamed}
+          onSaved={(title) => props.onChatRenamed(orgId, renamed.id, title)}
+          onClose={() => setRenamed(undefined)}
+        />
+      )}
+      <CloseTabDialog
+        question={closing.question}
+        onKeep={closing.keep}
+        onStop={closing.stop}
+        onClosed={(event) => {
+          // After a tab has gone, whatever had the focus may have gone with it.
+          event.preventDefault();
+          focusActiveTab(current());
+        }}
+      />
+    </div>
+  );
+}
