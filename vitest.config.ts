@@ -22,6 +22,8 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 3,
+          // After the unit tests: projects that run together must share one number of workers.
+          sequence: { groupOrder: 1 },
         },
       },
     ],
