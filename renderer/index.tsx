@@ -1,14 +1,16 @@
 import './look.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { App, installQuietScrollbars } from './app/index.ts';
 import { TooltipProvider } from './kit/index.ts';
 
+installQuietScrollbars();
 const root = document.getElementById('root');
 if (root)
   createRoot(root).render(
     <StrictMode>
       <TooltipProvider delayDuration={350}>
-        <main className="p-6">Trellane</main>
+        <App />
       </TooltipProvider>
     </StrictMode>,
   );

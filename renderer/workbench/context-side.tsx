@@ -22,7 +22,7 @@ export function ContextPanel({
   const t = useT();
   return (
     <aside
-      className="side-panel border-l"
+      className="side-panel"
       style={{ width: `min(${width}px, 30vw)` }}
       aria-label={
         side.isOnboarding ? t('common.WorkbenchSetupChats') : t('common.WorkbenchWebsiteExplorer')

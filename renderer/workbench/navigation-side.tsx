@@ -23,7 +23,7 @@ export function NavigationPanel({ width, onResize, onToggle, children }: Navigat
   const t = useT();
   return (
     <aside
-      className="side-panel border-r"
+      className="side-panel"
       style={{ width }}
       aria-label={t('common.WorkbenchWorkspaceNavigation')}
     >

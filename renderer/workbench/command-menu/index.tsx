@@ -254,7 +254,10 @@ function SearchStatus({ search, count }: SearchStatusProps) {
   const t = useT();
   const { searching, error, nextCursor } = search;
   return (
-    <div className="flex items-center gap-2 px-4 text-muted text-small" aria-live="polite">
+    <div
+      className="flex items-center gap-2 border-active border-t px-4 pt-2 text-muted text-small"
+      aria-live="polite"
+    >
       {searching && t('common.CommandMenuSearchingSavedMessages')}
       {!searching && statusText()}
       {!searching && error && (

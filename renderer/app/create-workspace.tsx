@@ -1,0 +1,78 @@
+import { type FormEvent, useId, useState } from 'react';
+import { workspaceRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Modal, TextField } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+
+type CreateWorkspaceProps = {
+  /** Waits until the new workspace is on screen. */
+  onCreated: (orgId: string) => Promise<void>;
+  onClose: () => void;
+};
+
+export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
+  const t = useT();
+  const form = useId();
+  const [creating, setCreating] = useState(false);
+  const [error, setError] = useState('');
+
+  async function create(event: FormEvent<HTMLFormElement>) {
+    event.preventDefault();
+    const name = String(new FormData(event.currentTarget).get('name'));
+    setCreating(true);
+    setError('');
+    try {
+      const { id } = await ask(workspaceRequests.create, { body: { name } });
+      await onCreated(id);
+      onClose();
+    } catch (failure) {
+      const message = failure instanceof Error ? failure.message : '';
+      setError(message || t('common.AppCouldNotCreateTheWorkspace'));
+    } finally {
+      setCreating(false);
+    }
+  }
+
+  return (
+    <Modal
+      title={t('common.AppCreateAWorkspace')}
+      description={t('common.AppEachWorkspaceHasItsOwnTeam')}
+      busy={creating}
+      onClose={onClose}
+      returnFocus={() =>
+        shown('[data-ui-action="choose-workspace"]') ??
+        shown('[data-ui-action="toggle-navigation"]')
+      }
+      footer={
+        <>
+          <Button variant="outline" disabled={creating} onClick={onClose}>
+            {t('common.AppCancel')}
+          </Button>
+          <Button type="submit" form={form} disabled={creating}>
+            {creating ? t('common.AppCreating') : t('common.AppCreateWorkspace')}
+          </Button>
+        </>
+      }
+    >
+      <form id={form} onSubmit={create}>
+        <TextField
+          label={t('common.AppWorkspaceName')}
+          name="name"
+          required
+          maxLength={100}
+          disabled={creating}
+        />
+        {error && (
+          <p role="alert" className="mt-2 text-danger text-small">
+            {errorText(error)}
+          </p>
+        )}
+      </form>
+    </Modal>
+  );
+}
+
+const shown = (selector: string) =>
+  [...document.querySelectorAll<HTMLElement>(selector)].find((element) =>
+    element.checkVisibility({ visibilityProperty: true }),
+  );

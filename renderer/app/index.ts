@@ -1,0 +1,2 @@
+export { App } from './app.tsx';
+export { installQuietScrollbars } from './quiet-scrollbars.ts';

@@ -1,0 +1,75 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { WindowState, WindowStore } from './window-store.ts';
+
+const TICK_EVERY = 15_000;
+
+/** Lets the main process take up waiting tasks, while no reply is streaming. */
+export function useTaskTick({ user, orgId, busy, data }: WindowState) {
+  const userId = user?.id;
+  const sharedSites = data.shared
+    ? data.sites
+        .map(({ id }) => id)
+        .sort()
+        .join(',')
+    : undefined;
+  useEffect(() => {
+    const bridge = window.trellane;
+    if (!bridge || !userId || !orgId || busy) return;
+    let isRunning = false;
+    async function tick() {
+      if (isRunning) return;
+      isRunning = true;
+      try {
+        if (sharedSites === undefined) await bridge?.workflow({ orgId, action: 'tick' });
+        else
+          for (const siteId of sharedSites.split(',').filter(Boolean))
+            await bridge?.workflow({ orgId, siteId, action: 'tick' });
+      } catch {
+        // The next tick tries again.
+      } finally {
+        isRunning = false;
+      }
+    }
+    tick();
+    const timer = setInterval(tick, TICK_EVERY);
+    return () => clearInterval(timer);
+  }, [userId, orgId, busy, sharedSites]);
+}
+
+/** Reads anew what can have changed while the person was elsewhere. */
+export function useForegroundRefresh(
+  store: WindowStore,
+  { user, orgId }: WindowState,
+  refreshProvider: () => Promise<void>,
+) {
+  const isActive = Boolean(window.trellane && user);
+  const hasWorkspace = orgId !== '';
+
+  const updateWorkspaces = useEffectEvent(async () => {
+    if (document.hidden || store.getState().busy) return;
+    await store.refreshWorkspaces().catch(() => {});
+  });
+
+  useEffect(() => {
+    if (!isActive) return;
+    let isUpdating = false;
+    async function update() {
+      if (isUpdating) return;
+      isUpdating = true;
+      await updateWorkspaces();
+      isUpdating = false;
+    }
+    const onForeground = () => {
+      refreshProvider().catch(() => {});
+      update();
+    };
+    window.addEventListener('focus', onForeground);
+    document.addEventListener('visibilitychange', onForeground);
+    const timer = hasWorkspace ? undefined : setInterval(update, TICK_EVERY);
+    return () => {
+      window.removeEventListener('focus', onForeground);
+      document.removeEventListener('visibilitychange', onForeground);
+      clearInterval(timer);
+    };
+  }, [isActive, hasWorkspace, refreshProvider]);
+}

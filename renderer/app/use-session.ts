@@ -1,0 +1,43 @@
+import { useEffect, useState } from 'react';
+import { accountRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { applyLanguage, readLanguage } from '../language/index.ts';
+import { createSessionCheck, retryWhileSignedOut } from './session-check.ts';
+import type { WindowStore } from './window-store.ts';
+
+/** Keeps the store told of who is signed in. */
+export function useSession(store: WindowStore, isSignedIn: boolean) {
+  const [loading, setLoading] = useState(true);
+  const [session] = useState(() =>
+    createSessionCheck(
+      async () => {
+        const user = (await readUser()) ?? undefined;
+        const locale = await readLanguage(user?.id ?? null).catch(() => 'en' as const);
+        return { user, locale };
+      },
+      (outcome) => {
+        applyLanguage(outcome?.user?.id ?? null, outcome?.locale);
+        store.signedInAs(outcome?.user);
+      },
+      () => setLoading(false),
+    ),
+  );
+
+  useEffect(() => {
+    session.check();
+    return window.trellane?.onAuthenticated(() => {
+      store.sessionRenewed();
+      session.check();
+    });
+  }, [session, store]);
+
+  useEffect(() => {
+    if (!window.trellane || loading || isSignedIn) return;
+    return retryWhileSignedOut(session.retry, window, () => !document.hidden);
+  }, [session, loading, isSignedIn]);
+
+  return { loading, checkSession: session.check };
+}
+
+const readUser = async () =>
+  window.trellane ? window.trellane.auth('status') : (await ask(accountRequests.me, {})).user;

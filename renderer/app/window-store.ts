@@ -1,0 +1,234 @@
+import type { SignedInUser } from '../../shared/bridge/index.ts';
+import {
+  accountRequests,
+  type Chat,
+  type WorkspaceRow,
+  type WorkspaceSnapshot,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import {
+  AgentReads,
+  ask,
+  invalidateAccountApiReads,
+  invalidateApiReads,
+  transientApiError,
+} from '../cloud/index.ts';
+import { t } from '../language/index.ts';
+import { SnapshotRequests } from './snapshot-requests.ts';
+
+export const emptySnapshot: WorkspaceSnapshot = {
+  role: 'reviewer',
+  shared: false,
+  sites: [],
+  hosting: [],
+  hosting_servers: [],
+  site_environments: [],
+  website_grants: [],
+  website_keys: [],
+  website_key_providers: [],
+  chats: [],
+  members: [],
+  invites: [],
+  skills: [],
+  skill_catalog: [],
+  site_skills: [],
+  schedules: [],
+  schedule_sites: [],
+  handoff_sites: [],
+};
+
+export type WindowState = {
+  user: SignedInUser | undefined;
+  /** Rises with every browser sign-in, so that the same person signing in again starts afresh. */
+  sessionEpoch: number;
+  workspaces: readonly WorkspaceRow[];
+  workspacesLoaded: boolean;
+  /** The selected workspace; empty for none. */
+  orgId: string;
+  data: WorkspaceSnapshot;
+  /** The workspace whose snapshot `data` is; empty for none. */
+  readyOrg: string;
+  /** A reply is streaming in some tab. */
+  busy: boolean;
+  error: string;
+};
+
+const nothingSelected = { orgId: '', data: emptySnapshot, readyOrg: '' };
+
+/**
+ * Who is signed in, and what they see of which workspace. Answers that come late, to a person, workspace
+ * or question that is no longer the current one, change nothing.
+ */
+export class WindowStore {
+  private state: WindowState;
+  private listeners = new Set<() => void>();
+  private snapshots = new SnapshotRequests();
+  private workspaceRequests = 0;
+  readonly agentReads = new AgentReads();
+
+  constructor(orgId = '') {
+    this.state = {
+      ...nothingSelected,
+      orgId,
+      user: undefined,
+      sessionEpoch: 0,
+      workspaces: [],
+      workspacesLoaded: false,
+      busy: false,
+      error: '',
+    };
+  }
+
+  getState = () => this.state;
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  /** Changes with the person and the session. */
+  get accountIdentity() {
+    return `${this.state.user?.id ?? ''}:${this.state.sessionEpoch}`;
+  }
+
+  /** Changes with the person, the workspace and the session. */
+  get scopeKey() {
+    const { user, orgId, sessionEpoch } = this.state;
+    return `${user?.id ?? ''}:${orgId}:${sessionEpoch}`;
+  }
+
+  /** The outcome of a session check. Nothing that one person saw is left for the next. */
+  signedInAs(user: SignedInUser | undefined) {
+    const previous = this.state.user;
+    const isAnother = previous && previous.id !== user?.id;
+    this.change({
+      user,
+      ...(isAnother && { ...nothingSelected, workspaces: [], workspacesLoaded: false, error: '' }),
+    });
+  }
+
+  sessionRenewed() {
+    this.change({ sessionEpoch: this.state.sessionEpoch + 1 });
+  }
+
+  fail(error: string) {
+    this.change({ error });
+  }
+
+  setBusy(busy: boolean) {
+    this.change({ busy });
+    if (!busy) this.refresh();
+  }
+
+  selectWorkspace(orgId: string) {
+    this.agentReads.cancel();
+    this.change({ orgId, readyOrg: '', data: emptySnapshot });
+  }
+
+  /** Reads the list of workspaces and selects the preferred one, the one selected before, or the first. */
+  async refreshWorkspaces(preferred?: string) {
+    this.agentReads.cancel();
+    const account = this.accountIdentity;
+    const request = ++this.workspaceRequests;
+    const { workspaces } = await ask(workspaceRequests.list, {});
+    if (account !== this.accountIdentity || request !== this.workspaceRequests) return;
+    const wanted = preferred ?? this.state.orgId;
+    const selected = workspaces.find(({ id }) => id === wanted) ?? workspaces[0];
+    this.change({
+      workspaces,
+      workspacesLoaded: true,
+      ...(preferred && preferred !== this.state.orgId && nothingSelected),
+      orgId: selected?.id ?? '',
+    });
+  }
+
+  /** Reads the selected workspace again. It never fails: a failure becomes the error shown. */
+  async refresh({ silent = false } = {}) {
+    this.agentReads.snapshotStarted();
+    const { orgId } = this.state;
+    if (!orgId) return;
+    const ticket = this.snapshots.begin(this.scopeKey);
+    try {
+      const data = await ask(workspaceRequests.snapshot, { org: orgId });
+      if (!this.snapshots.accepts(ticket, this.scopeKey)) return;
+      this.change({ data, readyOrg: orgId, error: '' });
+    } catch (failure) {
+      if (!this.snapshots.accepts(ticket, this.scopeKey)) return;
+      const isPassing = transientApiError(failure);
+      if (silent && isPassing) return;
+      const message = failure instanceof Error ? failure.message : '';
+      this.change({
+        ...(!isPassing && { data: emptySnapshot, readyOrg: '' }),
+        error: isPassing
+          ? t('common.AppWorkspaceUpdatesAreTemporarilyDelayedTry')
+          : message || t('common.AppCouldNotLoadWorkspace'),
+      });
+    }
+  }
+
+  /**
+   * Reads everything anew before an agent leads the person somewhere. Fails when the person went
+   * elsewhere meanwhile, or while a reply is streaming.
+   */
+  async refreshForAgent(orgId: string) {
+    const ticket = this.agentReads.begin();
+    const scope = this.scopeKey;
+    const { user } = this.state;
+    const check = () => {
+      if (!user || this.state.busy || this.scopeKey !== scope || !ticket.open)
+        throw new Error(t('common.AppWorkspaceRequestSuperseded'));
+    };
+    check();
+    const account = await ask(accountRequests.me, {});
+    check();
+    if (account.user?.id !== user?.id) throw new Error(t('common.AppAccountChanged'));
+    const { workspaces } = await ask(workspaceRequests.list, {});
+    check();
+    if (!workspaces.some(({ id }) => id === orgId))
+      throw new Error(t('common.AppWorkspaceUnavailable'));
+    const data = await ask(workspaceRequests.snapshot, { org: orgId });
+    check();
+    if (ticket.mayPublish) {
+      this.snapshots.invalidate();
+      this.change({
+        workspaces,
+        workspacesLoaded: true,
+        ...(orgId === this.state.orgId && { data, readyOrg: orgId, error: '' }),
+      });
+    }
+    return { workspaces, data };
+  }
+
+  /** Shows a new conversation at once; a snapshot asked for before does not take it away again. */
+  includeChat(orgId: string, chat: Chat) {
+    this.edit(orgId, (chats) => [chat, ...chats.filter(({ id }) => id !== chat.id)]);
+  }
+
+  renameChat(orgId: string, chatId: string, title: string) {
+    this.edit(orgId, (chats) =>
+      chats.map((chat) => (chat.id === chatId ? { ...chat, title } : chat)),
+    );
+  }
+
+  private edit(orgId: string, next: (chats: readonly Chat[]) => Chat[]) {
+    if (orgId !== this.state.orgId) return;
+    this.agentReads.snapshotStarted();
+    this.snapshots.invalidate();
+    const { data } = this.state;
+    this.change({ data: { ...data, chats: next(data.chats) } });
+  }
+
+  private change(fields: Partial<WindowState>) {
+    const before = { ...this.state, account: this.accountIdentity, scope: this.scopeKey };
+    this.state = { ...this.state, ...fields };
+    if (before.account !== this.accountIdentity) invalidateAccountApiReads();
+    if (before.scope !== this.scopeKey) {
+      this.snapshots.invalidate();
+      invalidateApiReads();
+    }
+    for (const listener of this.listeners) listener();
+    if (before.scope !== this.scopeKey || before.user !== this.state.user) this.refresh();
+  }
+}

@@ -1,0 +1,93 @@
+import type { Browser, BrowserContext, Page } from 'playwright-core';
+import { signInCookie, type TestCloud } from '../../cloud/test-cloud.ts';
+
+/**
+ * The desktop app's window without the app: the built page over the cloud service, with a bridge that
+ * speaks to the service itself. Quick, and every answer of the bridge is the test's to change.
+ */
+export async function openWindow(
+  browser: Browser,
+  cloud: TestCloud,
+  size: { width: number; height: number } = { width: 1240, height: 840 },
+): Promise<{ context: BrowserContext; page: Page }> {
+  const context = await browser.newContext({ viewport: size });
+  await context.addInitScript(installBridge);
+  const page = await context.newPage();
+  await page.goto(cloud.origin);
+  return { context, page };
+}
+
+/** The account is the window's from now on, as after a sign-in in the browser. */
+export async function signInWindow(
+  { context, page }: { context: BrowserContext; page: Page },
+  cloud: TestCloud,
+  email: string,
+  password?: string,
+) {
+  const cookies = (await signInCookie(cloud.origin, email, password)).split('; ').map((pair) => {
+    const [name = '', value = ''] = pair.split(/=(.*)/s);
+    return { name, value, url: cloud.origin };
+  });
+  await context.addCookies(cookies);
+  await page.evaluate(() => (window as never as { authenticated: () => void }).authenticated());
+}
+
+/** Runs in the page: everything it needs stands inside. */
+function installBridge() {
+  const json = { 'Content-Type': 'application/json' };
+  const listeners = new Set<() => void>();
+  const session = async () => (await (await fetch('/api/me')).json()).user;
+  const answers: Record<string, (argument: never) => unknown> = {
+    async auth(action: string) {
+      if (action === 'sign-out')
+        await fetch('/api/auth/sign-out', { method: 'POST', headers: json, body: '{}' });
+      return action === 'status' ? session() : undefined;
+    },
+    async api({ path, method, body }: { path: string; method: string; body?: unknown }) {
+      const response = await fetch(path, {
+        method,
+        ...(body !== undefined && { headers: json, body: JSON.stringify(body) }),
+      });
+      const answer = await response.json();
+      if (response.ok) return answer;
+      return {
+        __trellaneApiError: { message: answer.error, status: response.status, code: answer.code },
+      };
+    },
+    async interfaceLanguage(next?: string) {
+      if (next) localStorage.setItem('test-language', next);
+      const user = await session();
+      return { userId: user?.id ?? null, locale: localStorage.getItem('test-language') ?? 'en' };
+    },
+    providers: () => [
+      {
+        id: 'claude-code',
+        name: 'Claude',
+        installed: true,
+        connected: true,
+        label: 'Claude Code',
+        models: [{ id: 'balanced', label: 'Balanced', isDefault: true, efforts: [] }],
+      },
+    ],
+    updates: () => ({ status: 'disabled', appVersion: '0.1.0' }),
+    registration: () => null,
+    workflow: () => ({}),
+    terminal: () => undefined,
+  };
+  const member = (name: string) => async (argument: never) => answers[name]?.(argument);
+  Object.assign(window, {
+    authenticated: () => {
+      for (const listener of listeners) listener();
+    },
+    trellane: {
+      desktop: true,
+      ...Object.fromEntries(Object.keys(answers).map((name) => [name, member(name)])),
+      tabStripWindowDrag() {},
+      onUpdateEvent: () => () => {},
+      onAuthenticated(listener: () => void) {
+        listeners.add(listener);
+        return () => listeners.delete(listener);
+      },
+    },
+  });
+}
