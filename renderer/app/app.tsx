@@ -2,7 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { AccountConnectionsProvider } from '../connections/index.tsx';
 import { applyLanguage, useT } from '../language/index.ts';
-import { AuthPage } from '../sign-in/index.tsx';
+import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
 import { type Navigate, type WebsiteRequest, Workbench } from '../workbench/index.ts';
 import { CreateWorkspace } from './create-workspace.tsx';
 import { PageSwitch, pageTitle } from './page-switch.tsx';
@@ -11,6 +11,7 @@ import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
 import { useProviders } from './use-providers.ts';
 import { useRoute } from './use-route.ts';
 import { useSession } from './use-session.ts';
+import { WebHome } from './web-home.tsx';
 import { WindowStore } from './window-store.ts';
 
 const desktop = Boolean(window.trellane);
@@ -49,12 +50,12 @@ export function App() {
         {t('common.AppOpeningYourWorkspace')}
       </div>
     );
-  if (!user)
+  if (!user || (!desktop && hasAuthContinuation(window.location)))
     return (
       <AuthPage
         user={user}
         onDone={() => {
-          replace({ page: 'chat' });
+          if (desktop || !hasAuthContinuation(window.location)) replace({ page: 'chat' });
           checkSession();
         }}
       />
@@ -71,7 +72,7 @@ export function App() {
 
   async function signOut() {
     try {
-      await window.trellane?.auth('sign-out');
+      await (window.trellane ? window.trellane.auth('sign-out') : signOutOfWeb());
       applyLanguage(null);
       store.signedInAs(undefined);
     } catch {
@@ -80,6 +81,8 @@ export function App() {
       store.fail(t('common.AppCouldNotSignOutPleaseTry'));
     }
   }
+
+  if (!desktop) return <WebHome email={user.email} error={error} onSignOut={signOut} />;
 
   const { scopeKey } = store;
   /** For what a screen does later: by then it may belong to another person or workspace. */

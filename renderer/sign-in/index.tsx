@@ -1,49 +1,17 @@
-import { useState } from 'react';
 import type { SignedInUser } from '../../shared/bridge/index.ts';
-import { Button } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
+import { BrowserSignIn } from './browser-sign-in.tsx';
+import { WebSignIn } from './web-sign-in.tsx';
+
+export { hasAuthContinuation } from './address.ts';
+export { AuthFrame } from './auth-frame.tsx';
+export { signOut } from './sign-in-client.ts';
 
 type AuthPageProps = {
   user: SignedInUser | undefined;
-  /** A flow has ended without leaving the page. */
+  /** A sign-in has ended without leaving the page. */
   onDone: () => void;
 };
 
-/** Shown while nobody is signed in. The desktop app never asks for a password: the browser does. */
-export function AuthPage(_: AuthPageProps) {
-  const t = useT();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
-  const bridge = window.trellane;
-  if (!bridge) return <NotBuilt screen="The sign-in page" />;
-
-  async function begin() {
-    setBusy(true);
-    setError('');
-    try {
-      await bridge?.auth('begin');
-    } catch (failure) {
-      setError(errorText(failure));
-    } finally {
-      setBusy(false);
-    }
-  }
-
-  return (
-    <main className="flex h-full flex-col items-center justify-center gap-4 p-6 text-center">
-      <h1 className="font-semibold text-strong text-title">
-        {t('settings.AuthPageSignInOrCreateAnAccount')}
-      </h1>
-      <p className="max-w-90 text-muted">{t('settings.AuthPageCreateATrellaneAccountOrSign')}</p>
-      {error && (
-        <p role="alert" className="max-w-90 text-danger">
-          {error}
-        </p>
-      )}
-      <Button disabled={busy} onClick={begin}>
-        {busy ? t('settings.AuthPageConnecting') : t('settings.AuthPageContinueInBrowser')}
-      </Button>
-    </main>
-  );
-}
+/** Shown while nobody is signed in, and on the web while the address continues a sign-in. */
+export const AuthPage = (props: AuthPageProps) =>
+  window.trellane ? <BrowserSignIn bridge={window.trellane} /> : <WebSignIn {...props} />;

@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react';
+import { useT } from '../language/index.ts';
+
+type AuthFrameProps = { title?: string; home?: string; footer?: ReactNode; children: ReactNode };
+
+/** The frame of every page that signs somebody in: the content, and beside it what Trellane is. */
+export function AuthFrame({ title, home = '/', footer, children }: AuthFrameProps) {
+  const t = useT();
+  return (
+    <div className="grid h-full lg:grid-cols-2">
+      <main className="flex min-h-0 flex-col overflow-auto p-6">
+        <a href={home} className="self-start text-muted">
+          <strong className="font-semibold text-large text-strong">Trellane </strong>
+          {t('settings.AuthPageByBrightfen')}
+        </a>
+        <div className="m-auto flex w-full max-w-90 flex-col gap-4 py-6">
+          {title && <h1 className="font-semibold text-strong text-title">{title}</h1>}
+          {children}
+          {footer}
+        </div>
+      </main>
+      <aside
+        aria-label={t('settings.AuthFrameAboutTrellane')}
+        className="hidden flex-col justify-center gap-3 border-line border-l bg-side p-12 lg:flex"
+      >
+        <h2 className="font-semibold text-strong text-title">
+          {t('settings.AuthFrameAWorkspaceWhereAiHelpsWith')}
+        </h2>
+        <p className="text-muted">{t('settings.AuthFrameAskTrellaneToChangeCopyPages')}</p>
+      </aside>
+    </div>
+  );
+}

@@ -1,0 +1,45 @@
+import { desktopTransfer, SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
+
+/** A refused request of the sign-in service. */
+export class SignInError extends Error {
+  readonly code: string | undefined;
+  constructor(message: string, code?: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export const ACCOUNT_EXISTS = 'USER_ALREADY_EXISTS_USE_ANOTHER_EMAIL';
+
+/** On success the browser holds the session. */
+export const signIn = (email: string, password: string) =>
+  post(SIGN_IN_PATHS.signIn, { email, password });
+
+/** On success the browser holds the new account's session. */
+export const signUp = (
+  account: { name: string; email: string; password: string },
+  invitation: string,
+) =>
+  post(
+    SIGN_IN_PATHS.signUp,
+    { ...account, callbackURL: '/onboarding' },
+    { 'x-trellane-invite': invitation },
+  );
+
+export const signOut = () => post(SIGN_IN_PATHS.signOut, {});
+
+/** The link that brings the signed-in person into the desktop app that asked for them. */
+export async function desktopLink(query: Record<string, string>): Promise<string> {
+  return desktopTransfer.parse(await post(SIGN_IN_PATHS.transfer, query)).link;
+}
+
+async function post(path: string, body: unknown, headers: Record<string, string> = {}) {
+  const response = await fetch(path, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify(body),
+  });
+  const answer = await response.json().catch(() => undefined);
+  if (!response.ok) throw new SignInError(answer?.message ?? answer?.error ?? '', answer?.code);
+  return answer;
+}

@@ -1,0 +1,278 @@
+import { type FormEvent, useState } from 'react';
+import type { SignedInUser } from '../../shared/bridge/index.ts';
+import { invitationRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { NotBuilt } from '../not-built.tsx';
+import { type Account, AccountFields } from './account-fields.tsx';
+import {
+  invitationInAddress,
+  type Mode,
+  pageQuery,
+  rememberMode,
+  startingMode,
+} from './address.ts';
+import { AuthFrame } from './auth-frame.tsx';
+import { InvitationText } from './invitation-text.tsx';
+import { LearningConsentCheckbox, saveLearningConsent } from './learning-consent.tsx';
+import {
+  ACCOUNT_EXISTS,
+  desktopLink,
+  SignInError,
+  signIn,
+  signOut,
+  signUp,
+} from './sign-in-client.ts';
+import { useAccountCreation } from './use-account-creation.ts';
+import { useInvitation } from './use-invitation.ts';
+
+type WebSignInProps = { user: SignedInUser | undefined; onDone: () => void };
+
+/** Signs a person in or up, joins them to a workspace, and hands them over to the desktop app. */
+export function WebSignIn({ user, onDone }: WebSignInProps) {
+  const t = useT();
+  const [token] = useState(() => invitationInAddress(window.location));
+  const [mode, setMode] = useState(startingMode);
+  const [account, setAccount] = useState<Account>({ name: '', email: '', password: '' });
+  const [consent, setConsent] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  /** This page has signed the person in; a second submit goes on from there. */
+  const [authenticated, setAuthenticated] = useState(false);
+  const [registered, setRegistered] = useState(false);
+  const [isHandedOver, setHandedOver] = useState(false);
+  const invitation = useInvitation(
+    token,
+    ({ email }) => setAccount({ ...account, email }),
+    setError,
+  );
+  const creation = useAccountCreation(!token);
+  const query = pageQuery();
+
+  const isNewcomer = ['/onboarding', '/sign-up'].includes(window.location.pathname);
+  if (query.joined !== undefined && user)
+    return (
+      <AuthFrame title={t('onboarding.invitationAccepted')}>
+        <NotBuilt screen="Opening the desktop app from here" />
+      </AuthFrame>
+    );
+  if (!token && user && isNewcomer && creation === 'unknown')
+    return (
+      <AuthFrame>
+        <p role="status">{t('settings.AuthPageLoadingYourAccount')}</p>
+      </AuthFrame>
+    );
+  if (!token && (registered || (user && isNewcomer)))
+    return (
+      <AuthFrame>
+        <NotBuilt screen="The set-up of a new account" />
+      </AuthFrame>
+    );
+  if (invitation.state === 'invalid')
+    return (
+      <AuthFrame title={t('settings.AuthPageInvitationNoLongerValidTitle')}>
+        <p role="alert">{t('settings.AuthPageInvitationNoLongerValid')}</p>
+      </AuthFrame>
+    );
+
+  const preview = invitation.state === 'loaded' ? invitation.preview : undefined;
+  const isKnown = Boolean(user) || authenticated;
+  const isSignUp = mode === 'sign-up';
+  const isWrongAccount = Boolean(user && preview && user.email.toLowerCase() !== preview.email);
+  const isClosed = !isKnown && isSignUp && !token && creation !== 'open';
+  const isWaitingForInvitation = token !== '' && !preview;
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    setBusy(true);
+    setError('');
+    try {
+      await proceed();
+    } catch (failure) {
+      const message = failure instanceof Error ? failure.message : '';
+      setError(message || t('settings.AuthPageCouldNotSignIn'));
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  async function proceed() {
+    if (!isKnown) {
+      await authenticate();
+      if (isSignUp && !token) {
+        setRegistered(true);
+        window.history.replaceState(null, '', `/onboarding${window.location.search}`);
+        return;
+      }
+    }
+    if (preview?.ownerClaim) {
+      const { workspaceId } = await ask(invitationRequests.claim, { body: { token } });
+      return window.location.assign(joinedAddress(workspaceId));
+    }
+    if (preview) {
+      const { orgId, siteId } = await ask(invitationRequests.accept, { body: { token } });
+      if (query.client_id === undefined)
+        return window.location.assign(joinedAddress(orgId, siteId));
+      const { pathname, search } = window.location;
+      window.history.replaceState(null, '', pathname + search);
+    }
+    if (query.client_id === undefined) return onDone();
+    const link = await desktopLink(pageQuery());
+    setHandedOver(true);
+    window.location.assign(link);
+  }
+
+  async function authenticate() {
+    const { email, password } = account;
+    const name = account.name.trim();
+    if (isSignUp && !name) throw new Error(t('settings.AuthPageEnterYourName'));
+    try {
+      if (isSignUp) await signUp({ name, email, password }, token);
+      else await signIn(email, password);
+    } catch (failure) {
+      if (isSignUp && failure instanceof SignInError && failure.code === ACCOUNT_EXISTS) {
+        changeMode('sign-in');
+        throw new Error(t('settings.AuthPageAnAccountAlreadyExistsWithThis'));
+      }
+      const message = failure instanceof Error ? failure.message : '';
+      throw new Error(message || t('settings.AuthPageSignInFailed'));
+    }
+    setAuthenticated(true);
+    forgetPassword();
+    if (isSignUp && consent) await saveLearningConsent(true, 'registration').catch(() => {});
+  }
+
+  const forgetPassword = () => setAccount((latest) => ({ ...latest, password: '' }));
+
+  function changeMode(next: Mode) {
+    rememberMode(next);
+    setMode(next);
+    forgetPassword();
+    setError('');
+  }
+
+  async function changeAccount() {
+    setBusy(true);
+    try {
+      await signOut();
+      window.location.reload();
+    } catch {
+      setError(t('settings.AuthPageCouldNotSignOutPleaseTry'));
+      setBusy(false);
+    }
+  }
+
+  function title() {
+    if (isHandedOver) return t('settings.AuthPageReturnToTrellane');
+    if (isKnown) return t('settings.AuthPageConnectYourWorkspace');
+    if (!isSignUp) return t('settings.AuthPageWelcomeBack');
+    return t(
+      token ? 'settings.AuthPageAcceptYourInvitation' : 'settings.AuthPageCreateYourAccount',
+    );
+  }
+
+  function submitLabel() {
+    if (invitation.state === 'loading') return t('settings.AuthPageLoadingInvitation');
+    if (busy) return t('settings.AuthPageConnecting');
+    if (isHandedOver) return t('settings.AuthPageOpenTrellaneAgain');
+    if (isKnown) {
+      if (query.client_id !== undefined) return t('settings.AuthPageConnectDesktop');
+      return t(
+        preview?.ownerClaim
+          ? 'settings.AuthPageClaimWorkspace'
+          : 'settings.AuthPageAcceptInvitation',
+      );
+    }
+    if (!isSignUp) return t('settings.AuthPageSignIn');
+    return t(token ? 'settings.AuthPageCreateAccountJoin' : 'settings.AuthPageCreateAccount');
+  }
+
+  function modeLabel() {
+    if (isSignUp)
+      return `${t('settings.AuthPageAlreadyHaveAnAccount')} ${t('settings.AuthPageSignIn')}`;
+    if (token) return t('settings.createInvited');
+    return `${t('settings.AuthPageDonTHaveAnAccount')} ${t('settings.createAccount')}`;
+  }
+
+  return (
+    <AuthFrame
+      title={title()}
+      footer={
+        !isKnown && (
+          <Button
+            variant="link"
+            className="self-start"
+            disabled={busy}
+            onClick={() => changeMode(isSignUp ? 'sign-in' : 'sign-up')}
+          >
+            {modeLabel()}
+          </Button>
+        )
+      }
+    >
+      {preview && <InvitationText invitation={preview} />}
+      {isWrongAccount && (
+        <>
+          <p role="alert" className="text-warn">
+            {t('settings.AuthPageThisInvitationIsFor')} {preview?.email}
+            {t('settings.AuthPageSignOutToContinueWithThat')}
+          </p>
+          <Button variant="outline" disabled={busy} onClick={changeAccount}>
+            {t('settings.AuthPageSignOutAndContinue')}
+          </Button>
+        </>
+      )}
+      {isClosed && (
+        <p role="status" className="text-muted">
+          {t(
+            creation === 'unknown'
+              ? 'settings.AuthPageCheckingAccountAvailability'
+              : 'settings.AuthPagePublicAccountCreationIsUnavailableSign',
+          )}
+        </p>
+      )}
+      <form className="flex flex-col gap-4" onSubmit={submit}>
+        {isHandedOver && <p>{t('settings.AuthPageYouReSignedInOpenTrellane')}</p>}
+        {isKnown && !isHandedOver && (
+          <p>
+            {t('settings.AuthPageContinueAs')} <strong>{user?.email ?? account.email}</strong>.
+          </p>
+        )}
+        {!isKnown && (
+          <AccountFields
+            account={account}
+            onChange={setAccount}
+            isSignUp={isSignUp}
+            isInvited={token !== ''}
+            disabled={busy || isWaitingForInvitation}
+          />
+        )}
+        {!isKnown && isSignUp && (
+          <LearningConsentCheckbox checked={consent} onChange={setConsent} />
+        )}
+        {error && (
+          <p role="alert" className="text-danger">
+            {errorText(error)}
+          </p>
+        )}
+        <Button
+          type="submit"
+          disabled={busy || isWrongAccount || isWaitingForInvitation || isClosed}
+        >
+          {submitLabel()}
+        </Button>
+      </form>
+      {isKnown && !isHandedOver && !token && (
+        <Button variant="outline" disabled={busy} onClick={changeAccount}>
+          {t('settings.AuthPageUseADifferentAccount')}
+        </Button>
+      )}
+    </AuthFrame>
+  );
+}
+
+function joinedAddress(orgId: string, siteId?: string) {
+  const query = new URLSearchParams({ joined: orgId, ...(siteId && { site: siteId }) });
+  return `/sign-in?${query}`;
+}

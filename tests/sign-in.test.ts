@@ -1,0 +1,84 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import { readSignInCallback, SIGN_IN_PATHS } from '../shared/cloud/index.ts';
+
+let cloud: TestCloud;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  cloud = await startTestCloud({
+    webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
+  });
+  await cloud.person('ann@studio.example');
+  browser = await chromium.launch({
+    executablePath: process.env.TRELLANE_CHROMIUM,
+    args: ['--no-sandbox'],
+  });
+});
+afterAll(async () => {
+  await browser?.close();
+  await cloud?.close();
+});
+beforeEach(async () => {
+  await page?.context().close();
+  page = await (await browser.newContext()).newPage();
+});
+
+async function fillIn(fields: Record<string, string>) {
+  for (const [label, value] of Object.entries(fields))
+    await page.getByLabel(label, { exact: true }).fill(value);
+}
+
+test('the desktop app’s sign-in leads through the page and back into the app', async () => {
+  const verifier = randomBytes(32).toString('base64url');
+  const state = randomBytes(32).toString('base64url');
+  const query = new URLSearchParams({
+    client_id: 'trellane-desktop',
+    code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+    state,
+  });
+  await page.goto(`${cloud.origin}/sign-in?${query}`);
+  await page.getByRole('heading', { name: 'Create your account.' }).waitFor();
+  await page.getByRole('button', { name: /Already have an account/ }).click();
+  await fillIn({ 'Work email': 'ann@studio.example', Password: 'not the password' });
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
+  await page.getByRole('alert').waitFor();
+
+  await fillIn({ Password: PASSWORD });
+  const transfer = page.waitForResponse((response) =>
+    response.url().endsWith(SIGN_IN_PATHS.transfer),
+  );
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
+  const { link } = await (await transfer).json();
+  expect(readSignInCallback(link)).toMatchObject({ state });
+  await page.getByRole('heading', { name: 'Return to Trellane' }).waitFor();
+
+  await page.reload();
+  await page.getByText('Continue as ann@studio.example.').waitFor();
+  await page.getByRole('button', { name: 'Connect desktop' }).waitFor();
+});
+
+test('without the app a person signs in and out on the web', async () => {
+  await page.goto(cloud.origin);
+  await fillIn({ 'Work email': 'ann@studio.example', Password: PASSWORD });
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
+  await page.getByRole('heading', { name: 'ann@studio.example' }).waitFor();
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('heading', { name: 'Welcome back' }).waitFor();
+  await page.reload();
+  await page.getByRole('heading', { name: 'Welcome back' }).waitFor();
+});
+
+test('a broken invitation is refused without a question to the service', async () => {
+  let asked = 0;
+  page.on('request', (request) => {
+    if (request.url().includes('/api/invites')) asked++;
+  });
+  await page.goto(`${cloud.origin}/sign-in#invite=${'A'.repeat(64)}`);
+  await page.getByRole('heading', { name: 'Invitation link is no longer valid' }).waitFor();
+  expect(asked).toBe(0);
+});
