@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url';
-import { type Browser, chromium } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { Fault } from '../cloud/http/faults.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
 import { startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { openWindow, signInWindow } from './support/window.ts';
@@ -8,10 +9,13 @@ import { openWindow, signInWindow } from './support/window.ts';
 const PASSWORD = 'a password for this test';
 let cloud: TestCloud;
 let browser: Browser;
+let fault: (() => Fault | undefined) | undefined;
 
 beforeAll(async () => {
   cloud = await startTestCloud({
     webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
+    fault: (method, path) =>
+      method === 'GET' && path.endsWith('/snapshot') ? fault?.() : undefined,
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
   });
   browser = await chromium.launch({
@@ -24,15 +28,187 @@ afterAll(async () => {
   await cloud?.close();
 });
 
-test('signed in, a person sees their websites and conversations', async () => {
-  const window = await openWindow(browser, cloud);
-  const { page } = window;
-  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+afterEach(async () => {
+  fault = undefined;
+  for (const context of browser.contexts()) await context.close();
+});
+
+/** The example workspace on screen. */
+async function opened(width = 1240, height = 840) {
+  const window = await openWindow(browser, cloud, { width, height });
+  window.page.setDefaultTimeout(5_000);
+  await window.page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await signInWindow(window, cloud, EXAMPLE_ACCOUNT, PASSWORD);
-  await page.getByRole('button', { name: 'Pinewood Dental', exact: true }).click();
-  await page.getByRole('button', { name: 'Contact form sends no mail', exact: true }).click();
-  expect(await page.getByRole('tab').allTextContents()).toEqual([
+  await window.page.getByRole('tab').first().waitFor();
+  return window;
+}
+
+const tabNames = (page: Page) => page.getByRole('tab').allTextContents();
+const choose = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).click();
+
+test('a person finds everything where they left it', async () => {
+  const { page } = await opened();
+  await choose(page, 'Pinewood Dental');
+  await choose(page, 'Contact form sends no mail');
+  await page.keyboard.press('Meta+\\');
+  await page.keyboard.press('Meta+Shift+|');
+  await choose(page, 'Hostings');
+  await page.getByRole('heading', { name: 'Hostings' }).waitFor();
+  const left = [
     'New conversation',
     'Contact form sends no mail',
-  ]);
+    'New conversation',
+    'New conversation',
+  ];
+  await choose(page, 'Back to conversation');
+  expect(await tabNames(page)).toEqual(left);
+
+  await page.reload();
+  await page.getByRole('tab').first().waitFor();
+  expect(await tabNames(page)).toEqual(left);
+  expect(await page.getByRole('tablist').count()).toBe(3);
+});
+
+test('the keyboard reaches tabs, panes and every dialog, and gets its place back', async () => {
+  const { page } = await opened();
+  await choose(page, 'Harbor Bakery');
+  await choose(page, 'Opening hours for the holidays');
+  const selected = () => page.getByRole('tab', { selected: true }).textContent();
+  await page.keyboard.press('Control+Tab');
+  expect(await selected()).toBe('New conversation');
+  await page.keyboard.press('Control+Shift+Tab');
+  expect(await selected()).toBe('Opening hours for the holidays');
+
+  await page.keyboard.press('Control+K');
+  await page.keyboard.type('pinewood');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Pinewood Dental staging', exact: true }).waitFor();
+  await expect
+    .poll(() => page.locator('.sidebar [aria-current=page]').allTextContents())
+    .toEqual(['Pinewood Dental staging']);
+
+  await choose(page, 'Harbor Bakery');
+  const actions = page.getByRole('button', {
+    name: 'Conversation actions for Opening hours for the holidays',
+  });
+  await actions.focus();
+  await page.keyboard.press('Enter');
+  await page.getByRole('menuitem', { name: 'Rename' }).press('Enter');
+  await page.getByLabel('Conversation title').fill('Holidays');
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name: 'Holidays' }).waitFor();
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.ariaLabel))
+    .toBe('Conversation actions for Holidays');
+
+  await page.keyboard.press('Meta+W');
+  expect(await tabNames(page)).toEqual(['New conversation']);
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('New conversation');
+});
+
+test('saved messages are found in the cloud, and opened where they were written', async () => {
+  const { page } = await opened();
+  await choose(page, 'Pinewood Dental');
+  await page.keyboard.press('Control+K');
+  await page.keyboard.type('mail');
+  const message = page.getByRole('option', { name: /Saved (reply|user message)/ }).first();
+  await message.click();
+  await page.getByRole('tab', { name: 'Contact form sends no mail' }).waitFor();
+});
+
+test('a narrow window keeps its sides in drawers', async () => {
+  const { page } = await opened(760, 560);
+  const navigation = page.getByRole('dialog', { name: 'Workspace navigation' });
+  const toggle = page.getByRole('button', { name: 'Toggle navigation' });
+  await toggle.click();
+  await navigation.waitFor();
+  await page.keyboard.press('Escape');
+  await navigation.waitFor({ state: 'detached' });
+  await expect
+    .poll(() => toggle.evaluate((element) => element === document.activeElement))
+    .toBe(true);
+  await toggle.click();
+  await page.setViewportSize({ width: 1000, height: 700 });
+  await navigation.waitFor({ state: 'detached' });
+  await page.getByRole('complementary', { name: 'Workspace navigation' }).waitFor();
+
+  const context = page.getByRole('button', { name: 'Toggle website context' });
+  await context.click();
+  await page.getByRole('region', { name: 'Website context' }).waitFor();
+  await page.setViewportSize({ width: 1250, height: 700 });
+  await page.getByRole('complementary', { name: 'Website explorer' }).waitFor();
+  await page.getByRole('region', { name: 'Website context' }).waitFor({ state: 'detached' });
+});
+
+test('a workspace that answers late does not cover the one chosen since', async () => {
+  const { page } = await opened();
+  const chooseWorkspace = async (name: string) => {
+    await choose(page, 'Choose workspace');
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await chooseWorkspace('Create workspace');
+  await page.getByLabel('Workspace name').fill('Second studio');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Get started' }).waitFor();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  let isLate = true;
+  fault = () => {
+    if (!isLate) return;
+    isLate = false;
+    return { kind: 'late', milliseconds: 700 };
+  };
+  await chooseWorkspace('Vale Studio');
+  await page.getByText('Opening workspace…').waitFor();
+  await chooseWorkspace('Second studio');
+  await page.getByText('Opening workspace…').waitFor({ state: 'detached' });
+  await page.waitForTimeout(1000);
+  expect(await page.getByRole('button', { name: 'Harbor Bakery' }).count()).toBe(0);
+  expect(await page.getByRole('button', { name: 'Choose workspace' }).textContent()).toContain(
+    'Second studio',
+  );
+});
+
+test('a passing failure keeps the workspace on screen, a final one does not', async () => {
+  const { page } = await opened();
+  const signedInAgain = () =>
+    page.evaluate(() => (window as never as { authenticated: () => void }).authenticated());
+  const websites = page.getByRole('button', { name: 'Harbor Bakery', exact: true });
+  fault = () => ({ kind: 'status', status: 503 });
+  await signedInAgain();
+  await page.getByText('Workspace updates are temporarily delayed. Try again shortly.').waitFor();
+  await websites.waitFor();
+  fault = () => ({ kind: 'status', status: 403, error: 'You no longer have access.' });
+  await signedInAgain();
+  await page.getByText('You no longer have access.').waitFor();
+  await websites.waitFor({ state: 'detached' });
+  fault = undefined;
+  await choose(page, 'Try again');
+  await websites.waitFor();
+});
+
+test('the next person finds nothing of the one before but the choice of AI', async () => {
+  const window = await opened();
+  const { page } = window;
+  await page.evaluate(() =>
+    localStorage.setItem('trellane-ai-selection', '{"provider":"claude-code","model":"balanced"}'),
+  );
+  await choose(page, 'Harbor Bakery');
+  await choose(page, 'Choose workspace');
+  await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  const seen: string[] = [];
+  await page.exposeFunction('see', (text: string) => seen.push(text));
+  await page.evaluate(() =>
+    new MutationObserver(() =>
+      (window as never as { see: (text: string) => void }).see(document.body.textContent ?? ''),
+    ).observe(document.body, { subtree: true, childList: true, characterData: true }),
+  );
+  await cloud.person('ben@other.example');
+  await signInWindow(window, cloud, 'ben@other.example');
+  await page.getByText('Choose or create a workspace to begin.').waitFor();
+  expect(seen.join()).not.toMatch(/Harbor Bakery|Vale Studio|robin@/);
+  await page.getByRole('button', { name: 'Claude Code · balanced' }).waitFor();
 });

@@ -11,6 +11,7 @@ import {
   ask,
   invalidateAccountApiReads,
   invalidateApiReads,
+  isSuperseded,
   transientApiError,
 } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
@@ -132,8 +133,9 @@ export class WindowStore {
     this.agentReads.cancel();
     const account = this.accountIdentity;
     const request = ++this.workspaceRequests;
-    const { workspaces } = await ask(workspaceRequests.list, {});
-    if (account !== this.accountIdentity || request !== this.workspaceRequests) return;
+    const isCurrent = () => account === this.accountIdentity && request === this.workspaceRequests;
+    const workspaces = await this.readWorkspaces(isCurrent);
+    if (!workspaces || !isCurrent()) return;
     const wanted = preferred ?? this.state.orgId;
     const selected = workspaces.find(({ id }) => id === wanted) ?? workspaces[0];
     this.change({
@@ -142,6 +144,16 @@ export class WindowStore {
       ...(preferred && preferred !== this.state.orgId && nothingSelected),
       orgId: selected?.id ?? '',
     });
+  }
+
+  /** The list outlives a change of workspace, which ends every read under way. */
+  private async readWorkspaces(isWanted: () => boolean): Promise<WorkspaceRow[] | undefined> {
+    try {
+      return (await ask(workspaceRequests.list, {})).workspaces;
+    } catch (failure) {
+      if (!isSuperseded(failure)) throw failure;
+      return isWanted() ? this.readWorkspaces(isWanted) : undefined;
+    }
   }
 
   /** Reads the selected workspace again. It never fails: a failure becomes the error shown. */

@@ -263,10 +263,10 @@ export function Workbench(props: WorkbenchProps) {
           )}
           <NoticeBar error={props.error} notice={notice} onDismiss={() => setNotice('')} />
           <div className="workbench-stage">
-            {hydrated ? (
+            {hydrated && (
               <WorkbenchPanes
                 layout={layout}
-                visible={isChatPage}
+                visible={isChatPage && ready}
                 embeddedChat={embeddedChat}
                 runningTabs={running.runningTabs}
                 renderTab={renderTab}
@@ -282,14 +282,13 @@ export function Workbench(props: WorkbenchProps) {
                 onToggleContext={side.toggleRight}
                 onCommand={openCommandMenu}
               />
-            ) : (
-              isChatPage && (
-                <LoadingBlock
-                  failed={props.error !== ''}
-                  hasWorkspace={orgId !== ''}
-                  onRetry={props.onRefresh}
-                />
-              )
+            )}
+            {isChatPage && !(ready && hydrated) && (
+              <LoadingBlock
+                failed={props.error !== ''}
+                hasWorkspace={orgId !== ''}
+                onRetry={props.onRefresh}
+              />
             )}
             {!isChatPage && (
               <ManagementPage

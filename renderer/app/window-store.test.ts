@@ -1,0 +1,83 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { TrellaneBridge } from '../../shared/bridge/index.ts';
+import type { Chat } from '../../shared/cloud/index.ts';
+import { emptySnapshot, WindowStore } from './window-store.ts';
+
+const ann = { id: 'ann', email: 'ann@studio.example', name: 'Ann' };
+const workspace = (id: string) => ({ id, name: id, shared: false, role: 'owner' });
+const chat = (id: string) => ({ id, title: id, site_id: null }) as Chat;
+const snapshot = (...chats: string[]) => ({ ...emptySnapshot, chats: chats.map(chat) });
+
+/** Every request waits until the test answers it: the oldest to that path first. */
+const waiting: { path: string; answer: (value: unknown) => void }[] = [];
+async function answer(path: string, value: unknown) {
+  await vi.waitFor(() => expect(waiting.some((request) => request.path.endsWith(path))).toBe(true));
+  const index = waiting.findIndex((request) => request.path.endsWith(path));
+  waiting.splice(index, 1)[0]?.answer(value);
+  await new Promise((resolve) => setTimeout(resolve));
+}
+
+beforeEach(() => {
+  waiting.length = 0;
+  const api = ({ path }: { path: string }) =>
+    new Promise((resolve) => waiting.push({ path, answer: resolve }));
+  window.trellane = { api } as unknown as TrellaneBridge;
+});
+afterEach(() => {
+  delete window.trellane;
+});
+
+async function signedIn() {
+  const store = new WindowStore();
+  store.signedInAs(ann);
+  const list = store.refreshWorkspaces();
+  await answer('/workspaces', { workspaces: [workspace('w1'), workspace('w2')] });
+  await list;
+  return store;
+}
+const shownChats = (store: WindowStore) => store.getState().data.chats.map(({ id }) => id);
+
+test('the first workspace is selected, a preferred one before it, a missing one not', async () => {
+  const store = await signedIn();
+  expect(store.getState().orgId).toBe('w1');
+  store.refreshWorkspaces('w2');
+  await answer('/workspaces', { workspaces: [workspace('w1'), workspace('w2')] });
+  expect(store.getState().orgId).toBe('w2');
+  store.refreshWorkspaces();
+  await answer('/workspaces', { workspaces: [workspace('w1')] });
+  expect(store.getState().orgId).toBe('w1');
+});
+
+test('a conversation created while a snapshot is under way stays', async () => {
+  const store = await signedIn();
+  await answer('w1/snapshot', snapshot('a'));
+  store.refresh();
+  store.includeChat('w1', chat('b'));
+  await answer('w1/snapshot', snapshot('a'));
+  expect(shownChats(store)).toEqual(['b', 'a']);
+  store.includeChat('w2', chat('c'));
+  store.renameChat('w1', 'a', 'New');
+  expect(store.getState().data.chats.map(({ title }) => title)).toEqual(['b', 'New']);
+});
+
+test('nothing of one person reaches the next, not even what answers late', async () => {
+  const store = await signedIn();
+  await answer('w1/snapshot', snapshot('a'));
+  const list = store.refreshWorkspaces();
+  store.signedInAs({ ...ann, id: 'ben' });
+  expect(store.getState()).toMatchObject({ orgId: '', readyOrg: '', workspaces: [] });
+  await answer('/workspaces', { workspaces: [workspace('w1')] });
+  await list;
+  expect(store.getState().workspaces).toEqual([]);
+});
+
+test('an agent’s reading gives way to the person’s own choice', async () => {
+  const store = await signedIn();
+  await answer('w1/snapshot', snapshot());
+  const reading = expect(store.refreshForAgent('w2')).rejects.toThrow();
+  await answer('/api/me', { user: ann });
+  store.selectWorkspace('w2');
+  await answer('/workspaces', { workspaces: [workspace('w2')] });
+  await reading;
+});
