@@ -28,6 +28,7 @@ const sides = {
   cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }),
   'stand-ins': nodeProgram('stand-ins', {
     shell: join(root, 'stand-ins/shell/register.ts'),
+    electron: join(root, 'stand-ins/shell/index.ts'),
   }),
   // The window's sandbox loads a single plain script and no packages.
   bridge: {

@@ -1,0 +1,181 @@
+import { EventEmitter } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { App } from 'electron';
+import { commandLine } from './command-line.ts';
+import { takeInstanceLock } from './instance-lock.ts';
+import { registerScheme } from './link-scheme.ts';
+
+/** What the app needs of its windows when it quits. */
+interface OpenWindow {
+  /** False when a listener holds the window open. */
+  askToClose(): boolean;
+}
+
+type Offered =
+  | 'getAppPath'
+  | 'getName'
+  | 'setName'
+  | 'getVersion'
+  | 'isPackaged'
+  | 'isReady'
+  | 'whenReady'
+  | 'quit'
+  | 'exit'
+  | 'requestSingleInstanceLock'
+  | 'hasSingleInstanceLock'
+  | 'setAsDefaultProtocolClient';
+
+const appFolder = folderOfApp(dirname(process.argv[1] ?? join(process.cwd(), 'main.js')));
+const description = readDescription(join(appFolder, 'package.json'));
+
+class AppStandIn extends EventEmitter implements Pick<App, Offered> {
+  readonly isPackaged = false;
+  readonly commandLine = commandLine;
+  readonly #paths = new Map<string, string>();
+  readonly #windows = new Set<OpenWindow>();
+  readonly #ready: Promise<void>;
+  #isReady = false;
+  #name = description.productName ?? description.name ?? 'app';
+  #quitting = false;
+  #lock: ReturnType<typeof takeInstanceLock> | undefined;
+
+  constructor() {
+    super();
+    // After the main script has run to its end, as its handlers are to be in place before.
+    this.#ready = new Promise((resolve) => setImmediate(resolve)).then(() => {
+      this.#isReady = true;
+      this.emit('ready');
+    });
+    // Without a window nothing else keeps the process alive.
+    setInterval(() => {}, 2 ** 30);
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+      process.on(signal, () => this.quit());
+  }
+
+  getAppPath() {
+    return appFolder;
+  }
+
+  getName() {
+    return this.#name;
+  }
+
+  setName(name: string) {
+    this.#name = name;
+  }
+
+  getVersion() {
+    return description.version ?? '0.0.0';
+  }
+
+  getPath(name: string): string {
+    const path = this.#paths.get(name) ?? this.#systemPath(name);
+    if (!path) throw new Error(`Failed to get '${name}' path`);
+    return path;
+  }
+
+  setPath(name: string, path: string) {
+    this.#paths.set(name, path);
+  }
+
+  isReady() {
+    return this.#isReady;
+  }
+
+  whenReady() {
+    return this.#ready;
+  }
+
+  requestSingleInstanceLock() {
+    this.#lock ??= takeInstanceLock(this.getPath('userData'), (start) =>
+      this.emit('second-instance', {}, start.arguments, start.folder),
+    );
+    return this.#lock.held;
+  }
+
+  hasSingleInstanceLock() {
+    return this.#lock?.held === true;
+  }
+
+  /** Links of the scheme then start this app again with the link as its argument. */
+  setAsDefaultProtocolClient(scheme: string) {
+    return registerScheme(scheme, process.argv.slice(1));
+  }
+
+  /** Asks everybody first: a listener or a window may hold the app open. */
+  quit() {
+    if (this.#quitting || !this.#asks('before-quit')) return;
+    this.#quitting = true;
+    for (const window of [...this.#windows]) {
+      if (window.askToClose()) continue;
+      this.#quitting = false;
+      return;
+    }
+    if (!this.#windows.size) void this.#finish();
+  }
+
+  exit(code = 0) {
+    this.emit('quit', {}, code);
+    process.exit(code);
+  }
+
+  windowOpened(window: OpenWindow) {
+    this.#windows.add(window);
+  }
+
+  windowClosed(window: OpenWindow) {
+    this.#windows.delete(window);
+    if (this.#windows.size) return;
+    if (this.#quitting) void this.#finish();
+    else if (!this.emit('window-all-closed')) this.quit();
+  }
+
+  async #finish() {
+    if (this.#asks('will-quit')) {
+      if (this.#lock?.held === false) await this.#lock.delivered;
+      this.exit();
+    }
+    this.#quitting = false;
+  }
+
+  #asks(name: string) {
+    let goesOn = true;
+    this.emit(name, {
+      preventDefault() {
+        goesOn = false;
+      },
+    });
+    return goesOn;
+  }
+
+  #systemPath(name: string): string | undefined {
+    const home = homedir();
+    switch (name) {
+      case 'home':
+        return home;
+      case 'temp':
+        return tmpdir();
+      case 'appData':
+        if (process.platform === 'darwin') return join(home, 'Library/Application Support');
+        if (process.platform === 'win32') return process.env.APPDATA;
+        return process.env.XDG_CONFIG_HOME || join(home, '.config');
+      case 'userData':
+        return join(this.getPath('appData'), this.#name);
+    }
+  }
+}
+
+export const app = new AppStandIn();
+
+function folderOfApp(folder: string): string {
+  const parent = dirname(folder);
+  return existsSync(join(folder, 'package.json')) || parent === folder
+    ? folder
+    : folderOfApp(parent);
+}
+
+function readDescription(file: string): { name?: string; productName?: string; version?: string } {
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
+}

@@ -1,0 +1,77 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { type Connection, connect } from './connection.ts';
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
+const MAC_PROGRAMS = ['Chromium', 'Google Chrome'].map(
+  (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+);
+
+export interface ChromiumOptions {
+  /** Folder of the browser's own data. */
+  profile: string;
+  startPage: string;
+  width: number;
+  height: number;
+  headless: boolean;
+  /** Port by which others may join the browser, such as tests. */
+  debuggingPort?: string;
+}
+
+export interface Chromium extends Connection {
+  /** Completes when the process has ended, for whatever reason. */
+  ended: Promise<void>;
+}
+
+/** Starts a browser with one plain window. It ends by itself when this process is gone. */
+export function startChromium(options: ChromiumOptions): Chromium {
+  const child = spawn(program(), switches(options), {
+    // In a group of its own: Ctrl+C in the terminal is for the main process, which then closes the window.
+    detached: true,
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  const [, , , input, output] = child.stdio;
+  return {
+    ...connect(input as Writable, output as Readable),
+    ended: end(child),
+  };
+}
+
+const end = (child: ChildProcess) =>
+  new Promise<void>((resolve) => {
+    child.once('exit', () => resolve());
+    child.once('error', () => resolve());
+  });
+
+function program() {
+  const chosen = process.env.TRELLANE_CHROMIUM;
+  if (chosen) return chosen;
+  const onPath = (process.env.PATH ?? '')
+    .split(delimiter)
+    .flatMap((folder) => NAMES.map((name) => join(folder, name)));
+  const found = [...onPath, ...MAC_PROGRAMS].find((file) => existsSync(file));
+  if (!found)
+    throw new Error('Chromium was not found. Install it, or name it in TRELLANE_CHROMIUM.');
+  return found;
+}
+
+function switches({ profile, startPage, width, height, headless, debuggingPort }: ChromiumOptions) {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profile}`,
+    `--app=${startPage}`,
+    `--window-size=${width},${height}`,
+    '--test-type',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--deny-permission-prompts',
+    '--allow-file-access-from-files',
+    '--password-store=basic',
+    ...(headless ? ['--headless=new'] : []),
+    ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
+    // Chromium's sandbox refuses to run for root, as in a container.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ];
+}

@@ -1,0 +1,43 @@
+/** A value that JSON has no text for: `undefined`, or what the packer of the copies makes of it. */
+export type Tagged = [kind: string, id?: number];
+
+export interface Copies {
+  toText(value: unknown): string;
+  fromText(text: string): unknown;
+}
+
+/**
+ * Copies plain data through a text, with undefined and null kept apart. `pack` and `unpack` may carry more.
+ * `tag` marks the exceptions; no value from outside may hold it, so it is not to be guessed.
+ * The function also runs in the page, by its source: it uses nothing from outside itself, and only
+ * built-ins saved at its start, since the page may replace them later.
+ */
+export function createCopies(
+  tag: string,
+  pack: (value: unknown) => Tagged | undefined = () => undefined,
+  unpack: (tagged: Tagged) => unknown = () => undefined,
+): Copies {
+  const { parse, stringify } = JSON;
+  const { hasOwn } = Object;
+  const includes = Function.prototype.call.bind(String.prototype.includes) as unknown as (
+    text: string,
+    part: string,
+  ) => boolean;
+  return {
+    toText: (value) =>
+      stringify(value, (_key, part: unknown) => {
+        if (part === undefined) return { [tag]: ['undefined'] };
+        const tagged =
+          typeof part === 'function' || typeof part === 'object' ? pack(part) : undefined;
+        return tagged ? { [tag]: tagged } : part;
+      }),
+    fromText: (text) =>
+      includes(text, tag)
+        ? parse(text, (_key, part: unknown) =>
+            typeof part === 'object' && part && hasOwn(part, tag)
+              ? unpack((part as Record<string, Tagged>)[tag] as Tagged)
+              : part,
+          )
+        : parse(text),
+  };
+}

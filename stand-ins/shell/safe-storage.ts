@@ -1,0 +1,78 @@
+import { type ExecFileSyncOptions, execFileSync } from 'node:child_process';
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SafeStorage } from 'electron';
+import { app } from './app.ts';
+
+const KEY_BYTES = 32;
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+const KEY_FILE = 'shell-key';
+const ENTRY = ['application', 'trellane-development'];
+
+type Offered =
+  'isEncryptionAvailable' | 'encryptString' | 'decryptString' | 'getSelectedStorageBackend';
+
+let known: { key: Buffer; backend: ReturnType<SafeStorage['getSelectedStorageBackend']> };
+
+/** Seals texts with a key that the system keeps; without a session to ask, the key lies in the profile. */
+export const safeStorage: Pick<SafeStorage, Offered> = {
+  isEncryptionAvailable: () => true,
+  getSelectedStorageBackend: () => storage().backend,
+  encryptString(text) {
+    const nonce = randomBytes(NONCE_BYTES);
+    const cipher = createCipheriv('aes-256-gcm', storage().key, nonce);
+    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return Buffer.concat([nonce, cipher.getAuthTag(), sealed]);
+  },
+  decryptString(sealed) {
+    const nonce = sealed.subarray(0, NONCE_BYTES);
+    const cipher = createDecipheriv('aes-256-gcm', storage().key, nonce, {
+      authTagLength: TAG_BYTES,
+    });
+    cipher.setAuthTag(sealed.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
+    const text = sealed.subarray(NONCE_BYTES + TAG_BYTES);
+    return Buffer.concat([cipher.update(text), cipher.final()]).toString('utf8');
+  },
+};
+
+function storage() {
+  known ??= systemKey() ?? fileKey();
+  return known;
+}
+
+function systemKey(): typeof known | undefined {
+  if (!process.env.DBUS_SESSION_BUS_ADDRESS) return;
+  const options: ExecFileSyncOptions = { timeout: 5000, stdio: ['pipe', 'pipe', 'ignore'] };
+  try {
+    const saved = lookUp(options);
+    if (saved) return { key: Buffer.from(saved, 'base64'), backend: 'gnome_libsecret' };
+    const key = randomBytes(KEY_BYTES);
+    const store = ['store', '--label=Trellane (development)', ...ENTRY];
+    execFileSync('secret-tool', store, { ...options, input: key.toString('base64') });
+    return { key, backend: 'gnome_libsecret' };
+  } catch {}
+}
+
+function lookUp(options: object): string {
+  try {
+    return String(execFileSync('secret-tool', ['lookup', ...ENTRY], options)).trim();
+  } catch (error) {
+    // Its exit code for "there is none".
+    if (error instanceof Error && 'status' in error && error.status === 1) return '';
+    throw error;
+  }
+}
+
+function fileKey(): typeof known {
+  const file = join(app.getPath('userData'), KEY_FILE);
+  try {
+    return { key: readFileSync(file), backend: 'basic_text' };
+  } catch {
+    const key = randomBytes(KEY_BYTES);
+    writeFileSync(file, key, { mode: 0o600, flag: 'wx' });
+    console.log(`This system keeps no secrets, so the key of the sign-in lies in ${file}.`);
+    return { key, backend: 'basic_text' };
+  }
+}

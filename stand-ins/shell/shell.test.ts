@@ -1,0 +1,188 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+const shellScript = new URL('../../dist/stand-ins/shell.js', import.meta.url);
+const folder = mkdtempSync(join(tmpdir(), 'shell-'));
+const profile = join(folder, 'profile');
+const log = join(folder, 'log.txt');
+
+const MAIN = `
+import { appendFileSync } from 'node:fs';
+import { app, BrowserWindow, ipcMain } from 'electron';
+const note = (...words) => appendFileSync(${JSON.stringify(log)}, words.join(' ') + '\\n');
+app.setPath('userData', app.commandLine.getSwitchValue('user-data-dir'));
+if (!app.requestSingleInstanceLock()) app.quit();
+else app.whenReady().then(async () => {
+  const window = new BrowserWindow({ title: 'Test', backgroundColor: '#123', webPreferences: { preload: ${JSON.stringify(join(folder, 'bridge.cjs'))} } });
+  let held = true;
+  window.on('close', (event) => { note('close'); if (held) event.preventDefault(); held = false; });
+  window.webContents.on('will-navigate', (event, url) => { note('navigate', url); event.preventDefault(); });
+  window.webContents.setWindowOpenHandler(({ url }) => { note('open', url); return { action: 'deny' }; });
+  window.webContents.on('render-process-gone', () => { note('gone'); window.loadFile(${JSON.stringify(join(folder, 'page.html'))}); });
+  ipcMain.handle('echo', (event, ...values) => {
+    if (values[0] === 'fail') throw new TypeError('No.');
+    const { senderFrame, sender } = event;
+    return { values, main: senderFrame === sender.mainFrame, url: senderFrame.url };
+  });
+  ipcMain.on('say', (event, value) => window.webContents.send('said', value));
+  app.on('second-instance', (event, values) => note('second', values.at(-1)));
+  app.on('before-quit', () => note('before-quit'));
+  app.on('will-quit', () => note('will-quit'));
+  await window.loadFile(${JSON.stringify(join(folder, 'page.html'))});
+  note('loaded');
+});`;
+const BRIDGE = `
+const { contextBridge, ipcRenderer } = require('electron');
+contextBridge.exposeInMainWorld('bridge', {
+  echo: (...values) => ipcRenderer.invoke('echo', ...values),
+  say: (value) => ipcRenderer.send('say', value),
+  onSaid(callback) {
+    const listener = (event, value) => callback(value);
+    ipcRenderer.on('said', listener);
+    return () => ipcRenderer.removeListener('said', listener);
+  },
+});`;
+
+let port: number;
+let app: ChildProcess;
+let browser: Browser;
+let page: Page;
+
+const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
+const noted = () => readFileSync(log, { encoding: 'utf8', flag: 'a+' }).split('\n').filter(Boolean);
+async function until(condition: () => boolean | Promise<boolean>) {
+  for (let count = 0; count < 200; count++) {
+    if (await condition()) return;
+    await pause(50);
+  }
+  throw new Error(`It did not happen. Noted: ${noted().join(', ')}`);
+}
+const launch = (...switches: string[]) =>
+  spawn(
+    process.execPath,
+    [
+      '--import',
+      shellScript.href,
+      join(folder, 'main.mjs'),
+      `--user-data-dir=${profile}`,
+      ...switches,
+    ],
+    { stdio: 'inherit' },
+  );
+const browserProcesses = () =>
+  readdirSync('/proc').filter((id) => {
+    try {
+      return (
+        readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(profile) && Number(id) !== app.pid
+      );
+    } catch {
+      return false;
+    }
+  });
+
+beforeAll(async () => {
+  mkdirSync(profile);
+  writeFileSync(join(folder, 'package.json'), '{"version":"1.2.3"}');
+  writeFileSync(join(folder, 'main.mjs'), MAIN);
+  writeFileSync(join(folder, 'bridge.cjs'), BRIDGE);
+  writeFileSync(join(folder, 'frame.html'), 'A frame');
+  writeFileSync(join(folder, 'page.html'), '<title>Page</title><iframe src="frame.html"></iframe>');
+  port = await new Promise((resolve) => {
+    const server = createServer().listen(0, '127.0.0.1', () => {
+      const address = server.address();
+      server.close(() => resolve(typeof address === 'object' && address ? address.port : 0));
+    });
+  });
+  app = launch('--headless', `--remote-debugging-port=${port}`);
+  await until(() => noted().includes('loaded'));
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  page = browser.contexts()[0]?.pages()[0] as Page;
+}, 30_000);
+afterAll(async () => {
+  app.kill('SIGKILL');
+  await browser.close().catch(() => {});
+  await until(() => browserProcesses().length === 0);
+});
+
+const run = <Result>(code: string): Promise<Result> => page.evaluate(`(async () => ${code})()`);
+
+test('requests carry plain values both ways, and their failures a text', async () => {
+  const address = pathToFileURL(join(folder, 'page.html')).href;
+  expect(await run('bridge.echo(1, null, undefined, { "shell:value": ["function", 0] })')).toEqual({
+    values: [1, null, undefined, { 'shell:value': ['function', 0] }],
+    main: true,
+    url: address,
+  });
+  expect(await run('bridge.echo("fail").catch((error) => error.message)')).toBe(
+    "Error invoking remote method 'echo': TypeError: No.",
+  );
+  const heard = `new Promise((resolve) => {
+    const heard = [];
+    const stop = bridge.onSaid((value) => heard.push(value));
+    bridge.say('one');
+    setTimeout(() => { stop(); bridge.say('two'); }, 200);
+    setTimeout(() => resolve(heard), 400);
+  })`;
+  expect(await run(heard)).toEqual(['one']);
+});
+
+test('the page reaches nothing of the messaging, and a frame in it has no bridge', async () => {
+  const reachable = `Object.getOwnPropertyNames(window).filter((name) => /shell|ipc|^require$/i.test(name))`;
+  expect(await run(reachable)).toEqual([]);
+  expect(await run('typeof window.frames[0].bridge')).toBe('undefined');
+  expect(await run('(window.bridge = 1, typeof bridge.echo)')).toBe('function');
+});
+
+test('pop-ups and other documents are refused, with their address to the app', async () => {
+  await run('void window.open("https://example.org/popup")');
+  await run('void (location.href = "https://example.org/elsewhere")');
+  await until(() => noted().length >= 3);
+  expect(noted()).toContain('open https://example.org/popup');
+  expect(noted()).toContain('navigate https://example.org/elsewhere');
+  expect(page.url()).toContain('page.html');
+  expect(browser.contexts()[0]?.pages()).toHaveLength(1);
+});
+
+test('a second start hands its arguments over and ends', async () => {
+  const second = launch('some:/link');
+  await new Promise((resolve) => second.once('exit', resolve));
+  expect(noted()).toContain('second some:/link');
+});
+
+test('when the page’s process dies, the window loads again', async () => {
+  const session = await page.context().newCDPSession(page);
+  void session.send('Page.crash').catch(() => {});
+  await until(() => noted().includes('gone'));
+  await until(async () => {
+    const answer = await fetch(`http://127.0.0.1:${port}/json/list`);
+    const pages = (await answer.json()) as { url: string }[];
+    return pages.some(({ url }) => url.endsWith('page.html'));
+  });
+});
+
+test('a held close keeps the app, the next one ends everything', async () => {
+  app.kill('SIGTERM');
+  await until(() => noted().includes('close'));
+  await pause(200);
+  expect(app.exitCode).toBeNull();
+  app.kill('SIGTERM');
+  await new Promise((resolve) => app.once('exit', resolve));
+  expect(noted().slice(-1)).toEqual(['will-quit']);
+  await until(() => browserProcesses().length === 0);
+});
+
+test('after a kill of the main process no browser is left, and the next start works', async () => {
+  app = launch('--headless');
+  await until(() => noted().filter((line) => line === 'loaded').length === 2);
+  expect(browserProcesses().length).toBeGreaterThan(0);
+  app.kill('SIGKILL');
+  await until(() => browserProcesses().length === 0);
+  app = launch('--headless');
+  await until(() => noted().filter((line) => line === 'loaded').length === 3);
+}, 30_000);
