@@ -1,5 +1,6 @@
 import { startTestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
+import { fillWorkspace } from '../large-workspace.ts';
 
 const RUNS = 15;
 
@@ -11,7 +12,7 @@ export async function measure() {
 
   const read = async (websites: number, chats: number) => {
     const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
-    await fill(org, websites, chats);
+    await fillWorkspace(cloud, org, person.user.id, { websites, chats });
     const times: number[] = [];
     let bytes = 0;
     for (let run = 0; run < RUNS; run++) {
@@ -26,37 +27,6 @@ export async function measure() {
     times.sort((one, other) => one - other);
     return { queries, bytes, time: times[Math.floor(RUNS / 2)] ?? 0 };
   };
-
-  async function fill(workspace_id: string, websites: number, chats: number) {
-    const { id: hosting_id } = await cloud.database
-      .insertInto('hostings')
-      .values({ workspace_id, name: 'Server', provider: 'manual' })
-      .returning('id')
-      .executeTakeFirstOrThrow();
-    const sites = await cloud.database
-      .insertInto('websites')
-      .values(
-        Array.from({ length: websites }, (_, number) => ({
-          workspace_id,
-          hosting_id,
-          name: `Website ${number}`,
-          url: `https://website-${number}.example`,
-        })),
-      )
-      .returning('id')
-      .execute();
-    await cloud.database
-      .insertInto('chats')
-      .values(
-        Array.from({ length: chats }, (_, number) => ({
-          workspace_id,
-          user_id: person.user.id,
-          site_id: sites[number % websites]?.id ?? null,
-          title: `Conversation ${number}`,
-        })),
-      )
-      .execute();
-  }
 
   const small = await read(5, 20);
   const large = await read(500, 2000);

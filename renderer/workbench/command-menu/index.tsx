@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, memo, useCallback, useEffect, useId, useRef, useState } from 'react';
 import {
   type Chat,
   chatRequests,
@@ -50,7 +50,12 @@ export function CommandMenu(props: CommandMenuProps) {
   const choseMessage = useRef(false);
   const listId = useId();
   const messages = messageResults(data, search.matches);
-  const results = [...localResults(data, query), ...messages];
+  const results = open ? [...localResults(data, query), ...messages] : [];
+
+  const changeScope = useCallback((next: string) => {
+    setScope(next);
+    setHighlight(0);
+  }, []);
 
   function startOver() {
     setQuery('');
@@ -136,14 +141,7 @@ export function CommandMenu(props: CommandMenuProps) {
           }}
           onKeyDown={onKeyDown}
         />
-        <SearchScope
-          data={data}
-          scope={scope}
-          onScope={(next) => {
-            setScope(next);
-            setHighlight(0);
-          }}
-        />
+        <SearchScope data={data} scope={scope} onScope={changeScope} />
         <div
           id={listId}
           role="listbox"
@@ -222,7 +220,8 @@ type SearchScopeProps = {
   onScope: (scope: string) => void;
 };
 
-function SearchScope({ data, scope, onScope }: SearchScopeProps) {
+/** Drawn by itself: its list of websites can be long, and a letter in the field does not change it. */
+const SearchScope = memo(({ data, scope, onScope }: SearchScopeProps) => {
   const t = useT();
   const label = useId();
   const hidden = hiddenSites(data);
@@ -246,7 +245,7 @@ function SearchScope({ data, scope, onScope }: SearchScopeProps) {
       </Select>
     </div>
   );
-}
+});
 
 type SearchStatusProps = { search: ReturnType<typeof useMessageSearch>; count: number };
 

@@ -31,54 +31,59 @@ export const hiddenSites = ({ website_grants }: WorkspaceSnapshot): ReadonlySet<
 
 /** Actions, pages, websites and conversations whose title or kind holds the query. */
 export function localResults(data: WorkspaceSnapshot, query: string): Result[] {
-  const hidden = hiddenSites(data);
-  const action = ownedCopy('Action');
-  const navigate = ownedCopy('Navigate');
-  const website = ownedCopy('Website');
-  const conversation = ownedCopy('Conversation');
-  const pageResult = (page: Page, title: string): Result => ({
-    id: `page-${page}`,
-    title,
-    category: navigate,
-    target: { kind: 'page', page },
-  });
   const wanted = query.toLowerCase();
-  return [
-    {
-      id: 'new-chat',
-      title: t('common.CommandMenuNewConversation'),
-      category: action,
-      target: { kind: 'new-chat' } as const,
-    },
-    ...mainNavigation().map(({ page, title }) => pageResult(page, title)),
-    pageResult('settings', t('common.CommandMenuSettingsAIConnections')),
-    ...data.sites.map(({ id, name }) => ({
-      id: `site-${id}`,
-      title: name,
-      category: website,
-      target: { kind: 'site', siteId: id } as const,
-    })),
-    ...data.chats
-      .filter(({ site_id }) => !site_id || !hidden.has(site_id))
-      .map((chat) => ({
-        id: `chat-${chat.id}`,
-        title: chat.title,
-        category: conversation,
-        target: { kind: 'chat', chat } as const,
-      })),
-  ]
-    .filter(({ title, category }) => `${title} ${category}`.toLowerCase().includes(wanted))
-    .slice(0, MOST_RESULTS);
+  const results: Result[] = [];
+  // A workspace can hold thousands: nothing is made of those that are not shown.
+  for (const [title, category, target] of candidates(data)) {
+    if (results.length === MOST_RESULTS) break;
+    if (`${title} ${category}`.toLowerCase().includes(wanted))
+      results.push({ id: resultId(target), title, category, target });
+  }
+  return results;
+}
+
+function* candidates(data: WorkspaceSnapshot): Generator<[string, string, Target]> {
+  yield [t('common.CommandMenuNewConversation'), ownedCopy('Action'), { kind: 'new-chat' }];
+  const navigate = ownedCopy('Navigate');
+  for (const { page, title } of mainNavigation()) yield [title, navigate, { kind: 'page', page }];
+  yield [
+    t('common.CommandMenuSettingsAIConnections'),
+    navigate,
+    { kind: 'page', page: 'settings' },
+  ];
+  const website = ownedCopy('Website');
+  for (const { id, name } of data.sites) yield [name, website, { kind: 'site', siteId: id }];
+  const conversation = ownedCopy('Conversation');
+  const hidden = hiddenSites(data);
+  for (const chat of data.chats)
+    if (!chat.site_id || !hidden.has(chat.site_id))
+      yield [chat.title, conversation, { kind: 'chat', chat }];
+}
+
+function resultId(target: Target): string {
+  switch (target.kind) {
+    case 'new-chat':
+      return target.kind;
+    case 'page':
+      return `page-${target.page}`;
+    case 'site':
+      return `site-${target.siteId}`;
+    case 'chat':
+      return `chat-${target.chat.id}`;
+    case 'message':
+      return `message-${target.match.message_id}`;
+  }
 }
 
 /** The saved messages that were found, without those of conversations that have gone. */
 export function messageResults(data: WorkspaceSnapshot, matches: readonly SearchMatch[]): Result[] {
+  if (matches.length === 0) return [];
   const hidden = hiddenSites(data);
   const chats = new Set(data.chats.map(({ id }) => id));
   return matches
     .filter(({ chat_id, site_id }) => chats.has(chat_id) && !(site_id && hidden.has(site_id)))
     .map((match) => ({
-      id: `message-${match.message_id}`,
+      id: resultId({ kind: 'message', match }),
       title: match.title,
       category:
         match.role === 'assistant'

@@ -9,6 +9,7 @@ import {
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
+import { RowWindow } from './row-window.tsx';
 import { SidebarButton } from './sidebar-button.tsx';
 
 type ConversationsProps = {
@@ -52,9 +53,8 @@ export function Conversations({
             {tab.startedAt !== undefined && ` · ${startTime.format(tab.startedAt)}`}
           </SidebarButton>
         ))}
-      {chats
-        .filter(({ site_id }) => (site_id || GENERAL) === selectedSite)
-        .map((chat) => (
+      <RowWindow items={chats.filter(({ site_id }) => (site_id || GENERAL) === selectedSite)}>
+        {(chat) => (
           <div key={chat.id} className="sidebar-row">
             <SidebarButton
               icon={<MessageCircle />}
@@ -66,7 +66,8 @@ export function Conversations({
             </SidebarButton>
             <ConversationActions chat={chat} onRename={onRename} />
           </div>
-        ))}
+        )}
+      </RowWindow>
     </>
   );
 }

@@ -61,6 +61,7 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
       <nav
         aria-label={t('common.SidebarWebsiteSessions')}
         className="min-h-0 flex-1 overflow-y-auto py-1"
+        data-row-scroller
       >
         <Websites
           websites={data.sites}

@@ -3,6 +3,7 @@ import type { Website } from '../../../shared/cloud/index.ts';
 import { IconButton } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { GENERAL } from '../layout/index.ts';
+import { RowWindow } from './row-window.tsx';
 import { SidebarButton } from './sidebar-button.tsx';
 
 type WebsitesProps = {
@@ -39,9 +40,8 @@ export function Websites({ websites, selectedSite, onSite, onSitePage }: Website
       >
         {general}
       </SidebarButton>
-      {websites
-        .filter(({ status }) => status !== 'disabled')
-        .map(({ id, name }) => (
+      <RowWindow items={websites.filter(({ status }) => status !== 'disabled')}>
+        {({ id, name }) => (
           <div key={id} className="sidebar-row">
             <SidebarButton
               icon={<Globe />}
@@ -66,7 +66,8 @@ export function Websites({ websites, selectedSite, onSite, onSitePage }: Website
               <Settings />
             </IconButton>
           </div>
-        ))}
+        )}
+      </RowWindow>
       {disabled.length > 0 && (
         <details className="sidebar-disabled">
           <summary>

@@ -1,0 +1,51 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+
+const ROW_HEIGHT = 28;
+/** Rows drawn beyond what is seen, so that neither scrolling nor the Tab key meets a gap. */
+const MARGIN = 10;
+
+type RowWindowProps<Item> = { items: readonly Item[]; children: (item: Item) => ReactNode };
+
+/** A list of which only the rows near the visible part are drawn, however many there are. */
+export function RowWindow<Item>({ items, children }: RowWindowProps<Item>) {
+  const list = useRef<HTMLDivElement>(null);
+  const [{ first, end }, setRange] = useState({ first: 0, end: 2 * MARGIN });
+
+  useLayoutEffect(() => {
+    const scroller = list.current?.closest('[data-row-scroller]');
+    if (!scroller) return;
+    const update = () => {
+      if (!list.current) return;
+      const seen = scroller.getBoundingClientRect();
+      const above = seen.top - list.current.getBoundingClientRect().top;
+      const next = {
+        first: Math.max(0, Math.floor(above / ROW_HEIGHT) - MARGIN),
+        end: Math.max(0, Math.ceil((above + seen.height) / ROW_HEIGHT) + MARGIN),
+      };
+      setRange((range) => (range.first === next.first && range.end === next.end ? range : next));
+    };
+    update();
+    // What stands above the list can grow as well.
+    const sizes = new ResizeObserver(update);
+    sizes.observe(scroller);
+    for (const child of scroller.children) sizes.observe(child);
+    scroller.addEventListener('scroll', update, { passive: true });
+    return () => {
+      sizes.disconnect();
+      scroller.removeEventListener('scroll', update);
+    };
+  }, []);
+
+  return (
+    <div
+      ref={list}
+      style={{
+        boxSizing: 'border-box',
+        height: items.length * ROW_HEIGHT,
+        paddingTop: Math.min(first, items.length) * ROW_HEIGHT,
+      }}
+    >
+      {items.slice(first, end).map(children)}
+    </div>
+  );
+}
