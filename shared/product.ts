@@ -1,5 +1,6 @@
 /** What a team that runs Trellane for itself changes before it releases its own build. */
 export const PRODUCTION_ORIGIN = 'https://cloud.trellane.example';
+export const PRODUCT_PAGE = 'https://trellane.example';
 export const SUPPORT_ADDRESS = 'support@trellane.example';
 
 /** The scheme of the links that lead from the browser back into the app. */

@@ -51,6 +51,8 @@ test('a person finds everything where they left it', async () => {
   const { page } = await opened();
   await choose(page, 'Pinewood Dental');
   await choose(page, 'Contact form sends no mail');
+  await choose(page, 'Website architecture');
+  await page.getByRole('heading', { name: 'Website architecture' }).waitFor();
   await page.keyboard.press('Meta+\\');
   await page.keyboard.press('Meta+Shift+|');
   await choose(page, 'Hostings');
@@ -58,6 +60,7 @@ test('a person finds everything where they left it', async () => {
   const left = [
     'New conversation',
     'Contact form sends no mail',
+    'Website architecture',
     'New conversation',
     'New conversation',
   ];

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { PRODUCT_PAGE } from '../../shared/product.ts';
 import { useT } from '../language/index.ts';
 
 type AuthFrameProps = { title?: string; home?: string; footer?: ReactNode; children: ReactNode };
@@ -27,6 +28,14 @@ export function AuthFrame({ title, home = '/', footer, children }: AuthFrameProp
           {t('settings.AuthFrameAWorkspaceWhereAiHelpsWith')}
         </h2>
         <p className="text-muted">{t('settings.AuthFrameAskTrellaneToChangeCopyPages')}</p>
+        <a
+          href={PRODUCT_PAGE}
+          target="_blank"
+          rel="noopener noreferrer"
+          className="self-start text-accent hover:underline"
+        >
+          {t('settings.AuthFrameLearnMore')}
+        </a>
       </aside>
     </div>
   );

@@ -1,4 +1,5 @@
 import { SquareTerminal } from 'lucide-react';
+import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
@@ -7,6 +8,8 @@ import {
   WorkbenchConversation,
   type WorkbenchConversationProps,
 } from './conversation/workbench-conversation.tsx';
+import { DocumentList } from './documents/document-list.tsx';
+import { DocumentSurface } from './documents/document-surface.tsx';
 import { GENERAL } from './layout/index.ts';
 
 type TabSurfaceProps = WorkbenchConversationProps & {
@@ -14,6 +17,7 @@ type TabSurfaceProps = WorkbenchConversationProps & {
   showsTerminal: boolean;
   isChatPage: boolean;
   onConnections: () => void;
+  onOpenDocument: (document: CloudDocument) => void;
 };
 
 /** What a tab shows, by its kind. */
@@ -21,6 +25,7 @@ export function TabSurface({
   showsTerminal,
   isChatPage,
   onConnections,
+  onOpenDocument,
   ...conversation
 }: TabSurfaceProps) {
   const { tab, providers } = conversation;
@@ -38,9 +43,17 @@ export function TabSurface({
     case 'terminal':
       if (tab.siteId === GENERAL) return <NoWebsite />;
       return showsTerminal ? <NotBuilt screen="The terminal" /> : null;
-    case 'context':
+    case 'context': {
+      const siteId = tab.siteId === GENERAL ? undefined : tab.siteId;
+      const { orgId } = conversation;
+      return siteId && tab.documentPath ? (
+        <DocumentSurface orgId={orgId} siteId={siteId} documentPath={tab.documentPath} />
+      ) : (
+        <DocumentList orgId={orgId} siteId={siteId} onOpen={onOpenDocument} />
+      );
+    }
     case 'skill':
-      return <NotBuilt screen="The document view" />;
+      return <NotBuilt screen="The skill" />;
   }
 }
 

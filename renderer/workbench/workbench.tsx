@@ -8,12 +8,12 @@ import {
 } from '../../shared/cloud/index.ts';
 import type { MessageTarget } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
-import { NotBuilt } from '../not-built.tsx';
 import type { Page } from '../routes/index.ts';
 import { CloseTabDialog } from './close-tab-dialog.tsx';
 import { CommandMenu } from './command-menu/index.tsx';
 import { ContextDrawer, ContextPanel } from './context-side.tsx';
 import { RenameConversation } from './conversation/rename-conversation.tsx';
+import { DocumentList } from './documents/document-list.tsx';
 import {
   changeView,
   closeTab,
@@ -202,7 +202,9 @@ export function Workbench(props: WorkbenchProps) {
       onSignOut={props.onSignOut}
     />
   );
-  const inspector = <NotBuilt screen="The website's context" />;
+  const openDocument = ({ path, title }: { path: string; title: string }) =>
+    tabs.addTab('context', undefined, path, title);
+  const documents = <DocumentList orgId={orgId} siteId={website?.id} onOpen={openDocument} />;
 
   const renderTab = (tab: WorkbenchTab, shown: boolean) => (
     <TabSurface
@@ -222,6 +224,7 @@ export function Workbench(props: WorkbenchProps) {
           (tab.terminalProgram ?? 'shell') === 'shell')
       }
       onConnections={() => navigate('settings', 'connections')}
+      onOpenDocument={openDocument}
       onSelectModel={props.onSelectModel}
       onManageProviders={() => navigate('settings')}
       onCreated={(created, chat) => {
@@ -258,7 +261,7 @@ export function Workbench(props: WorkbenchProps) {
               onHide={side.closeRightDrawer}
               setupChats={setDrawerHost}
             >
-              {inspector}
+              {documents}
             </ContextDrawer>
           )}
           <NoticeBar error={props.error} notice={notice} onDismiss={() => setNotice('')} />
@@ -336,7 +339,7 @@ export function Workbench(props: WorkbenchProps) {
             width={layout.rightWidth}
             onResize={(rightWidth) => update((latest) => ({ ...latest, rightWidth }))}
           >
-            {inspector}
+            {documents}
           </ContextPanel>
         )}
       </div>

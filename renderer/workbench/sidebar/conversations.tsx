@@ -9,8 +9,8 @@ import {
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
+import { RowButton } from '../row-button.tsx';
 import { RowWindow } from './row-window.tsx';
-import { SidebarButton } from './sidebar-button.tsx';
 
 type ConversationsProps = {
   selectedSite: string;
@@ -42,7 +42,7 @@ export function Conversations({
       {terminals
         .filter(({ siteId }) => siteId === selectedSite)
         .map((tab) => (
-          <SidebarButton
+          <RowButton
             key={tab.id}
             icon={<SquareTerminal />}
             title={tab.title}
@@ -51,19 +51,19 @@ export function Conversations({
           >
             {tab.title}
             {tab.startedAt !== undefined && ` · ${startTime.format(tab.startedAt)}`}
-          </SidebarButton>
+          </RowButton>
         ))}
       <RowWindow items={chats.filter(({ site_id }) => (site_id || GENERAL) === selectedSite)}>
         {(chat) => (
           <div key={chat.id} className="sidebar-row">
-            <SidebarButton
+            <RowButton
               icon={<MessageCircle />}
               title={chat.title}
               isCurrent={chat.id === activeChatId}
               onClick={() => onChat(chat)}
             >
               {chat.title}
-            </SidebarButton>
+            </RowButton>
             <ConversationActions chat={chat} onRename={onRename} />
           </div>
         )}

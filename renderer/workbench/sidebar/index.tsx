@@ -5,10 +5,10 @@ import { useT } from '../../language/index.ts';
 import type { Page } from '../../routes/index.ts';
 import type { WorkbenchTab } from '../layout/index.ts';
 import { isOnboarding } from '../navigation.ts';
+import { RowButton } from '../row-button.tsx';
 import { AccountMenu } from './account-menu.tsx';
 import { Conversations } from './conversations.tsx';
 import { NavigationList } from './navigation-list.tsx';
-import { SidebarButton } from './sidebar-button.tsx';
 import { Websites, WebsitesHeading } from './websites.tsx';
 
 type WorkbenchSidebarProps = {
@@ -43,18 +43,18 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
   return (
     <div className="sidebar">
       <div className="py-2">
-        <button type="button" className="sidebar-button" onClick={props.onSearch}>
+        <button type="button" className="row-button" onClick={props.onSearch}>
           <Search />
           <span className="flex-1">{t('common.SidebarSearch')}</span>
           <kbd>⌘ K</kbd>
         </button>
-        <SidebarButton
+        <RowButton
           icon={<Rocket />}
           isCurrent={isOnboarding(page)}
           onClick={() => onNavigate('get-started')}
         >
           {t('onboarding.GetStartedEntryGetStarted')}
-        </SidebarButton>
+        </RowButton>
         <NavigationList page={page} onNavigate={onNavigate} />
       </div>
       <WebsitesHeading onNewChat={props.onNewChat} />

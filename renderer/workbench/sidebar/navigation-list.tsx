@@ -10,7 +10,7 @@ import {
 import type { LabelKey } from '../../../shared/texts/index.ts';
 import { useT } from '../../language/index.ts';
 import type { Page } from '../../routes/index.ts';
-import { SidebarButton } from './sidebar-button.tsx';
+import { RowButton } from '../row-button.tsx';
 
 const entries: readonly { page: Page; label: LabelKey; icon: LucideIcon }[] = [
   { page: 'hostings', label: 'common.SidebarHostings', icon: Server },
@@ -30,14 +30,14 @@ export function NavigationList({ page, onNavigate }: NavigationListProps) {
   return (
     <nav aria-label={t('common.SidebarMainNavigation')}>
       {entries.map(({ page: target, label, icon: Icon }) => (
-        <SidebarButton
+        <RowButton
           key={target}
           icon={<Icon />}
           isCurrent={current === target}
           onClick={() => onNavigate(target)}
         >
           {t(label)}
-        </SidebarButton>
+        </RowButton>
       ))}
     </nav>
   );

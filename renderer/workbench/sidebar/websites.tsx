@@ -3,8 +3,8 @@ import type { Website } from '../../../shared/cloud/index.ts';
 import { IconButton } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { GENERAL } from '../layout/index.ts';
+import { RowButton } from '../row-button.tsx';
 import { RowWindow } from './row-window.tsx';
-import { SidebarButton } from './sidebar-button.tsx';
 
 type WebsitesProps = {
   websites: readonly Website[];
@@ -32,25 +32,25 @@ export function Websites({ websites, selectedSite, onSite, onSitePage }: Website
   const disabled = websites.filter(({ status }) => status === 'disabled');
   return (
     <>
-      <SidebarButton
+      <RowButton
         icon={<MessageCircle />}
         title={general}
         isCurrent={selectedSite === GENERAL}
         onClick={() => onSite(GENERAL)}
       >
         {general}
-      </SidebarButton>
+      </RowButton>
       <RowWindow items={websites.filter(({ status }) => status !== 'disabled')}>
         {({ id, name }) => (
           <div key={id} className="sidebar-row">
-            <SidebarButton
+            <RowButton
               icon={<Globe />}
               title={name}
               isCurrent={selectedSite === id}
               onClick={() => onSite(id)}
             >
               {name}
-            </SidebarButton>
+            </RowButton>
             <IconButton
               label={t('common.SidebarActionsForTemplate81', { value1: name })}
               size="icon-sm"
@@ -75,14 +75,14 @@ export function Websites({ websites, selectedSite, onSite, onSitePage }: Website
             {disabled.length})
           </summary>
           {disabled.map(({ id, name }) => (
-            <SidebarButton
+            <RowButton
               key={id}
               icon={<Globe />}
               title={t('common.SidebarSettingsForTemplate83', { value1: name })}
               onClick={() => onSitePage(id, 'website-settings')}
             >
               {name}
-            </SidebarButton>
+            </RowButton>
           ))}
         </details>
       )}

@@ -1,0 +1,51 @@
+import { FileText } from 'lucide-react';
+import type { CloudDocument } from '../../../shared/cloud/index.ts';
+import { Button } from '../../kit/index.ts';
+import { errorText, useT } from '../../language/index.ts';
+import { RowButton } from '../row-button.tsx';
+import { useDocuments } from './use-documents.ts';
+
+type DocumentListProps = {
+  orgId: string;
+  /** None for the workspace as a whole. */
+  siteId: string | undefined;
+  onOpen: (document: CloudDocument) => void;
+};
+
+export function DocumentList({ orgId, siteId, onOpen }: DocumentListProps) {
+  const t = useT();
+  if (!siteId)
+    return <p className="p-4 text-muted">{t('common.InspectorChooseAWebsiteToExploreIts')}</p>;
+  return <Documents key={siteId} orgId={orgId} siteId={siteId} onOpen={onOpen} />;
+}
+
+function Documents({ orgId, siteId, onOpen }: DocumentListProps & { siteId: string }) {
+  const t = useT();
+  const { value, error, reload } = useDocuments(orgId, siteId);
+  if (error)
+    return (
+      <div role="alert" className="flex flex-col items-start gap-2 p-4 text-muted">
+        {errorText(error)}
+        <Button variant="outline" size="sm" onClick={reload}>
+          {t('common.AppTryAgain')}
+        </Button>
+      </div>
+    );
+  if (!value)
+    return (
+      <p role="status" className="p-4 text-muted">
+        {t('common.InspectorLoadingDocuments')}
+      </p>
+    );
+  if (value.length === 0) return <p className="p-4 text-muted">{t('common.InspectorNoneYet')}</p>;
+  return value.map((document) => (
+    <RowButton
+      key={document.id}
+      icon={<FileText />}
+      title={document.title}
+      onClick={() => onOpen(document)}
+    >
+      {document.title}
+    </RowButton>
+  ));
+}
