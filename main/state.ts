@@ -1,20 +1,10 @@
 import type { BrowserWindow } from 'electron';
+import type { LiveRun } from '../shared/runs/index.ts';
 
 /** Work that sign-out, quitting and Stop must be able to end; `settled` completes when it has ended. */
 export interface RegisteredRun {
   cancel(): void;
   settled: Promise<void>;
-}
-
-/** A reply that is running now, as a window that joins it later sees it. */
-export interface LiveChatRun {
-  runId: string;
-  orgId: string;
-  chatId: string;
-  messageId?: string;
-  text: string;
-  usage?: { inputTokens: number; outputTokens: number; cachedInputTokens: number };
-  activity: unknown[];
 }
 
 /** What the main process knows right now. One instance; the composition root hands out what others need. */
@@ -26,7 +16,7 @@ export interface AppState {
   changingProviderAccount: boolean;
   runs: Map<string, RegisteredRun>;
   /** Keyed by workspace and chat id, joined by a colon. */
-  activeChatRuns: Map<string, LiveChatRun>;
+  activeChatRuns: Map<string, LiveRun>;
   /** Background ticks that have not claimed a task yet: closing the window does not ask about them. */
   pollingRuns: Set<string>;
   connectorRunId: string | undefined;

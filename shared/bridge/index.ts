@@ -1,11 +1,11 @@
 export { type Member, STUDY_MEMBERS, TRELLANE_MEMBERS } from '../bridge-members.ts';
+export type { AiSelection, ProviderId, ProviderModel, ProviderStatus } from '../runs/index.ts';
 export {
   type DeviceSettings,
   type DeviceSettingsUpdate,
   deviceSettings,
   deviceSettingsUpdate,
 } from './device-settings.ts';
-export type { AiSelection, ProviderId, ProviderModel, ProviderStatus } from './providers.ts';
 export * from './table.ts';
 export {
   type UpdateRequest,

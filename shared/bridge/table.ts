@@ -1,8 +1,9 @@
 import { z } from 'zod';
 import type { STUDY_MEMBERS, TRELLANE_MEMBERS } from '../bridge-members.ts';
+import type { ProviderStatus, RunEvent, RunSnapshot } from '../runs/index.ts';
+import { providerAnswer, providerId, runInput, selection } from '../runs/index.ts';
 import type { DeviceSettings } from './device-settings.ts';
 import { deviceSettingsUpdate } from './device-settings.ts';
-import type { ProviderStatus } from './providers.ts';
 import type { UpdateState } from './updates.ts';
 import { updateRequest } from './updates.ts';
 
@@ -24,13 +25,7 @@ const row = <Answer>() => ({
 const none = z.undefined();
 const id = z.uuid();
 const website = { orgId: id, siteId: id };
-const aiTool = z.enum(['claude-code', 'codex']);
 
-export const selection = z.strictObject({
-  provider: aiTool,
-  model: z.string().min(1).max(128),
-  effort: z.string().max(20).optional(),
-});
 export const studyTarget = z.strictObject(website);
 export const tabStripPhase = z.custom<'begin' | 'move' | 'end'>(() => true);
 
@@ -87,11 +82,17 @@ export const REQUESTS = {
   contextAvailability: row<{ pending: boolean; deferred: boolean }>().takes(
     z.object({ ...website, action: z.enum(['status', 'refresh', 'later']) }),
   ),
-  contextUpgrade: row<unknown>().takes(z.strictObject({ runId: id, ...website, selection })),
+  contextUpgrade: row<unknown>().takes(
+    z.strictObject({
+      runId: id,
+      ...website,
+      selection: selection.extend({ effort: z.string().optional() }),
+    }),
+  ),
   siteCopy: row<unknown>().takesRaw(),
   siteClone: row<unknown>().takesRaw(),
   workflowSetup: row<unknown>().takesRaw(),
-  runAttach: row<unknown>().takes(z.strictObject({ orgId: id, chatId: id })),
+  runAttach: row<RunSnapshot | null>().takes(z.strictObject({ orgId: id, chatId: id })),
   serviceConnector: row<unknown>().takesRaw(),
   workflow: row<{ deviceId: string } | { busy: true } | unknown>().takes(
     z.strictObject({ orgId: id, siteId: id.optional(), action: z.enum(['device', 'tick']) }),
@@ -106,17 +107,11 @@ export const REQUESTS = {
   copyPublicKey: row<void>().takes(publicKeyInput),
   providers: row<ProviderStatus[]>().takes(none),
   deviceSettings: row<DeviceSettings>().takes(deviceSettingsUpdate.optional()),
-  connectProvider: row<void>().takes(aiTool),
-  disconnectProvider: row<void>().takes(aiTool),
+  connectProvider: row<void>().takes(providerId),
+  disconnectProvider: row<void>().takes(providerId),
   cancelProviderLogin: row<void>().takes(none),
-  run: row<{ started: true }>().takesRaw(),
-  respondToProvider: row<void>().takes(
-    z.strictObject({
-      id: z.string(),
-      approved: z.boolean(),
-      answers: z.record(z.string(), z.string()).optional(),
-    }),
-  ),
+  run: row<{ started: true }>().takes(runInput),
+  respondToProvider: row<void>().takes(providerAnswer),
   cancel: row<null>().takes(id),
   updates: row<UpdateState>().takes(updateRequest),
   actionNotices: row<ActionNoticeItem[]>().takes(actionNoticeRequest),
@@ -126,7 +121,7 @@ export const STUDY_REQUESTS = {
   start: row<{ id: string; chatId: string; title: string; running: boolean }>().takes(
     z.strictObject({
       ...website,
-      selection,
+      selection: selection.extend({ model: z.string().min(1).max(128) }),
       resume: z.boolean().optional(),
       update: z.boolean().optional(),
     }),
@@ -140,7 +135,7 @@ export interface Pushes {
   onTerminalEvent: unknown;
   onHostingConnectorEvent: unknown;
   onActionNotices: ActionNoticeItem[];
-  onRunEvent: unknown;
+  onRunEvent: RunEvent;
   onUpdateEvent: UpdateState;
 }
 

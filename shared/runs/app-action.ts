@@ -1,0 +1,22 @@
+import type { Chat } from '../cloud/index.ts';
+import type { AiSelection } from './selection.ts';
+
+/**
+ * What an agent's tool asks of the window. The window ignores it when `actorId` is not the person who is
+ * signed in there.
+ */
+export type AppAction = { orgId: string; actorId: string } & (
+  | { kind: 'refresh'; siteId?: string }
+  | { kind: 'navigate'; page: string }
+  | { kind: 'website-settings'; siteId: string; section: string }
+  | { kind: 'chat-open'; chat: Pick<Chat, 'id' | 'site_id' | 'title' | 'created_at'> }
+  | {
+      kind: 'study-start';
+      siteId: string;
+      resume: boolean;
+      preferred: AiSelection;
+      source: { actorId: string; orgId: string; chatId: string; incidentId: string };
+    }
+  | { kind: 'setup-suggestion'; chatId: string; suggestion: unknown }
+  | { kind: 'exploration-start'; runId: string; chatId: string }
+);

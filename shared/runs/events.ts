@@ -1,0 +1,52 @@
+import type { AppAction } from './app-action.ts';
+import type { ProviderRequest } from './providers.ts';
+import type { TokenUsage } from './token-usage.ts';
+
+/** One step of what a reply does, shown live and saved with the reply. */
+export interface ToolActivityStep {
+  id: string;
+  name: string;
+  state: 'running' | 'complete' | 'failed';
+  /** A question shown with two to four answer buttons. */
+  question?: { text: string; answers: string[] };
+  progress?: { kind: 'working' | 'finding' | 'blocked'; message: string };
+}
+
+/** What a run reports to the window, in order. "done" comes last, and only when the AI tool had started. */
+export type RunEvent = { runId: string } & (
+  | { type: 'started'; orgId: string; chatId: string }
+  /** The step's whole current state; the same id comes again at each change. */
+  | { type: 'tool'; tool: ToolActivityStep }
+  /** The whole reply so far. */
+  | { type: 'text'; text: string }
+  /** The running total of the reply. */
+  | { type: 'usage'; usage: TokenUsage }
+  | { type: 'warning'; message: string }
+  | { type: 'error'; message: string }
+  /** Null withdraws every open request of the run. */
+  | { type: 'provider-request'; request: ProviderRequest | null }
+  | { type: 'app-action'; appAction: AppAction }
+  | {
+      type: 'done';
+      text: string;
+      canceled: boolean;
+      /** Absent when the reply could not be saved. */
+      savedMessageId?: string;
+      images: { name: string; path: string }[];
+    }
+);
+
+/** A reply that is running now, as a window that joins it later gets it. */
+export interface RunSnapshot {
+  runId: string;
+  /** The message that is being answered, once it is known. */
+  messageId: string | null;
+  text: string;
+  usage?: TokenUsage;
+  activity: ToolActivityStep[];
+}
+
+export interface LiveRun extends RunSnapshot {
+  orgId: string;
+  chatId: string;
+}

@@ -1,0 +1,21 @@
+export type { AppAction } from './app-action.ts';
+export type { LiveRun, RunEvent, RunSnapshot, ToolActivityStep } from './events.ts';
+export {
+  type PermissionChoiceId,
+  type ProviderAnswer,
+  type ProviderModel,
+  type ProviderPermission,
+  type ProviderQuestion,
+  type ProviderRequest,
+  type ProviderStatus,
+  providerAnswer,
+} from './providers.ts';
+export {
+  type AiSelection,
+  type ProviderId,
+  providerId,
+  type RunInput,
+  runInput,
+  selection,
+} from './selection.ts';
+export { cleanTokenUsage, type TokenUsage } from './token-usage.ts';

@@ -1,0 +1,67 @@
+import { z } from 'zod';
+import type { ProviderId } from './selection.ts';
+
+export interface ProviderModel {
+  id: string;
+  label: string;
+  isDefault?: boolean;
+  /** Empty where the model offers no choice of effort. */
+  efforts: string[];
+  defaultEffort?: string;
+}
+
+/** An AI tool on this computer. One that is not connected lists no models and says why in its label. */
+export interface ProviderStatus {
+  id: ProviderId;
+  name: string;
+  installed: boolean;
+  connected: boolean;
+  label: string;
+  models: ProviderModel[];
+  accountEmail?: string;
+  canSignOut?: boolean;
+  version?: string;
+}
+
+export type PermissionChoiceId =
+  'allow' | 'allow-session' | 'allow-remember' | 'allow-auto' | 'deny' | 'stop';
+
+export interface ProviderPermission {
+  provider: 'Claude' | 'Codex';
+  kind: 'tool' | 'command' | 'files' | 'permissions';
+  /** The tool's display name; only for the kind "tool". */
+  tool?: string;
+  /** Technical details, possibly empty. */
+  detail: string;
+  /** In the order to show them. */
+  choices: { id: PermissionChoiceId; label: string }[];
+}
+
+export interface ProviderQuestion {
+  /** The key of its answer. */
+  id: string;
+  question: string;
+  /** Only questions of a form have a type. */
+  type?: 'string' | 'boolean' | 'number' | 'integer';
+  /** Absent for free text. */
+  options?: string[];
+  /** To be typed hidden. */
+  secret?: boolean;
+  required: boolean;
+}
+
+/** What an AI tool asks the person: to open a page, to answer questions, or to permit something. */
+export type ProviderRequest = { id: string; message: string } & (
+  | { url: string; questions?: undefined; permission?: undefined }
+  | { questions: ProviderQuestion[]; url?: undefined; permission?: undefined }
+  | { permission: ProviderPermission; url?: undefined; questions?: undefined }
+);
+
+/** A permission carries its choice as the answer "decision"; a question its text under its own id. */
+export const providerAnswer = z.strictObject({
+  id: z.uuid(),
+  /** False means declined or dismissed. */
+  approved: z.boolean(),
+  answers: z.record(z.string(), z.string()).optional(),
+});
+export type ProviderAnswer = z.infer<typeof providerAnswer>;
