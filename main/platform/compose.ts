@@ -1,5 +1,8 @@
 import { tmpdir } from 'node:os';
-import type { DesktopPlatform, WindowChrome } from './record.ts';
+import { join } from 'node:path';
+import { macosExecutionIsolation } from './execution-isolation.ts';
+import { macosProviderRuntime } from './macos-provider-runtime.ts';
+import type { DesktopPlatform, ProviderRuntime, WindowChrome } from './record.ts';
 import {
   unavailableBrowserBridge,
   unavailableExecutionIsolation,
@@ -9,6 +12,7 @@ import {
   unavailableSiteCopyNative,
   unavailableUpdater,
 } from './unavailable.ts';
+import { createWindowsProviderRuntime } from './windows-provider-runtime.ts';
 
 export interface PlatformParts {
   sealedCore: DesktopPlatform['bundledCore'];
@@ -39,11 +43,12 @@ export function composeDesktopPlatform(
   places: ToolPlaces = {},
 ): DesktopPlatform {
   switch (systemName) {
-    case 'darwin':
+    case 'darwin': {
+      const sandboxLauncher = places.sandboxLauncher ?? '/usr/bin/sandbox-exec';
       return {
         os: 'macos',
         terminalShell: places.terminalShell ?? '/bin/zsh',
-        sandboxLauncher: places.sandboxLauncher ?? '/usr/bin/sandbox-exec',
+        sandboxLauncher,
         localWordPress: { ...unavailableLocalWordPress, stop: async () => {} },
         browserBridge: unavailableBrowserBridge('macos'),
         windowChrome: {
@@ -58,11 +63,12 @@ export function composeDesktopPlatform(
         localSsh: posixLocalSsh,
         siteCopyNative: unavailableSiteCopyNative('macos'),
         localWorkspace: unavailableLocalWorkspace('macos'),
-        providerRuntime: unavailableProviderRuntime('macos'),
-        executionIsolation: unavailableExecutionIsolation('macos'),
+        providerRuntime: macosProviderRuntime,
+        executionIsolation: macosExecutionIsolation(sandboxLauncher),
         bundledCore: parts.sealedCore,
         updater: unavailableUpdater('macos'),
       };
+    }
     case 'win32':
       return {
         os: 'windows',
@@ -74,7 +80,7 @@ export function composeDesktopPlatform(
         localSsh: { identity: 'file', temporaryRoot: tmpdir },
         siteCopyNative: unavailableSiteCopyNative('windows'),
         localWorkspace: unavailableLocalWorkspace('windows'),
-        providerRuntime: unavailableProviderRuntime('windows'),
+        providerRuntime: createWindowsProviderRuntime(process.env),
         executionIsolation: unavailableExecutionIsolation('windows'),
         bundledCore: parts.windowsCore,
         updater: unavailableUpdater('windows'),
@@ -118,15 +124,30 @@ export function chooseDesktopPlatform(
   parts: PlatformParts,
 ): DesktopPlatform {
   const own = composeDesktopPlatform(systemName, parts);
+  if (packaged) return own;
   const named = environment.TRELLANE_PLATFORM;
-  if (packaged || !named) return own;
-  const chosen = composeDesktopPlatform(NAMED_SYSTEMS[named] ?? named, parts, {
-    terminalShell: environment.TRELLANE_SHELL,
-    sandboxLauncher: environment.TRELLANE_SANDBOX_LAUNCHER,
-  });
+  const chosen = named
+    ? composeDesktopPlatform(NAMED_SYSTEMS[named] ?? named, parts, {
+        terminalShell: environment.TRELLANE_SHELL,
+        sandboxLauncher: environment.TRELLANE_SANDBOX_LAUNCHER,
+      })
+    : own;
   const { keepRunningWithoutWindows, applicationMenu } = own.windowChrome;
   return {
     ...chosen,
     windowChrome: { ...chosen.windowChrome, keepRunningWithoutWindows, applicationMenu },
+    providerRuntime: withToolFolder(chosen.providerRuntime, environment.TRELLANE_AI_TOOLS),
+  };
+}
+
+/** A tool in the named folder comes before the ones that the person has installed. */
+function withToolFolder(runtime: ProviderRuntime, folder: string | undefined): ProviderRuntime {
+  if (!folder || !runtime.available) return runtime;
+  return {
+    ...runtime,
+    candidates: (provider, home) => [
+      join(folder, provider === 'codex' ? 'codex' : 'claude'),
+      ...runtime.candidates(provider, home),
+    ],
   };
 }

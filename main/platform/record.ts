@@ -1,5 +1,3 @@
-import type { SpawnOptions } from 'node:child_process';
-
 export type DesktopSystem = 'macos' | 'windows' | 'linux';
 export type AiTool = 'claude-code' | 'codex';
 
@@ -115,11 +113,26 @@ export interface LocalRepositories {
   clear(): void;
 }
 
+/** A program together with everything that it starts. */
+export interface ProcessFamily {
+  /** Whether the program must be started as the leader of a process group. */
+  detached: boolean;
+  /** Ends all of it; does nothing when it has ended. */
+  end(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void;
+  /** Whether something that the program started outlives it. */
+  remains(pid: number): boolean;
+}
+
+/** Where the AI tools of a system are, and in which surroundings they run. */
 export interface ProviderRuntime {
   available: boolean;
-  installer?(provider: AiTool, script: string): { command: string; args: string[] };
+  processes: ProcessFamily;
+  /** Runs an installer script; absent where the system offers no installation. */
+  installer?(script: string): { executable: string; args: string[] };
+  /** The places to try, in this order. */
   candidates(provider: AiTool, home: string): string[];
-  environment(native: boolean, ambient: NodeJS.ProcessEnv, home: string): SpawnOptions['env'];
+  /** A native run gets the app's own environment, a restricted one only what it cannot do without. */
+  environment(native: boolean, ambient: NodeJS.ProcessEnv, home: string): NodeJS.ProcessEnv;
 }
 
 export interface CoreIdentity {

@@ -1,3 +1,4 @@
+import { processGroup } from './process-family.ts';
 import type {
   BrowserBridge,
   DesktopPlatform,
@@ -57,7 +58,12 @@ export function unavailableProviderRuntime(os: DesktopSystem): ProviderRuntime {
   const refuse = (): never => {
     throw new ProviderRuntimeUnavailableError(`Provider execution is not available on ${os} yet.`);
   };
-  return { available: false, candidates: refuse, environment: refuse };
+  return {
+    available: false,
+    processes: processGroup,
+    candidates: refuse,
+    environment: refuse,
+  };
 }
 
 export function unavailableExecutionIsolation(

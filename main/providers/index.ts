@@ -1,3 +1,9 @@
+export {
+  createProviderQuestions,
+  type InteractionOptions,
+  UnsupportedProviderRequest,
+} from './questions/index.ts';
+export { createProviderSessions, type ProviderSessions } from './sessions.ts';
 export type {
   ProviderAdapter,
   ProviderEvent,
@@ -6,3 +12,4 @@ export type {
   SessionDescriptor,
   StartTurn,
 } from './turn.ts';
+export { ProviderMissingError, ProviderVersionError } from './versions.ts';

@@ -1,0 +1,40 @@
+import { StringDecoder } from 'node:string_decoder';
+
+/**
+ * Cuts a program's output into lines. Pieces may end anywhere, also within a character; what stands
+ * behind the last line feed waits for the next piece.
+ */
+export function lineReader(onLine: (line: string) => void): (piece: Uint8Array) => void {
+  const decoder = new StringDecoder('utf8');
+  let begun: string[] = [];
+  return (piece) => {
+    const [first = '', ...lines] = decoder.write(Buffer.from(piece)).split('\n');
+    begun.push(first);
+    for (const next of lines) {
+      const line = begun.join('');
+      begun = [next];
+      onLine(line);
+    }
+  };
+}
+
+export type JsonObject = Record<string, unknown>;
+
+export const isObject = (value: unknown): value is JsonObject =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Hands out each line that is a JSON object; everything else that a tool prints is passed over. */
+export const jsonLineReader = (onObject: (value: JsonObject) => void) =>
+  lineReader((line) => {
+    const value = parsedJson(line);
+    if (isObject(value)) onObject(value);
+  });
+
+/** The value of a JSON text, or nothing when it is none. */
+export function parsedJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,70 @@
+import { constants } from 'node:fs';
+import { access } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import type { ProviderId } from '../../shared/runs/index.ts';
+import {
+  type DesktopPlatform,
+  type DeveloperProfile,
+  developerExecutable,
+  developerLaunch,
+} from '../platform/index.ts';
+import type { ProcessLaunch } from './process.ts';
+
+export interface ProgramsOptions {
+  platform: Pick<DesktopPlatform, 'providerRuntime' | 'executionIsolation' | 'sandboxLauncher'>;
+  developerProfile: () => DeveloperProfile | undefined;
+  ambient?: NodeJS.ProcessEnv;
+  home?: string;
+}
+
+export interface LaunchOptions {
+  cwd: string;
+  /** A restricted run gets an environment of its own. */
+  native?: boolean;
+  /** The sandbox policy to run under. */
+  policy?: string;
+  /** Runs the program itself, without the developer profile's sandbox. */
+  direct?: boolean;
+}
+
+/** The AI tools' programs on this computer: where they are and how they are started. */
+export type ToolPrograms = ReturnType<typeof createToolPrograms>;
+
+export function createToolPrograms(options: ProgramsOptions) {
+  const { platform, developerProfile, ambient = process.env, home = homedir() } = options;
+  const { providerRuntime, executionIsolation, sandboxLauncher } = platform;
+
+  const providerEnvironment = (native = true) => providerRuntime.environment(native, ambient, home);
+
+  return {
+    runtime: providerRuntime,
+    providerEnvironment,
+    /** The policy that hides the person's own instructions; fails where the system has none. */
+    instructionHidingPolicy: () => executionIsolation.restrictedCodexSandbox(),
+
+    /** The first program that this account may run. Fails on a system without AI tools. */
+    async find(provider: ProviderId): Promise<string | undefined> {
+      for (const candidate of providerRuntime.candidates(provider, home)) {
+        const usable = await access(candidate, constants.X_OK)
+          .then(() => developerExecutable(candidate, developerProfile()))
+          .catch(() => undefined);
+        if (usable) return usable;
+      }
+    },
+
+    async launch(
+      executable: string,
+      args: string[],
+      { cwd, native = true, policy, direct = false }: LaunchOptions,
+    ): Promise<ProcessLaunch> {
+      const env = providerEnvironment(native);
+      const start = direct
+        ? { executable, args }
+        : await developerLaunch(executable, args, policy, {
+            profile: developerProfile(),
+            sandboxLauncher,
+          });
+      return { ...start, cwd, env, family: providerRuntime.processes };
+    },
+  };
+}

@@ -1,0 +1,113 @@
+const IDLE_LIMIT = 10 * 60_000;
+const MOST_IDLE = 2;
+const BUSY = 'This conversation already has an active provider turn.';
+
+/** A running AI tool that remembers a conversation. */
+export interface RetainedSession {
+  /** Ends the tool. */
+  close(): void;
+}
+
+interface Entry {
+  orgId: string;
+  chatId: string;
+  session: RetainedSession;
+  busy: boolean;
+  /** The message after which the session may go on. */
+  anchor: string | undefined;
+  expiry: NodeJS.Timeout | undefined;
+  /** The person allowed something for as long as this session lives. */
+  permissionScope: boolean;
+}
+
+/**
+ * Keeps the AI tools running between the replies of a conversation, so that the next message goes to a
+ * tool that remembers it. Whatever leaves the registry is closed.
+ */
+export type ProviderSessions = ReturnType<typeof createProviderSessions>;
+
+export function createProviderSessions() {
+  /** In the order in which they were last retained. */
+  const sessions = new Map<string, Entry>();
+
+  function forgetProviderSession(key: string, expected?: RetainedSession) {
+    const entry = sessions.get(key);
+    if (!entry || (expected && entry.session !== expected)) return;
+    sessions.delete(key);
+    clearTimeout(entry.expiry);
+    entry.session.close();
+  }
+
+  return {
+    forgetProviderSession,
+
+    /**
+     * Takes the session of a key for a turn. One that would go on after another message than
+     * `previousMessageId` is closed; the empty text counts as another message.
+     */
+    getProviderSession(key: string, previousMessageId?: string): RetainedSession | undefined {
+      const entry = sessions.get(key);
+      if (!entry) return undefined;
+      if (entry.busy) throw new Error(BUSY);
+      if (previousMessageId !== undefined && previousMessageId !== entry.anchor) {
+        forgetProviderSession(key);
+        return undefined;
+      }
+      clearTimeout(entry.expiry);
+      entry.busy = true;
+      return entry.session;
+    },
+
+    /** Registers a new session, busy with its first turn, in place of the conversation's others. */
+    rememberProviderSession(
+      { key, orgId, chatId }: { key: string; orgId: string; chatId: string },
+      session: RetainedSession,
+    ) {
+      const others = [...sessions].filter(
+        ([, entry]) => entry.orgId === orgId && entry.chatId === chatId,
+      );
+      if (others.some(([, entry]) => entry.busy)) throw new Error(BUSY);
+      for (const [other] of others) forgetProviderSession(other);
+      sessions.set(key, {
+        orgId,
+        chatId,
+        session,
+        busy: true,
+        anchor: undefined,
+        expiry: undefined,
+        permissionScope: false,
+      });
+    },
+
+    /** Keeps the session after a completed turn whose reply is saved under `nextMessageId`. */
+    retainProviderSession(key: string, nextMessageId?: string) {
+      const entry = sessions.get(key);
+      if (!entry) return;
+      clearTimeout(entry.expiry);
+      entry.busy = false;
+      entry.anchor = nextMessageId;
+      entry.expiry = entry.permissionScope
+        ? undefined
+        : setTimeout(() => forgetProviderSession(key), IDLE_LIMIT).unref();
+      sessions.delete(key);
+      sessions.set(key, entry);
+      const idle = [...sessions].filter(([, other]) => !other.busy && !other.permissionScope);
+      for (const [oldest] of idle.slice(0, -MOST_IDLE)) forgetProviderSession(oldest);
+    },
+
+    /** From now on the session neither expires nor makes room for others. */
+    retainPermissionScope(key: string) {
+      const entry = sessions.get(key);
+      if (!entry) return;
+      entry.permissionScope = true;
+      clearTimeout(entry.expiry);
+    },
+
+    /** Closes the sessions of a conversation, of a workspace, or all of them. */
+    clearProviderSessions(orgId?: string, chatId?: string) {
+      for (const [key, entry] of [...sessions])
+        if ((orgId ?? entry.orgId) === entry.orgId && (chatId ?? entry.chatId) === entry.chatId)
+          forgetProviderSession(key);
+    },
+  };
+}
