@@ -29,6 +29,7 @@ const sides = {
   'stand-ins': nodeProgram('stand-ins', {
     shell: join(root, 'stand-ins/shell/register.ts'),
     electron: join(root, 'stand-ins/shell/index.ts'),
+    claude: join(root, 'stand-ins/ai/claude.ts'),
   }),
   // The window's sandbox loads a single plain script and no packages.
   bridge: {

@@ -3,6 +3,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { missingTools, placeStandIns } from './ai-tools.mjs';
 import { chromium, electronProgram, installPackages, root } from './set-up.mjs';
 
 const CLOUD_PORT = 4310;
@@ -43,6 +44,11 @@ if (process.platform === 'linux') {
   // The record with every feature, so that all of it can be used and worked on here.
   environment.TRELLANE_PLATFORM ??= 'macos';
   environment.TRELLANE_SHELL ??= '/bin/bash';
+}
+if (process.platform !== 'win32' && !environment.TRELLANE_AI_TOOLS) {
+  // The person's own AI tools are used where they are installed.
+  environment.TRELLANE_AI_TOOLS = join(workFolder, 'ai-tools');
+  placeStandIns(environment.TRELLANE_AI_TOOLS, missingTools());
 }
 const headless =
   appSwitches.includes('--headless') ||

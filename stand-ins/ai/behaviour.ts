@@ -1,0 +1,118 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { answerFromFolder } from './answer.ts';
+import type { LocalWork } from './local-work.ts';
+import { readPrompt } from './prompt.ts';
+import { type Instruction, instructionsOf, wordTable } from './words.ts';
+
+/** One turn, whichever of the tools' protocols carries it. */
+export interface Turn {
+  tool: 'Claude Code' | 'Codex';
+  folder: string;
+  /** What the app sent. */
+  prompt: string;
+  /** What the person wrote earlier in this session, oldest first. */
+  earlier: string[];
+  /** Adds to the answer. */
+  say(piece: string): void;
+  appTools(): Promise<string[]>;
+  callAppTool(name: string, args: unknown): Promise<{ failed: boolean; text: string }>;
+  /**
+   * Works on this computer as one of the tool's own steps, and answers with what came of it; nothing when
+   * the person refuses. Where `asks` is false, it asks only when the session's permissions want it.
+   */
+  step(work: LocalWork, asks: boolean): Promise<string | undefined>;
+  /** Nothing when the person declines. */
+  ask(question: string, answers: string[]): Promise<string | undefined>;
+}
+
+/** Works through the message. A reached usage limit is the one failure that a turn reports itself. */
+export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
+  const { message, admittedActions } = readPrompt(turn.prompt);
+  if (admittedActions) {
+    turn.say(JSON.stringify({ action: admittedActions[0] }));
+    return 'complete';
+  }
+  const instructions = instructionsOf(message);
+  if (!instructions.length) await write(turn, await answerFromFolder(turn, message), { pause: 12 });
+  for (const instruction of instructions) {
+    if (instruction.word === 'limit') return 'usage-limit';
+    await follow(turn, instruction);
+  }
+  if (instructions.every(({ word }) => word === 'think'))
+    await write(turn, await answerFromFolder(turn, message), { pause: 12 });
+  return 'complete';
+}
+
+async function follow(turn: Turn, { word, rest }: Instruction) {
+  switch (word) {
+    case 'help':
+      return write(turn, fenced(wordTable()));
+    case 'think':
+      return wait((Number(rest) || 3) * 1_000);
+    case 'slow':
+      return write(turn, counted(60, 'slow word'), { pause: 500 });
+    case 'long':
+      return write(turn, counted(6_000, 'word').padEnd(60_000, '.').slice(0, 60_000), {
+        size: 600,
+      });
+    case 'silent':
+      return forever();
+    case 'stubborn':
+      process.on('SIGTERM', () => {});
+      await write(turn, 'I ignore the terminate signal from now on.');
+      return forever();
+    case 'crash':
+      await write(turn, 'This answer ends in the mid');
+      return process.exit(3);
+    case 'limit':
+      return;
+    case 'tools':
+      return write(turn, fenced((await turn.appTools()).join('\n') || 'none'));
+    case 'tool': {
+      const [, name = '', args = ''] = /^(\S*)\s*(.*)$/.exec(rest) ?? [];
+      const { failed, text } = await turn.callAppTool(name, args ? JSON.parse(args) : {});
+      return write(turn, `${name} ${failed ? 'refused' : 'answered'}: ${text}\n`);
+    }
+    case 'question': {
+      const [, question = '', answers = ''] = /^(.*?\?)\s*(.*)$/.exec(rest) ?? [];
+      const offered = answers.split(',').map((answer) => answer.trim());
+      const answer = await turn.ask(
+        question || 'Which colour do you like?',
+        answers ? offered : ['Blue', 'Green'],
+      );
+      return write(turn, answer ? `You chose: ${answer}\n` : 'You declined the question.\n');
+    }
+    case 'command':
+    case 'permission': {
+      const command = rest || 'ls';
+      const output = await turn.step({ kind: 'command', command }, word === 'permission');
+      return write(turn, output === undefined ? 'You refused the command.\n' : fenced(output));
+    }
+    case 'edit': {
+      const [, file = '', line = ''] = /^(\S*)\s*(.*)$/.exec(rest) ?? [];
+      const work: LocalWork = { kind: 'edit', file: file || 'notes.md', line: line || 'Hello' };
+      const done = await turn.step(work, false);
+      return write(turn, done === undefined ? 'You refused the change.\n' : `${done}\n`);
+    }
+    default:
+      return word satisfies never;
+  }
+}
+
+/** Hands a text out in pieces, as a model writes it; they end anywhere, also between two letters. */
+async function write(turn: Turn, text: string, { size = 12, pause = 4 } = {}) {
+  for (let from = 0; from < text.length; from += size) {
+    turn.say(text.slice(from, from + size));
+    await wait(pause);
+  }
+}
+
+const fenced = (text: string) => `\`\`\`\n${text.trimEnd()}\n\`\`\`\n`;
+const counted = (count: number, word: string) =>
+  Array.from({ length: count }, (_, index) => `${word} ${index + 1}`).join(', ');
+
+/** A promise alone keeps no program alive. */
+const forever = () =>
+  new Promise<never>(() => {
+    setInterval(() => {}, 60_000);
+  });

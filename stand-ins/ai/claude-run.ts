@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto';
+import { createInterface } from 'node:readline';
+import { text } from 'node:stream/consumers';
+import { act } from './behaviour.ts';
+import { messageStream, print } from './claude-output.ts';
+import { type LocalWork, perform } from './local-work.ts';
+import { readPrompt } from './prompt.ts';
+import { toolServer } from './tool-server.ts';
+
+type Json = Record<string, unknown>;
+
+export interface ClaudeRun {
+  /** The value of a switch on the command line. */
+  option(name: string): string | undefined;
+}
+
+/** Answers one prompt after another, and remembers what was written before. */
+export async function runClaude({ option }: ClaudeRun) {
+  const tools = toolServer(option('--mcp-config'));
+  const person = createPerson();
+  const earlier: string[] = [];
+  /** Commands that the person allowed for good. */
+  const allowed = new Set<string>();
+  let auto = option('--permission-mode') === 'auto';
+
+  async function permitted(work: LocalWork, toolId: string, asks: boolean): Promise<boolean> {
+    const { name, input } = described(work);
+    if (!asks && (auto || allowed.has(JSON.stringify(input)))) return true;
+    const answer = await person.asked({
+      subtype: 'can_use_tool',
+      tool_name: name,
+      tool_use_id: toolId,
+      input,
+      permission_suggestions:
+        work.kind === 'command'
+          ? [
+              {
+                type: 'addRules',
+                behavior: 'allow',
+                destination: 'localSettings',
+                rules: [{ toolName: name, ruleContent: `${work.command}:*` }],
+              },
+            ]
+          : [],
+    });
+    const changes = Array.isArray(answer.updatedPermissions) ? answer.updatedPermissions : [];
+    if (changes.some((change) => change.type === 'setMode' && change.mode === 'auto')) auto = true;
+    if (changes.some((change) => change.type === 'addRules')) allowed.add(JSON.stringify(input));
+    return answer.behavior === 'allow';
+  }
+
+  async function turn(prompt: string) {
+    const stream = messageStream(prompt.length);
+    const asStep = async <Result extends { failed: boolean; text: string } | undefined>(
+      name: string,
+      input: Json,
+      work: (id: string) => Promise<Result>,
+    ) => {
+      const id = `toolu_${randomUUID()}`;
+      stream.toolBegins(id, name, input);
+      const result = await work(id);
+      stream.toolEnds(id, result?.failed ?? true, result?.text ?? 'Refused.');
+      return result;
+    };
+
+    const outcome = await act({
+      tool: 'Claude Code',
+      folder: process.cwd(),
+      prompt,
+      earlier,
+      say: stream.say,
+      appTools: tools.names,
+      callAppTool: (name, args) =>
+        asStep(`mcp__trellane__${name}`, { args }, () => tools.call(name, args)),
+      async step(work, asks) {
+        const { name, input } = described(work);
+        const result = await asStep(name, input, async (id) =>
+          (await permitted(work, id, asks))
+            ? { failed: false, text: await perform(work, process.cwd()) }
+            : undefined,
+        );
+        return result?.text;
+      },
+      async ask(question, answers) {
+        const options = answers.map((label) => ({ label }));
+        const answer = await person.asked({
+          subtype: 'can_use_tool',
+          tool_name: 'AskUserQuestion',
+          input: { questions: [{ question, options }] },
+        });
+        const { answers: given } = (answer.updatedInput ?? {}) as { answers?: Json };
+        return answer.behavior === 'allow' ? String(given?.[question] ?? '') : undefined;
+      },
+    });
+    earlier.push(readPrompt(prompt).message);
+    if (outcome === 'complete') stream.end();
+    else stream.fail('You have hit your weekly limit.');
+  }
+
+  print({ type: 'system', subtype: 'init', session_id: option('--session-id') ?? randomUUID() });
+  if (option('--input-format') !== 'stream-json') return turn(await text(process.stdin));
+
+  let last = Promise.resolve();
+  for await (const line of createInterface({ input: process.stdin })) {
+    const frame = JSON.parse(line);
+    if (frame.type === 'control_response') person.answers(frame.response);
+    if (frame.type === 'user') last = last.then(() => turn(spoken(frame.message.content)));
+  }
+  process.exit(0);
+}
+
+/** The person, who answers through the app. */
+function createPerson() {
+  const waiting = new Map<string, (answer: Json) => void>();
+  return {
+    asked(request: Json): Promise<Json> {
+      const id = randomUUID();
+      print({ type: 'control_request', request_id: id, request });
+      return new Promise((resolve) => waiting.set(id, resolve));
+    },
+    /** A refusal of the app counts as a no. */
+    answers(response: { request_id: string; subtype: string; response?: Json }) {
+      waiting.get(response.request_id)?.(response.response ?? {});
+      waiting.delete(response.request_id);
+    },
+  };
+}
+
+function described(work: LocalWork): { name: string; input: Json } {
+  return work.kind === 'command'
+    ? { name: 'Bash', input: { command: work.command } }
+    : { name: 'Edit', input: { file_path: work.file, new_string: work.line } };
+}
+
+/** The text of a message; the images that follow it stay unseen. */
+const spoken = (content: string | { type: string; text?: string }[]): string =>
+  typeof content === 'string' ? content : (content[0]?.text ?? '');

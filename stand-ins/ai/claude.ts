@@ -1,0 +1,56 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { CLAUDE_SUBSCRIPTION } from '../../shared/ai-tools.ts';
+import { standInAccount } from './account.ts';
+import { runClaude } from './claude-run.ts';
+import { wordTable } from './words.ts';
+
+// Stands in for Claude Code on a computer without it: the same commands, lines and frames, no AI model.
+
+const HELP = `Usage: claude [options]
+
+The stand-in for Claude Code. No AI model is at work: it answers from the folder it stands in.
+
+  --print                 Answer and exit
+  --effort <level>        How hard to think (low, medium, high, xhigh, max)
+  --version               Print the version
+
+A word at the start of a line of your message steers it:
+
+${wordTable()}
+`;
+
+const args = process.argv.slice(2);
+const account = standInAccount('claude');
+
+const option = (name: string) => {
+  const place = args.indexOf(name);
+  return place < 0 ? undefined : args[place + 1];
+};
+
+if (args.includes('--version')) console.log('2.1.300 (Claude Code)');
+else if (args.includes('--help')) console.log(HELP);
+else if (args[0] === 'auth') await authenticate(args[1]);
+else if (!account.signedIn()) {
+  console.error('Run "claude auth login" first.');
+  process.exitCode = 1;
+} else await runClaude({ option });
+
+async function authenticate(command: string | undefined) {
+  switch (command) {
+    case 'status': {
+      const loggedIn = account.signedIn();
+      const signedIn = { authMethod: CLAUDE_SUBSCRIPTION, email: account.email };
+      console.log(JSON.stringify({ loggedIn, ...(loggedIn ? signedIn : { authMethod: 'none' }) }));
+      process.exitCode = loggedIn ? 0 : 1;
+      return;
+    }
+    case 'login':
+      // As long as a person needs who is signed in to the browser already.
+      await wait(1_000);
+      return account.signIn();
+    case 'logout':
+      return account.signOut();
+    default:
+      process.exitCode = 2;
+  }
+}

@@ -1,0 +1,53 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { z } from 'zod';
+
+const configuration = z.object({
+  mcpServers: z.record(
+    z.string(),
+    z.looseObject({
+      type: z.string(),
+      url: z.string().optional(),
+      headers: z.record(z.string(), z.string()).optional(),
+    }),
+  ),
+});
+const answer = z.object({
+  result: z.looseObject({
+    tools: z.array(z.looseObject({ name: z.string() })).optional(),
+    isError: z.boolean().optional(),
+    content: z.array(z.looseObject({ text: z.string().optional() })).optional(),
+  }),
+});
+
+/** The app's own tools, over HTTP. Servers that would have to be started here are left alone. */
+export function toolServer(given: string | undefined) {
+  const text = given && existsSync(given) ? readFileSync(given, 'utf8') : given;
+  const servers = text ? configuration.parse(JSON.parse(text)).mcpServers : {};
+  const server = Object.values(servers).find(({ type }) => type === 'http');
+  let id = 0;
+
+  async function request(method: string, params: unknown) {
+    if (!server?.url) throw new Error('The app offers no tools.');
+    id += 1;
+    const response = await fetch(server.url, {
+      method: 'POST',
+      headers: { ...server.headers, 'content-type': 'application/json' },
+      body: JSON.stringify({ jsonrpc: '2.0', id, method, params }),
+    });
+    return answer.parse(await response.json()).result;
+  }
+
+  return {
+    async names(): Promise<string[]> {
+      if (!server) return [];
+      return ((await request('tools/list', {})).tools ?? []).map(({ name }) => name);
+    },
+    async call(name: string, args: unknown) {
+      const { isError = false, content = [] } = await request('tools/call', {
+        name,
+        arguments: args,
+      });
+      return { failed: isError, text: content.map((item) => item.text ?? '').join('\n') };
+    },
+  };
+}

@@ -1,0 +1,36 @@
+/** What steers a stand-in: a word at the start of a line of the message; the rest of the line belongs to it. */
+export const WORDS = {
+  help: 'shows this table',
+  think: 'thinks first, for so many seconds: #think 3',
+  slow: 'writes the answer word by word, for half a minute',
+  long: 'writes 60,000 characters',
+  silent: 'says nothing more and waits to be stopped',
+  stubborn: 'ignores the terminate signal and works on',
+  crash: 'ends in the middle of the answer',
+  limit: 'reports that the usage limit is reached',
+  tools: 'lists the app’s tools that this reply may use',
+  tool: 'calls a tool of the app: #tool trellane_account {}',
+  question: 'asks a question and waits: #question Which colour? Blue, Green',
+  command: 'runs a command in the working folder: #command ls -a',
+  permission: 'asks for permission first, then runs the command: #permission ls -a',
+  edit: 'adds a line to a file in the working folder: #edit notes.md Hello',
+} as const;
+export type Word = keyof typeof WORDS;
+
+export interface Instruction {
+  word: Word;
+  rest: string;
+}
+
+const isWord = (text: string): text is Word => Object.hasOwn(WORDS, text);
+
+/** The instructions in a message, in their order. */
+export const instructionsOf = (message: string): Instruction[] =>
+  [...message.matchAll(/^[ \t]*#([a-z]+)\b[ \t]*(.*)$/gm)].flatMap(([, word = '', rest = '']) =>
+    isWord(word) ? [{ word, rest: rest.trim() }] : [],
+  );
+
+export const wordTable = () =>
+  Object.entries(WORDS)
+    .map(([word, does]) => `#${word.padEnd(10)} ${does}`)
+    .join('\n');
