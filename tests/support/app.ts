@@ -26,6 +26,8 @@ export interface RunningApp {
   opened(): string[];
   /** Starts the app a second time, as the system does when somebody follows one of its links. */
   openLink(link?: string): Promise<void>;
+  /** Joins the window again after its page's process has died. */
+  rejoin(): Promise<void>;
   /** Ends the app as the system would, and waits until it has gone. */
   stop(): Promise<void>;
 }
@@ -63,7 +65,7 @@ export async function startApp(options: AppOptions): Promise<RunningApp> {
   const app = launch(`--remote-debugging-port=${port}`, ...(options.switches ?? []));
   const ended = new Promise<void>((resolve) => app.once('exit', () => resolve()));
   const browser = await connected(port, app);
-  return {
+  const running: RunningApp = {
     page: await mainPage(browser),
     browser,
     process: app,
@@ -73,16 +75,26 @@ export async function startApp(options: AppOptions): Promise<RunningApp> {
       const second = launch(...(link ? [link] : []));
       await new Promise((resolve) => second.once('exit', resolve));
     },
+    async rejoin() {
+      // A connection that saw the page die, or came before the next one, never gets an answer from it.
+      for (let page: Page | undefined; !page; ) {
+        void running.browser.close();
+        running.browser = await connected(port, app);
+        page = await Promise.race([mainPage(running.browser), pause(2000).then(() => undefined)]);
+        if (page) running.page = page;
+      }
+    },
     async stop() {
       app.kill('SIGTERM');
       await ended;
-      await browser.close().catch(() => {});
+      await running.browser.close().catch(() => {});
     },
   };
+  return running;
 }
 
 /** The window's own page, once it shows the interface. */
-export async function mainPage(browser: Browser): Promise<Page> {
+async function mainPage(browser: Browser): Promise<Page> {
   for (;;) {
     const pages = browser.contexts().flatMap((context) => context.pages());
     const page = pages.find((candidate) => candidate.url().includes('/renderer/index.html'));
