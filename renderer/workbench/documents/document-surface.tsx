@@ -1,6 +1,5 @@
-import Markdown from 'react-markdown';
-import remarkGfm from 'remark-gfm';
 import { errorText, useT } from '../../language/index.ts';
+import { MarkdownText } from '../../markdown/index.tsx';
 import { useDocuments } from './use-documents.ts';
 
 type DocumentSurfaceProps = { orgId: string; siteId: string; documentPath: string };
@@ -23,8 +22,8 @@ export function DocumentSurface({ orgId, siteId, documentPath }: DocumentSurface
       </p>
     );
   return (
-    <article className="document">
-      <Markdown remarkPlugins={[remarkGfm]}>{document.content}</Markdown>
+    <article className="max-w-180 p-6">
+      <MarkdownText text={document.content} />
     </article>
   );
 }

@@ -1,0 +1,53 @@
+import type { ChatImage, ToolStep } from '../../../shared/cloud/index.ts';
+import type { TokenUsage } from '../../../shared/runs/index.ts';
+
+/** An image of a saved message, read from the cloud when it is shown. */
+export type SavedImage = { name: string; path: string };
+
+export type UserMessage = {
+  role: 'user';
+  id: string;
+  text: string;
+  /** Of a message written here; a saved one has `savedImages`. */
+  images: readonly ChatImage[];
+  savedImages: readonly SavedImage[];
+  /** Absent for the person. */
+  author?: string;
+};
+
+export type ReplyStatus =
+  | { kind: 'running' }
+  | { kind: 'complete' }
+  | { kind: 'stopped' }
+  /** A reply loaded from the cloud has no error text. */
+  | { kind: 'failed'; error?: string };
+
+export type AssistantMessage = {
+  role: 'assistant';
+  id: string;
+  text: string;
+  status: ReplyStatus;
+  activity: readonly ToolStep[];
+  savedImages: readonly SavedImage[];
+  /** Only of a reply that was written here. */
+  startedAt?: number;
+  endedAt?: number;
+  usage?: TokenUsage;
+  warning?: string;
+  savedMessageId?: string;
+};
+
+export type ThreadMessage = UserMessage | AssistantMessage;
+
+/** What the running reply has become; absent fields stay as they are. */
+export type ReplyUpdate = Partial<
+  Pick<
+    AssistantMessage,
+    'text' | 'activity' | 'usage' | 'warning' | 'savedMessageId' | 'savedImages'
+  >
+>;
+
+export type ReplyOutcome = Exclude<ReplyStatus, { kind: 'running' }>;
+
+/** The conversation's reply had ended before it could be joined; it is among the saved messages. */
+export class ResponseEnded extends Error {}

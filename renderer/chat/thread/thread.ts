@@ -1,0 +1,155 @@
+import type { ChatImage } from '../../../shared/cloud/index.ts';
+import {
+  type AssistantMessage,
+  type ReplyOutcome,
+  type ReplyUpdate,
+  ResponseEnded,
+  type ThreadMessage,
+  type UserMessage,
+} from './messages.ts';
+
+/** A growing text is published this often: readers see it flow, and the window has time for them. */
+const PUBLISH_EVERY = 50;
+
+export type ThreadState = {
+  messages: readonly ThreadMessage[];
+  isRunning: boolean;
+  /** Messages that wait for the running reply, the oldest first. */
+  queue: readonly UserMessage[];
+};
+
+/** Writes the reply to a message. The thread stays busy until it has returned. */
+export type Answer = (request: {
+  message: UserMessage;
+  signal: AbortSignal;
+  /** The reply is running already, elsewhere. */
+  joins: boolean;
+}) => AsyncGenerator<ReplyUpdate, ReplyOutcome>;
+
+/** The messages of one conversation: one reply at a time, later messages wait for their turn. */
+export class Thread {
+  private state: ThreadState;
+  private listeners = new Set<() => void>();
+  private abort = new AbortController();
+  private publishing: ReturnType<typeof setTimeout> | undefined;
+  private readonly answer: Answer;
+  private readonly onEndedElsewhere: () => void;
+
+  constructor(
+    messages: readonly ThreadMessage[],
+    answer: Answer,
+    /** Called when a reply that was to be joined had already ended. */
+    onEndedElsewhere: () => void,
+  ) {
+    this.state = { messages, isRunning: false, queue: [] };
+    this.answer = answer;
+    this.onEndedElsewhere = onEndedElsewhere;
+  }
+
+  getState = () => this.state;
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  /** Sends a message of the person, at once or after the replies before it. */
+  send(text: string, images: readonly ChatImage[] = []) {
+    const message: UserMessage = {
+      role: 'user',
+      id: crypto.randomUUID(),
+      text,
+      images,
+      savedImages: [],
+    };
+    if (this.state.isRunning) this.change({ queue: [...this.state.queue, message] });
+    else this.start(message);
+  }
+
+  removeQueued(id: string) {
+    this.change({ queue: this.state.queue.filter((message) => message.id !== id) });
+  }
+
+  /** Shows the reply that is running elsewhere to the last message. */
+  join() {
+    const last = this.state.messages.at(-1);
+    if (!this.state.isRunning && last?.role === 'user') this.run(last, true);
+  }
+
+  /** Shows other messages; not while a reply runs. */
+  reset(messages: readonly ThreadMessage[]) {
+    if (!this.state.isRunning) this.change({ messages });
+  }
+
+  /** Ends the running reply and forgets what waits for it. */
+  cancel() {
+    this.change({ queue: [] });
+    this.abort.abort();
+  }
+
+  private start(message: UserMessage) {
+    this.change({ messages: [...this.state.messages, message] });
+    this.run(message, false);
+  }
+
+  private async run(message: UserMessage, joins: boolean) {
+    const reply: AssistantMessage = {
+      role: 'assistant',
+      id: crypto.randomUUID(),
+      text: '',
+      status: { kind: 'running' },
+      activity: [],
+      savedImages: [],
+      startedAt: Date.now(),
+    };
+    this.abort = new AbortController();
+    this.change({ isRunning: true, messages: [...this.state.messages, reply] });
+    const request = { message, joins, signal: this.abort.signal };
+    try {
+      const status = await this.follow(reply.id, this.answer(request));
+      this.update(reply.id, { status, endedAt: Date.now() });
+    } catch (failure) {
+      if (!(failure instanceof ResponseEnded)) throw failure;
+      this.change({ messages: this.state.messages.filter(({ id }) => id !== reply.id) });
+      setTimeout(this.onEndedElsewhere);
+    }
+    this.goOn();
+  }
+
+  private async follow(id: string, updates: ReturnType<Answer>): Promise<ReplyOutcome> {
+    for (;;) {
+      const next = await updates.next();
+      if (next.done) return next.value;
+      this.update(id, next.value, PUBLISH_EVERY);
+    }
+  }
+
+  /** Starts the oldest waiting message in the same moment, so that the thread is not idle between. */
+  private goOn() {
+    const [next, ...queue] = this.state.queue;
+    if (!next) return this.change({ isRunning: false });
+    this.state = { ...this.state, queue };
+    this.start(next);
+  }
+
+  private update(id: string, fields: Partial<AssistantMessage>, publishWithin = 0) {
+    const messages = this.state.messages.map((message) =>
+      message.id === id && message.role === 'assistant' ? { ...message, ...fields } : message,
+    );
+    this.change({ messages }, publishWithin);
+  }
+
+  private change(fields: Partial<ThreadState>, publishWithin = 0) {
+    this.state = { ...this.state, ...fields };
+    if (publishWithin) this.publishing ??= setTimeout(this.publish, publishWithin);
+    else this.publish();
+  }
+
+  private publish = () => {
+    clearTimeout(this.publishing);
+    this.publishing = undefined;
+    for (const listener of this.listeners) listener();
+  };
+}

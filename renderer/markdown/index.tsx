@@ -1,0 +1,50 @@
+import { isValidElement, memo, type ReactNode } from 'react';
+import Markdown, { type Components } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { classes } from '../kit/index.ts';
+import { markdownBlocks } from './blocks.ts';
+import { CodeBlock } from './code-block.tsx';
+
+export { useCopyToClipboard } from './use-copy.ts';
+
+type MarkdownTextProps = { text: string; className?: string };
+
+/** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
+export const MarkdownText = memo(({ text, className }: MarkdownTextProps) => (
+  <div className={classes('markdown', className)}>
+    {markdownBlocks(text).map((block, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
+      <Block key={index} text={block} />
+    ))}
+  </div>
+));
+
+const Block = memo(({ text }: { text: string }) => (
+  <Markdown remarkPlugins={plugins} components={components}>
+    {text}
+  </Markdown>
+));
+
+const plugins = [remarkGfm];
+
+const components: Components = {
+  // The desktop shell opens a new window's address in the person's browser.
+  a: ({ node: _, ...props }) => <a {...props} target="_blank" rel="noopener noreferrer" />,
+  table: ({ node: _, ...props }) => (
+    <div className="overflow-x-auto">
+      <table {...props} />
+    </div>
+  ),
+  pre: ({ children }) => {
+    const { className = '', children: code } = codeProps(children);
+    return (
+      <CodeBlock
+        language={/language-(\S+)/.exec(className)?.[1] ?? ''}
+        code={String(code ?? '').replace(/\n$/, '')}
+      />
+    );
+  },
+};
+
+const codeProps = (children: ReactNode) =>
+  isValidElement<{ className?: string; children?: ReactNode }>(children) ? children.props : {};
