@@ -1,5 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import { BackgroundChatScope } from '../chat/index.tsx';
 import { AccountConnectionsProvider } from '../connections/index.tsx';
 import { applyLanguage, useT } from '../language/index.ts';
 import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
@@ -95,34 +96,36 @@ export function App() {
 
   return (
     <AccountConnectionsProvider key={store.accountIdentity}>
-      <Workbench
-        key={scopeKey}
-        user={user}
-        workspaces={workspaces}
-        orgId={orgId}
-        data={data}
-        ready={ready}
-        page={route.page}
-        providers={providers}
-        selection={selection}
-        busy={busy}
-        error={error}
-        titleOverride={pageTitle(route, data)}
-        websiteRequest={websiteRequest}
-        onSelectModel={selectModel}
-        onWorkspace={(id) => store.selectWorkspace(id)}
-        onNewWorkspace={() => setCreating(true)}
-        onSignOut={signOut}
-        onNavigate={navigate}
-        onBusy={(running) => store.setBusy(running)}
-        onRefresh={() => store.refresh()}
-        onChatCreated={inScope((org, chat) => store.includeChat(org, chat))}
-        onChatRenamed={inScope((org, chatId, title) => store.renameChat(org, chatId, title))}
-      >
-        {() => (
-          <PageSwitch route={route} ready={ready} error={error} onRetry={() => store.refresh()} />
-        )}
-      </Workbench>
+      <BackgroundChatScope identity={store.accountIdentity}>
+        <Workbench
+          key={scopeKey}
+          user={user}
+          workspaces={workspaces}
+          orgId={orgId}
+          data={data}
+          ready={ready}
+          page={route.page}
+          providers={providers}
+          selection={selection}
+          busy={busy}
+          error={error}
+          titleOverride={pageTitle(route, data)}
+          websiteRequest={websiteRequest}
+          onSelectModel={selectModel}
+          onWorkspace={(id) => store.selectWorkspace(id)}
+          onNewWorkspace={() => setCreating(true)}
+          onSignOut={signOut}
+          onNavigate={navigate}
+          onBusy={(running) => store.setBusy(running)}
+          onRefresh={() => store.refresh()}
+          onChatCreated={inScope((org, chat) => store.includeChat(org, chat))}
+          onChatRenamed={inScope((org, chatId, title) => store.renameChat(org, chatId, title))}
+        >
+          {() => (
+            <PageSwitch route={route} ready={ready} error={error} onRetry={() => store.refresh()} />
+          )}
+        </Workbench>
+      </BackgroundChatScope>
       {isCreating && (
         <CreateWorkspace
           onCreated={(id) => store.refreshWorkspaces(id)}

@@ -1,6 +1,20 @@
+import { useEffect, useState } from 'react';
 import type { AiSelection, ProviderStatus } from '../../shared/bridge/index.ts';
-import type { Chat, Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import {
+  type Chat,
+  chatRequests,
+  type Website,
+  type WorkspaceSnapshot,
+} from '../../shared/cloud/index.ts';
+import { ask, isSuperseded } from '../cloud/index.ts';
+import { Button } from '../kit/index.ts';
+import { t, useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
+import { KeptConversation } from './kept-conversation.tsx';
+import { savedThread } from './saved-thread.ts';
+import type { ThreadMessage } from './thread/messages.ts';
+
+export { BackgroundChatScope } from './kept-conversations.tsx';
 
 /** A saved message to bring into view; a new nonce asks again. */
 export type MessageTarget = { chatId: string; messageId: string; nonce: number };
@@ -27,5 +41,81 @@ export type ChatPanelProps = {
   onCancelReady: (cancel: (() => void) | undefined) => void;
 };
 
-/** One whole conversation. */
-export const ChatPanel = (_: ChatPanelProps) => <NotBuilt screen="The conversation" />;
+/** One whole conversation: a saved one with its messages, or a new one. */
+export function ChatPanel(props: ChatPanelProps) {
+  const { orgId, chat } = props;
+  return chat ? (
+    <SavedChat key={`${orgId} ${chat.id}`} {...props} chat={chat} />
+  ) : (
+    <KeptConversation key={`${orgId} new`} {...props} history={nothing} />
+  );
+}
+
+const nothing: readonly ThreadMessage[] = [];
+
+type Loaded = { taskId: string | undefined; history: readonly ThreadMessage[] };
+
+function SavedChat(props: ChatPanelProps & { chat: Chat }) {
+  const { orgId, chat } = props;
+  const text = useT();
+  const [loaded, setLoaded] = useState<Loaded>();
+  const [error, setError] = useState('');
+  const [attempt, setAttempt] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew
+  useEffect(() => {
+    let isWanted = true;
+    read(orgId, chat.id).then(
+      (next) => isWanted && setLoaded(next),
+      (failure) => {
+        if (!isWanted) return;
+        if (isSuperseded(failure)) setAttempt((count) => count + 1);
+        else setError(failure.message);
+      },
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [orgId, chat.id, attempt]);
+
+  if (error)
+    return (
+      <div className="flex h-full flex-col items-center justify-center gap-3 p-6 text-center">
+        <p role="alert">{error}</p>
+        <Button
+          variant="outline"
+          onClick={() => {
+            setError('');
+            setAttempt(attempt + 1);
+          }}
+        >
+          {text('chat.ChatPanelTryAgain')}
+        </Button>
+      </div>
+    );
+  if (!loaded)
+    return (
+      <p role="status" className="flex h-full items-center justify-center text-muted">
+        {text('chat.ChatPanelLoadingConversation')}
+      </p>
+    );
+  if (loaded.taskId) return <NotBuilt screen="The conversation of an Action" />;
+  return <KeptConversation {...props} history={loaded.history} />;
+}
+
+/** What the conversation belongs to, and its messages. Nothing is sent before both are known. */
+async function read(org: string, chat: string): Promise<Loaded> {
+  const [purpose, saved] = await Promise.all([
+    ask(chatRequests.purpose, { org, chat }).catch(
+      saying(t('chat.ChatPanelCouldNotIdentifyThisConversationTry')),
+    ),
+    ask(chatRequests.messages, { org, chat }).catch(
+      saying(t('chat.ChatPanelThisConversationCouldNotBeLoaded')),
+    ),
+  ]);
+  return { taskId: purpose.task?.id, history: savedThread(org, chat, saved.messages) };
+}
+
+const saying = (sentence: string) => (failure: unknown) => {
+  throw isSuperseded(failure) ? failure : new Error(sentence);
+};

@@ -73,17 +73,83 @@ function installBridge() {
     registration: () => null,
     workflow: () => ({}),
     terminal: () => undefined,
+    runAttach: () => running.live,
+    async run(input: { runId: string; orgId: string; chatId: string; messageId: string }) {
+      running.start(input);
+      return { started: true };
+    },
+    async cancel(runId: string) {
+      await running.end(runId, true);
+      return null;
+    },
+  };
+  // The AI: it says a word at a time, until the test or the person ends it.
+  type Run = { runId: string; orgId: string; chatId: string; messageId: string; text: string };
+  const runListeners = new Set<(event: object) => void>();
+  const emit = (event: object) => {
+    for (const listener of runListeners) listener(event);
+  };
+  // The main process outlives a reload of the page.
+  const running = {
+    get live(): (Run & { activity: [] }) | null {
+      return JSON.parse(sessionStorage.getItem('test-run') ?? 'null');
+    },
+    set live(run) {
+      sessionStorage.setItem('test-run', JSON.stringify(run));
+    },
+    start(input: Omit<Run, 'text'>) {
+      this.live = { ...input, text: '', activity: [] };
+      emit({ type: 'started', ...input });
+    },
+    say(text: string) {
+      if (!this.live) return;
+      this.live = { ...this.live, text };
+      emit({ type: 'text', runId: this.live.runId, text });
+    },
+    step(tool: object) {
+      emit({ type: 'tool', runId: this.live?.runId, tool });
+    },
+    async end(runId?: string, canceled = false) {
+      const run = this.live;
+      if (!run || (runId && run.runId !== runId)) return;
+      const savedMessageId = crypto.randomUUID();
+      await fetch(`/api/workspaces/${run.orgId}/chats/${run.chatId}/messages`, {
+        method: 'POST',
+        headers: json,
+        body: JSON.stringify({
+          id: savedMessageId,
+          role: 'assistant',
+          content: run.text,
+          provider: 'claude-code',
+          status: canceled ? 'canceled' : 'complete',
+        }),
+      });
+      this.live = null;
+      emit({
+        type: 'done',
+        runId: run.runId,
+        text: run.text,
+        canceled,
+        savedMessageId,
+        images: [],
+      });
+    },
   };
   const member = (name: string) => async (argument: never) => answers[name]?.(argument);
   Object.assign(window, {
     authenticated: () => {
       for (const listener of listeners) listener();
     },
+    ai: running,
     trellane: {
       desktop: true,
       ...Object.fromEntries(Object.keys(answers).map((name) => [name, member(name)])),
       tabStripWindowDrag() {},
       onUpdateEvent: () => () => {},
+      onRunEvent(listener: (event: object) => void) {
+        runListeners.add(listener);
+        return () => runListeners.delete(listener);
+      },
       onAuthenticated(listener: () => void) {
         listeners.add(listener);
         return () => listeners.delete(listener);

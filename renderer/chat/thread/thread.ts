@@ -107,15 +107,17 @@ export class Thread {
     this.abort = new AbortController();
     this.change({ isRunning: true, messages: [...this.state.messages, reply] });
     const request = { message, joins, signal: this.abort.signal };
+    let endedElsewhere = false;
     try {
       const status = await this.follow(reply.id, this.answer(request));
       this.update(reply.id, { status, endedAt: Date.now() });
     } catch (failure) {
       if (!(failure instanceof ResponseEnded)) throw failure;
+      endedElsewhere = true;
       this.change({ messages: this.state.messages.filter(({ id }) => id !== reply.id) });
-      setTimeout(this.onEndedElsewhere);
     }
     this.goOn();
+    if (endedElsewhere) this.onEndedElsewhere();
   }
 
   private async follow(id: string, updates: ReturnType<Answer>): Promise<ReplyOutcome> {

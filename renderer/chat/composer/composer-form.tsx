@@ -1,0 +1,125 @@
+import { ArrowUp, Square } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useState } from 'react';
+import { IconButton } from '../../kit/index.ts';
+import { errorText, useT } from '../../language/index.ts';
+import type { Conversation } from '../conversation.ts';
+import { useStore } from '../use-store.ts';
+import { ComposerImages, ImagePicker } from './composer-images.tsx';
+
+type ComposerFormProps = {
+  conversation: Conversation;
+  isEnabled: boolean;
+  isRunning: boolean;
+  placeholder: string;
+  input: RefObject<HTMLTextAreaElement | null>;
+  onSent: () => void;
+  /** Beside the picture button. */
+  tools: ReactNode;
+};
+
+/** Where a message is written. It is drawn by itself: a letter must not wait for the conversation. */
+export function ComposerForm({
+  conversation,
+  isEnabled,
+  isRunning,
+  placeholder,
+  input,
+  onSent,
+  tools,
+}: ComposerFormProps) {
+  const t = useT();
+  const { composer } = conversation;
+  const { text, attachments, error } = useStore(composer);
+  const [isStopping, setStopping] = useState(false);
+  useEffect(() => {
+    if (!isRunning) setStopping(false);
+  }, [isRunning]);
+
+  function send() {
+    if (!isEnabled) return;
+    conversation.send();
+    onSent();
+  }
+  const stop = (press: { isRepeated: boolean; clicks: number }) => {
+    if (conversation.stop(press)) setStopping(true);
+  };
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') return stop({ isRepeated: event.repeat, clicks: 0 });
+    const sends = !event.shiftKey || event.metaKey || event.ctrlKey;
+    if (event.key !== 'Enter' || !sends) return;
+    event.preventDefault();
+    if (!event.repeat) send();
+  }
+
+  const addFiles = (files: readonly File[]) => {
+    for (const file of files) composer.attachments.add(file);
+  };
+  const sendLabel = t(
+    isRunning ? 'chat.ChatPanelSendAfterThisResponse' : 'chat.ChatPanelSendMessage',
+  );
+  const stopLabel = t(isStopping ? 'chat.ChatPanelStoppingResponse' : 'chat.ChatPanelStopResponse');
+
+  return (
+    <form
+      className="composer"
+      onSubmit={(event) => {
+        event.preventDefault();
+        send();
+      }}
+    >
+      <ComposerImages
+        attachments={attachments}
+        onRemove={(id) => composer.attachments.remove(id)}
+      />
+      {error && (
+        <p role="alert" className="px-3 pt-2 text-danger text-small">
+          {errorText(error)}
+        </p>
+      )}
+      <textarea
+        ref={input}
+        rows={2}
+        aria-label={t('chat.ChatPanelMessageTrellane')}
+        placeholder={placeholder}
+        disabled={!isEnabled}
+        value={text}
+        onChange={(event) => composer.setText(event.target.value)}
+        onKeyDown={onKeyDown}
+        onPaste={(event) => {
+          const files = [...event.clipboardData.files];
+          if (files.length === 0) return;
+          event.preventDefault();
+          addFiles(files);
+        }}
+      />
+      <div className="composer-tools">
+        <ImagePicker disabled={!isEnabled} onFiles={addFiles} />
+        {tools}
+        <span className="flex-1" />
+        {isRunning && isStopping && (
+          <span role="status" className="text-muted text-small">
+            {t('chat.ChatPanelStopping')}
+          </span>
+        )}
+        {isRunning && (
+          <IconButton
+            type="button"
+            variant="secondary"
+            label={stopLabel}
+            aria-label={t('chat.ChatPanelStopResponse')}
+            disabled={isStopping}
+            onKeyDown={(event) => event.key === 'Enter' && event.repeat && event.preventDefault()}
+            onClick={(event) => stop({ isRepeated: false, clicks: event.detail })}
+          >
+            <Square className="fill-current" />
+          </IconButton>
+        )}
+        <IconButton type="submit" variant="default" label={sendLabel} disabled={!isEnabled}>
+          <ArrowUp />
+        </IconButton>
+      </div>
+    </form>
+  );
+}

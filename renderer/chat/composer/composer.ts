@@ -1,0 +1,79 @@
+import { type ChatImage, MAX_MESSAGE_BYTES } from '../../../shared/cloud/index.ts';
+import { t } from '../../language/index.ts';
+import { type Attachment, Attachments } from './attachments.ts';
+
+const MAX_TEXT = 4 * 1024 * 1024;
+
+export type ComposerState = {
+  text: string;
+  attachments: readonly Attachment[];
+  /** What keeps the message from being sent, or a picture from being added. */
+  error: string;
+};
+
+/** The message that a person is writing. It outlives the view that shows it. */
+export class Composer {
+  private state: ComposerState = { text: '', attachments: [], error: '' };
+  private listeners = new Set<() => void>();
+  readonly attachments = new Attachments({
+    onChange: (attachments) => this.change({ attachments }),
+    onError: (error) => this.change({ error }),
+  });
+
+  getState = () => this.state;
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  get isEmpty() {
+    return !this.state.text.trim() && this.state.attachments.length === 0;
+  }
+
+  setText(text: string) {
+    this.change({ text });
+  }
+
+  fail(error: string) {
+    this.change({ error });
+  }
+
+  /** Takes the finished message out of the composer; nothing, and the reason in `error`, when it cannot go. */
+  take(): { text: string; images: readonly ChatImage[] } | undefined {
+    if (this.isEmpty) return undefined;
+    if (this.attachments.isPreparing)
+      return this.refuse(t('chat.ChatPanelWaitForTheImagesToFinish'));
+    const { text } = this.state;
+    const { images } = this.attachments;
+    if (text.length > MAX_TEXT || uploadBytes(text, images) > MAX_MESSAGE_BYTES)
+      return this.refuse(t('chat.ChatPanelThisMessageIsOverTheChat'));
+    this.attachments.clear();
+    this.change({ text: '', error: '' });
+    return { text, images };
+  }
+
+  private refuse(error: string): undefined {
+    this.change({ error });
+  }
+
+  private change(fields: Partial<ComposerState>) {
+    this.state = { ...this.state, ...fields };
+    for (const listener of this.listeners) listener();
+  }
+}
+
+/** The size of the request that will save the message. */
+const uploadBytes = (content: string, images: readonly ChatImage[]) =>
+  new TextEncoder().encode(
+    JSON.stringify({
+      id: '00000000-0000-4000-8000-000000000000',
+      role: 'user',
+      content,
+      images,
+      provider: null,
+      status: 'complete',
+    }),
+  ).length;

@@ -1,0 +1,173 @@
+import { ArrowDown, Monitor } from 'lucide-react';
+import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { Button, classes, IconButton } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { ComposerForm } from './composer/composer-form.tsx';
+import { QueuedMessages } from './composer/queued-messages.tsx';
+import type { Conversation } from './conversation.ts';
+import { ConversationActions } from './conversation-context.ts';
+import type { ChatPanelProps } from './index.tsx';
+import { MessageList } from './message-list.tsx';
+import { ModelPicker } from './models/model-picker.tsx';
+import { useLaunch } from './use-launch.ts';
+import { useStayAtEnd } from './use-stay-at-end.ts';
+import { useStore } from './use-store.ts';
+
+const suggestions = [
+  { label: 'Review SEO', prompt: 'Review my website’s SEO priorities' },
+  { label: 'Plan site structure', prompt: 'Help me plan a better site structure' },
+  { label: 'Work through an issue', prompt: 'Turn a support issue into a clear action plan' },
+];
+
+type ConversationViewProps = ChatPanelProps & { conversation: Conversation; isEnabled: boolean };
+
+/** A conversation: its messages, what waits for the running reply, and the message being written. */
+export function ConversationView(props: ConversationViewProps) {
+  const { conversation, isEnabled, site, initialDraft, busy, orgId } = props;
+  const t = useT();
+  const { thread, composer } = conversation;
+  const { messages, isRunning, queue } = useStore(thread);
+  const viewport = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const input = useRef<HTMLTextAreaElement>(null);
+  const { isAtEnd, goToEnd } = useStayAtEnd(viewport, content);
+  const drop = useImageDrop(isEnabled, (files) => {
+    for (const file of files) composer.attachments.add(file);
+  });
+  useLaunch(orgId, conversation, isEnabled && !busy);
+
+  const isEmpty = messages.length === 0;
+  useEffect(() => {
+    if (initialDraft && isEmpty && composer.isEmpty) composer.setText(initialDraft);
+  }, [initialDraft, isEmpty, composer]);
+
+  const actions = useMemo(
+    () => ({ canSend: isEnabled, isRunning, send: (text: string) => thread.send(text) }),
+    [isEnabled, isRunning, thread],
+  );
+  const placeholder = site
+    ? t('common.ChatPanelAskAboutTemplate12', { value1: site.name })
+    : t('chat.ChatPanelAskAnythingAboutYourWebsites');
+
+  return (
+    <div className="conversation" {...drop.handlers}>
+      <div ref={viewport} className="conversation-messages">
+        <div ref={content} className="conversation-column">
+          {isEmpty && <Welcome {...props} />}
+          <ConversationActions value={actions}>
+            <MessageList messages={messages} viewport={viewport} target={props.messageTarget} />
+          </ConversationActions>
+        </div>
+      </div>
+      <div className="conversation-column conversation-foot">
+        <IconButton
+          label={t('chat.ChatPanelJumpToLatestMessage')}
+          variant="secondary"
+          className={classes('wb-icon jump-to-latest', isAtEnd && 'invisible')}
+          onClick={goToEnd}
+        >
+          <ArrowDown />
+        </IconButton>
+        <QueuedMessages
+          queue={queue}
+          onRemove={(id) => {
+            thread.removeQueued(id);
+            requestAnimationFrame(() => input.current?.focus());
+          }}
+        />
+        <ComposerForm
+          conversation={conversation}
+          isEnabled={isEnabled}
+          isRunning={isRunning}
+          placeholder={placeholder}
+          input={input}
+          onSent={goToEnd}
+          tools={
+            <ModelPicker
+              providers={props.providers}
+              selection={props.selection}
+              onSelect={props.onSelectModel}
+              onManage={props.onManageProviders}
+              busy={busy}
+            />
+          }
+        />
+        {!isEnabled && <NotEnabled />}
+        {isEmpty && !initialDraft && (
+          <div className="flex flex-wrap justify-center gap-2">
+            {suggestions.map(({ label, prompt }) => (
+              <Button
+                key={label}
+                variant="outline"
+                size="sm"
+                disabled={!isEnabled}
+                onClick={() => {
+                  composer.setText(ownedCopy(prompt));
+                  input.current?.focus();
+                }}
+              >
+                {ownedCopy(label)}
+              </Button>
+            ))}
+          </div>
+        )}
+      </div>
+      {drop.isOver && <div className="drop-hint">{t('chat.ChatImagesDropImagesToAttach')}</div>}
+    </div>
+  );
+}
+
+function Welcome({ chat, initialDraft }: ChatPanelProps) {
+  const t = useT();
+  const [title, text] = chat?.onboarding_version
+    ? [t('onboarding.firstChatTitle'), t('onboarding.firstChatDescription')]
+    : initialDraft
+      ? [t('chat.ChatPanelHelpWithHostingSetup'), t('chat.ChatPanelAskYourConnectedAIForHelp')]
+      : [t('chat.ChatPanelWhatShallWeImproveToday')];
+  return (
+    <div className="m-auto flex flex-col gap-2 text-center">
+      <h2 className="font-semibold text-strong text-title">{title}</h2>
+      {text && <p className="text-muted">{text}</p>}
+    </div>
+  );
+}
+
+function NotEnabled() {
+  const t = useT();
+  return (
+    <p className="flex items-center justify-center gap-2 text-muted text-small">
+      <Monitor className="size-4 shrink-0" />
+      {t(
+        window.trellane
+          ? 'chat.ChatPanelConnectYourAIInSettingsThen'
+          : 'chat.ChatPanelOpenTheMacAppToChat',
+      )}
+    </p>
+  );
+}
+
+/** Takes files that are dropped anywhere on the conversation. */
+function useImageDrop(isEnabled: boolean, onFiles: (files: readonly File[]) => void) {
+  const [isOver, setOver] = useState(false);
+  const carriesFiles = (event: DragEvent) =>
+    isEnabled && event.dataTransfer.types.includes('Files');
+  return {
+    isOver,
+    handlers: {
+      onDragOver(event: DragEvent) {
+        if (!carriesFiles(event)) return;
+        event.preventDefault();
+        setOver(true);
+      },
+      onDragLeave(event: DragEvent) {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setOver(false);
+      },
+      onDrop(event: DragEvent) {
+        setOver(false);
+        if (!carriesFiles(event)) return;
+        event.preventDefault();
+        onFiles([...event.dataTransfer.files]);
+      },
+    },
+  };
+}

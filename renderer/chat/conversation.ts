@@ -1,0 +1,164 @@
+import { type Chat, chatRequests, type SavedMessage } from '../../shared/cloud/index.ts';
+import type { AiSelection } from '../../shared/runs/index.ts';
+import { ask } from '../cloud/index.ts';
+import { ownedCopy, t } from '../language/index.ts';
+import { Composer } from './composer/composer.ts';
+import { savedThread } from './saved-thread.ts';
+import type { ReplyOutcome, ReplyUpdate, ThreadMessage, UserMessage } from './thread/messages.ts';
+import { singlePress } from './thread/single-press.ts';
+import { streamResponse } from './thread/stream-response.ts';
+import { type Answer, Thread } from './thread/thread.ts';
+
+const TITLE_LENGTH = 80;
+
+/** What a conversation needs of the window around it; the latest view of it says so. */
+export type Surroundings = {
+  /** The chosen AI tool is connected and offers the chosen model. */
+  isEnabled: boolean;
+  selection: AiSelection | undefined;
+  createChat: (title: string) => Promise<Chat>;
+};
+
+/**
+ * One conversation with its messages, its running reply and the message being written. It lives outside
+ * the page, so that a closed tab stops nothing and a reopened one finds everything.
+ */
+export class Conversation {
+  readonly composer = new Composer();
+  readonly thread: Thread;
+  /** Absent until the first message is sent. */
+  chat: Chat | undefined;
+  surroundings: Surroundings | undefined;
+
+  private readonly orgId: string;
+  private readonly press = singlePress();
+  private stopReply: (() => void) | undefined;
+  private unsubscribe = () => {};
+  private isEnded = false;
+
+  constructor(orgId: string, chat: Chat | undefined, messages: readonly ThreadMessage[]) {
+    this.orgId = orgId;
+    this.chat = chat;
+    this.thread = new Thread(
+      messages,
+      (request) => this.answer(request),
+      () => this.readAgain(),
+    );
+    if (chat) this.followReplies(chat.id);
+  }
+
+  /** Sends what the composer holds. */
+  send() {
+    const message = this.composer.take();
+    if (message) this.thread.send(message.text, message.images);
+  }
+
+  /** Stops the running reply, once for one intention; the next waiting message then starts. */
+  stop(press: { isRepeated: boolean; clicks: number }): boolean {
+    if (!this.stopReply || !this.press.first(press)) return false;
+    this.stopReply();
+    return true;
+  }
+
+  /** Shows the messages as they are saved, unless a reply is running. */
+  show(messages: readonly ThreadMessage[]) {
+    this.thread.reset(messages);
+  }
+
+  end() {
+    this.isEnded = true;
+    this.unsubscribe();
+    this.thread.cancel();
+  }
+
+  private async *answer({
+    message,
+    signal,
+    joins,
+  }: Parameters<Answer>[0]): AsyncGenerator<ReplyUpdate, ReplyOutcome> {
+    const bridge = window.trellane;
+    const reply = this.replyTo(message, joins);
+    if (!bridge || !reply)
+      return {
+        kind: 'failed',
+        error: ownedCopy('Connect your AI and choose a model in the Mac app to send a message.'),
+      };
+    return yield* streamResponse({
+      bridge,
+      orgId: this.orgId,
+      signal,
+      reply,
+      onStop: (stop) => {
+        this.stopReply = stop;
+        if (stop) this.press.started();
+        else setTimeout(this.press.settled);
+      },
+    });
+  }
+
+  private replyTo(message: UserMessage, joins: boolean) {
+    const { chat, surroundings } = this;
+    if (joins && chat) return { joins: { chatId: chat.id } };
+    const selection = surroundings?.selection;
+    if (surroundings?.isEnabled && selection)
+      return { selection, save: () => this.save(message, surroundings) };
+  }
+
+  private async save({ id, text, images }: UserMessage, { createChat }: Surroundings) {
+    this.chat ??= await createChat(titleOf(text));
+    const chatId = this.chat.id;
+    await ask(chatRequests.saveMessage, {
+      org: this.orgId,
+      chat: chatId,
+      body: {
+        id,
+        role: 'user',
+        content: text,
+        images: [...images],
+        provider: null,
+        status: 'complete',
+      },
+    });
+    return { chatId, messageId: id };
+  }
+
+  /** Joins the reply that is running for this conversation, and every one that starts elsewhere. */
+  private followReplies(chatId: string) {
+    const { orgId } = this;
+    const bridge = window.trellane;
+    if (!bridge?.runAttach) return;
+    const join = () => this.joinRunningReply(chatId).catch(() => {});
+    this.unsubscribe = bridge.onRunEvent((event) => {
+      if (event.type === 'started' && event.chatId === chatId && event.orgId === orgId) join();
+    });
+    join();
+  }
+
+  private async joinRunningReply(chatId: string) {
+    const live = await window.trellane?.runAttach({ orgId: this.orgId, chatId });
+    const isFree = () => !this.isEnded && !this.thread.getState().isRunning;
+    if (!live || !isFree()) return;
+    if (live.messageId && live.messageId !== this.thread.getState().messages.at(-1)?.id) {
+      const messages = await this.savedMessages(chatId);
+      const answered = messages.findIndex(({ id }) => id === live.messageId);
+      if (answered < 0 || !isFree()) return;
+      this.thread.reset(savedThread(this.orgId, chatId, messages.slice(0, answered + 1)));
+    }
+    this.thread.join();
+  }
+
+  private async readAgain() {
+    const chatId = this.chat?.id;
+    if (!chatId) return;
+    const messages = await this.savedMessages(chatId).catch(() => undefined);
+    if (messages && !this.isEnded) this.thread.reset(savedThread(this.orgId, chatId, messages));
+  }
+
+  private async savedMessages(chatId: string): Promise<SavedMessage[]> {
+    return (await ask(chatRequests.messages, { org: this.orgId, chat: chatId })).messages;
+  }
+}
+
+/** The beginning of the first message; a sign that the cut would halve is left out. */
+export const titleOf = (text: string) =>
+  text.slice(0, TITLE_LENGTH).replace(/[\ud800-\udbff]$/, '') || t('chat.ChatPanelNewConversation');

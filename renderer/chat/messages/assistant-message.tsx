@@ -1,0 +1,107 @@
+import { Check, Copy } from 'lucide-react';
+import { memo, useContext, useState } from 'react';
+import { Alert, AlertDescription, Button, IconButton } from '../../kit/index.ts';
+import { errorText, useT } from '../../language/index.ts';
+import { MarkdownText, useCopyToClipboard } from '../../markdown/index.tsx';
+import { ChatActivity } from '../activity/chat-activity.tsx';
+import { type ActivityStatus, replyQuestion } from '../activity/summary.ts';
+import { ConversationActions } from '../conversation-context.ts';
+import type { AssistantMessage, ReplyStatus } from '../thread/messages.ts';
+import { MessageImages } from './message-images.tsx';
+import { QuestionCard } from './question-card.tsx';
+
+type AssistantMessageViewProps = {
+  message: AssistantMessage;
+  isLast: boolean;
+  /** The text of the person's next message. */
+  reply: string | undefined;
+};
+
+const activityStatus: Record<ReplyStatus['kind'], ActivityStatus> = {
+  running: 'working',
+  complete: 'completed',
+  stopped: 'stopped',
+  failed: 'failed',
+};
+
+export const AssistantMessageView = memo(
+  ({ message, isLast, reply }: AssistantMessageViewProps) => {
+    const { status, activity, text, warning } = message;
+    const question = replyQuestion(activity);
+    const isRunning = status.kind === 'running';
+    const showsActivity =
+      status.kind !== 'complete' || activity.length > 0 || message.startedAt !== undefined;
+    return (
+      <article
+        className="assistant-message"
+        data-message={message.savedMessageId ?? message.id}
+        tabIndex={-1}
+        aria-label="Trellane"
+      >
+        {showsActivity && (
+          <ChatActivity
+            key={message.id}
+            status={activityStatus[status.kind]}
+            startedAt={message.startedAt}
+            endedAt={message.endedAt}
+            steps={activity}
+            usage={message.usage}
+          />
+        )}
+        {text && <MarkdownText text={text} />}
+        <MessageImages images={[]} savedImages={message.savedImages} />
+        {question && <QuestionCard question={question} reply={reply} />}
+        {warning && (
+          <Alert role="note">
+            <AlertDescription>{errorText(warning)}</AlertDescription>
+          </Alert>
+        )}
+        {status.kind === 'failed' && status.error && (
+          <p role="alert" className="text-danger">
+            {errorText(status.error)}
+          </p>
+        )}
+        {!isRunning && (
+          <div className="message-actions">
+            {isLast && !question && <ContinueWork />}
+            {text && <CopyResponse text={text} />}
+          </div>
+        )}
+      </article>
+    );
+  },
+);
+
+function ContinueWork() {
+  const t = useT();
+  const { canSend, isRunning, send } = useContext(ConversationActions);
+  const [isPressed, setPressed] = useState(false);
+  if (isRunning) return null;
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      disabled={!canSend || isPressed}
+      onClick={() => {
+        setPressed(true);
+        send(t('chat.ContinueWorkInstruction'));
+      }}
+    >
+      {t('chat.ContinueWork')}
+    </Button>
+  );
+}
+
+function CopyResponse({ text }: { text: string }) {
+  const t = useT();
+  const { isCopied, copyToClipboard } = useCopyToClipboard();
+  return (
+    <IconButton
+      label={t('chat.ChatPanelCopyResponse')}
+      size="icon-sm"
+      onClick={() => copyToClipboard(text)}
+    >
+      {isCopied ? <Check /> : <Copy />}
+    </IconButton>
+  );
+}

@@ -1,0 +1,84 @@
+import { Settings2 } from 'lucide-react';
+import type { AiSelection, ProviderStatus } from '../../../shared/bridge/index.ts';
+import {
+  IconButton,
+  Select,
+  SelectContent,
+  SelectGroup,
+  SelectItem,
+  SelectLabel,
+  SelectTrigger,
+  SelectValue,
+} from '../../kit/index.ts';
+import { ownedCopy, useT } from '../../language/index.ts';
+
+type ModelPickerProps = {
+  providers: readonly ProviderStatus[];
+  selection: AiSelection | undefined;
+  onSelect: (selection: AiSelection) => void;
+  onManage: () => void;
+  busy: boolean;
+};
+
+/** Chooses the AI that writes the next replies, among those that are connected. */
+export function ModelPicker({ providers, selection, onSelect, onManage, busy }: ModelPickerProps) {
+  const t = useT();
+  const desktop = Boolean(window.trellane);
+  const offered = providers.filter(({ connected, models }) => connected && models.length > 0);
+  const find = (value: string) => {
+    for (const { id, models } of offered)
+      for (const model of models)
+        if (value === `${id}:${model.id}`) return { provider: id, model: model.id };
+  };
+  const value = selection ? `${selection.provider}:${selection.model}` : '';
+  return (
+    <>
+      <Select
+        value={find(value) ? value : ''}
+        disabled={!desktop || offered.length === 0 || busy}
+        onValueChange={(next) => {
+          const chosen = find(next);
+          if (chosen) onSelect(chosen);
+        }}
+      >
+        <SelectTrigger
+          size="sm"
+          aria-label={t('chat.AiConnectionsAIModel')}
+          className="model-picker"
+        >
+          <SelectValue
+            placeholder={t(
+              desktop ? 'chat.AiConnectionsChooseAModel' : 'chat.AiConnectionsModelsInTheMacApp',
+            )}
+          />
+        </SelectTrigger>
+        <SelectContent>
+          {providers.map((provider) => (
+            <SelectGroup key={provider.id}>
+              <SelectLabel>{provider.name}</SelectLabel>
+              {offered.includes(provider) ? (
+                provider.models.map(({ id, label }) => (
+                  <SelectItem key={id} value={`${provider.id}:${id}`}>
+                    {label}
+                  </SelectItem>
+                ))
+              ) : (
+                <SelectItem value={provider.id} disabled>
+                  {ownedCopy(provider.label) || t('chat.AiConnectionsConnectInSettings')}
+                </SelectItem>
+              )}
+            </SelectGroup>
+          ))}
+        </SelectContent>
+      </Select>
+      <IconButton
+        label={t('chat.AiConnectionsManageAIConnections')}
+        size="icon-sm"
+        disabled={busy}
+        onClick={onManage}
+      >
+        <Settings2 />
+      </IconButton>
+    </>
+  );
+}

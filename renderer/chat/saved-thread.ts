@@ -1,0 +1,40 @@
+import type { SavedMessage } from '../../shared/cloud/index.ts';
+import { displayedSkillMessage } from './launch/skill-openings.ts';
+import type { ReplyStatus, ThreadMessage } from './thread/messages.ts';
+
+/** The messages of a conversation as the cloud keeps them, for its thread. */
+export const savedThread = (
+  orgId: string,
+  chatId: string,
+  messages: readonly SavedMessage[],
+): ThreadMessage[] =>
+  messages.map(({ id, role, content, images, status, tool_activity }) => {
+    const savedImages = (images ?? []).map((image) => ({
+      name: image.name,
+      path: `/api/workspaces/${orgId}/chats/${chatId}/messages/${id}/images/${image.id}`,
+    }));
+    if (role === 'assistant')
+      return {
+        role,
+        id,
+        text: content,
+        savedImages,
+        activity: tool_activity ?? [],
+        status: statuses[status],
+      };
+    const opening = savedImages.length === 0 ? displayedSkillMessage(content) : undefined;
+    return {
+      role,
+      id,
+      text: opening ?? content,
+      savedImages,
+      images: [],
+      ...(opening !== undefined && { author: 'Trellane' }),
+    };
+  });
+
+const statuses: Record<SavedMessage['status'], ReplyStatus> = {
+  complete: { kind: 'complete' },
+  canceled: { kind: 'stopped' },
+  failed: { kind: 'failed' },
+};

@@ -1,0 +1,157 @@
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
+import { startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import { openWindow, signInWindow } from './support/window.ts';
+
+const PASSWORD = 'a password for this test';
+let cloud: TestCloud;
+let browser: Browser;
+
+beforeAll(async () => {
+  cloud = await startTestCloud({
+    webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
+    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
+  });
+  browser = await chromium.launch({
+    executablePath: process.env.TRELLANE_CHROMIUM,
+    args: ['--no-sandbox'],
+  });
+});
+afterAll(async () => {
+  await browser?.close();
+  await cloud?.close();
+});
+afterEach(async () => {
+  for (const context of browser.contexts()) await context.close();
+});
+
+async function opened(website: string) {
+  const window = await openWindow(browser, cloud);
+  const { page } = window;
+  page.setDefaultTimeout(5_000);
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  await signInWindow(window, cloud, EXAMPLE_ACCOUNT, PASSWORD);
+  await page.getByRole('button', { name: website, exact: true }).click();
+  return page;
+}
+
+/** The AI that answers in this window; see the bridge in support/window.ts. */
+const ai = (page: Page, action: 'say' | 'step' | 'end', value?: unknown) =>
+  page.evaluate(
+    ([name, argument]) =>
+      (window as never as { ai: Record<string, (value: unknown) => void> }).ai[name as string]?.(
+        argument,
+      ),
+    [action, value],
+  );
+/** The conversation on screen; those of other tabs stay in the page. */
+const conversation = (page: Page) => page.locator('.surface[data-shown]').last();
+const field = (page: Page) => conversation(page).getByLabel('Message Trellane');
+async function write(page: Page, text: string) {
+  await field(page).fill(text);
+  await field(page).press('Enter');
+}
+const messages = (page: Page) => conversation(page).locator('article').allInnerTexts();
+
+test('the first message makes a conversation, with its beginning as the title', async () => {
+  const page = await opened('North Trail Outfitters');
+  const title = `${'a'.repeat(79)}`;
+  await write(page, `${title}🙂 and more`);
+  await page.getByRole('tab', { name: title }).waitFor();
+  await ai(page, 'say', 'Of course.');
+  await ai(page, 'end');
+  await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+  await page.reload();
+  await page.getByRole('button', { name: title, exact: true }).waitFor();
+  await conversation(page).getByText('Of course.').waitFor();
+});
+
+test('a reply goes on through a split, another website and a reload', async () => {
+  const page = await opened('Harbor Bakery');
+  await page.getByRole('button', { name: 'Opening hours for the holidays', exact: true }).click();
+  await write(page, 'Once more, please');
+  await ai(page, 'say', 'I am');
+  const reply = () => page.getByText('I am still here', { exact: true });
+  await page.keyboard.press('Meta+\\');
+  await page.getByRole('button', { name: 'Pinewood Dental', exact: true }).click();
+  await ai(page, 'say', 'I am still here');
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  await reply().waitFor();
+
+  await page.getByRole('button', { name: 'Close Opening hours for the holidays' }).click();
+  await page.getByRole('button', { name: 'Stop and close' }).waitFor();
+  await page.getByRole('button', { name: 'Keep open' }).click();
+  await page.reload();
+  await reply().waitFor();
+  await ai(page, 'say', 'I am done');
+  await ai(page, 'end');
+  await page.getByText('I am done', { exact: true }).waitFor();
+  expect(await page.getByText('Once more, please').count()).toBe(1);
+  await page.getByText('AI response ended').waitFor();
+});
+
+test('messages wait for their turn, and two quick stops end one reply', async () => {
+  const page = await opened('Pinewood Dental');
+  await write(page, 'One');
+  await conversation(page).getByRole('button', { name: 'Stop response' }).waitFor();
+  for (const text of ['Two', 'Three', 'Four']) await write(page, text);
+  const queue = conversation(page).getByRole('list', { name: 'Queued messages' });
+  await expect.poll(() => queue.getByRole('listitem').count()).toBe(3);
+  await queue.getByRole('button', { name: 'Remove queued message' }).nth(1).dblclick();
+  await ai(page, 'say', 'First');
+  await field(page).press('Escape');
+  await page.waitForTimeout(200);
+  await field(page).press('Escape');
+  await expect.poll(() => messages(page)).toHaveLength(4);
+  await ai(page, 'say', 'Second');
+  await page.waitForTimeout(400);
+  const [, first, two, second] = await messages(page);
+  expect(first).toContain('Stopped');
+  expect(two).toContain('Two');
+  expect(second).toContain('Second');
+  expect(second).not.toContain('Stopped');
+  expect(await queue.getByRole('listitem').count()).toBe(1);
+});
+
+test('a question is answered by a click, and shows the answer after a reload', async () => {
+  const page = await opened('Pinewood Dental');
+  await write(page, 'Help me choose');
+  await conversation(page).getByRole('button', { name: 'Stop response' }).waitFor();
+  await ai(page, 'step', {
+    id: 'q',
+    name: 'Ask',
+    state: 'complete',
+    question: { text: 'Which colour?', answers: ['Blue', 'Green'] },
+  });
+  await ai(page, 'end');
+  const card = conversation(page).getByRole('group', { name: 'Which colour?' });
+  await card.getByRole('button', { name: 'Green' }).click();
+  await expect.poll(async () => (await messages(page)).length).toBe(4);
+  expect(await card.getByRole('button', { name: 'Green' }).getAttribute('aria-pressed')).toBe(
+    'true',
+  );
+  expect(await card.getByRole('button', { name: 'Blue' }).isDisabled()).toBe(true);
+});
+
+test('a good picture stays, a wrong one says why', async () => {
+  const page = await opened('Pinewood Dental');
+  const png = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  );
+  await conversation(page)
+    .locator('input[type=file]')
+    .setInputFiles([
+      { name: 'moving.gif', mimeType: 'image/gif', buffer: png },
+      { name: 'photo.png', mimeType: 'image/png', buffer: png },
+      { name: 'other.png', mimeType: 'image/png', buffer: png },
+    ]);
+  await conversation(page).getByRole('button', { name: 'Remove other.png' }).waitFor();
+  await conversation(page).getByText('Choose a PNG, JPEG, WebP or SVG image.').waitFor();
+  await field(page).press('Enter');
+  await page.getByRole('tab', { name: 'New conversation' }).first().waitFor();
+  await conversation(page).getByRole('img', { name: 'photo.png' }).waitFor();
+  await ai(page, 'end');
+});
