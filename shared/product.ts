@@ -1,6 +1,8 @@
 /** What a team that runs Trellane for itself changes before it releases its own build. */
 export const PRODUCTION_ORIGIN = 'https://cloud.trellane.example';
 export const PRODUCT_PAGE = 'https://trellane.example';
+/** Where a person chooses which repositories the service may reach. */
+export const GITHUB_APP_PAGE = 'https://github.com/apps/trellane/installations/new';
 export const SUPPORT_ADDRESS = 'support@trellane.example';
 
 /** The scheme of the links that lead from the browser back into the app. */

@@ -155,3 +155,27 @@ test('a good picture stays, a wrong one says why', async () => {
   await conversation(page).getByRole('img', { name: 'photo.png' }).waitFor();
   await ai(page, 'end');
 });
+
+test('a permission is asked for on every page, and answered once', async () => {
+  const page = await opened('Pinewood Dental');
+  await page.getByRole('button', { name: 'Hostings', exact: true }).click();
+  await page.evaluate(() =>
+    (window as never as { askPerson: (request: object) => void }).askPerson({
+      id: 'p1',
+      message: '',
+      permission: {
+        provider: 'Claude',
+        kind: 'command',
+        detail: 'wp plugin update --all',
+        choices: [{ id: 'allow' }, { id: 'deny' }],
+      },
+    }),
+  );
+  const dialog = page.getByRole('dialog', { name: 'Permission requested' });
+  await dialog.getByText('wp plugin update --all').first().waitFor();
+  await dialog.getByRole('button', { name: 'Allow' }).dblclick();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await page.evaluate(() => document.documentElement.dataset.answer)).toBe(
+    '{"id":"p1","approved":true,"answers":{"decision":"allow"}}',
+  );
+});

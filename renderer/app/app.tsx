@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { BackgroundChatScope } from '../chat/index.tsx';
+import { BackgroundChatScope, ProviderInteraction } from '../chat/index.tsx';
 import { AccountConnectionsProvider } from '../connections/index.tsx';
 import { applyLanguage, useT } from '../language/index.ts';
 import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
@@ -122,10 +122,17 @@ export function App() {
           onChatRenamed={inScope((org, chatId, title) => store.renameChat(org, chatId, title))}
         >
           {() => (
-            <PageSwitch route={route} ready={ready} error={error} onRetry={() => store.refresh()} />
+            <PageSwitch
+              route={route}
+              ready={ready}
+              error={error}
+              onRetry={() => store.refresh()}
+              settings={{ data, providers, refreshProvider }}
+            />
           )}
         </Workbench>
       </BackgroundChatScope>
+      <ProviderInteraction />
       {isCreating && (
         <CreateWorkspace
           onCreated={(id) => store.refreshWorkspaces(id)}

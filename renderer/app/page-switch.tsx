@@ -1,8 +1,10 @@
+import type { ComponentProps } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { Button } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
 import type { Page, Route } from '../routes/index.ts';
+import { AccountSettings } from '../settings/index.tsx';
 
 type PageSwitchProps = {
   route: Route;
@@ -10,10 +12,11 @@ type PageSwitchProps = {
   ready: boolean;
   error: string;
   onRetry: () => void;
+  settings: ComponentProps<typeof AccountSettings>;
 };
 
 /** Every page but the conversations, by the route. */
-export function PageSwitch({ route, ready, error, onRetry }: PageSwitchProps) {
+export function PageSwitch({ route, ready, error, onRetry, settings }: PageSwitchProps) {
   const text = useT();
   if (route.page === 'contact') return <NotBuilt screen="The support form" />;
   if (!ready)
@@ -30,6 +33,7 @@ export function PageSwitch({ route, ready, error, onRetry }: PageSwitchProps) {
         )}
       </div>
     );
+  if (route.page === 'settings') return <AccountSettings {...settings} />;
   return <NotBuilt screen={screens[route.page]} />;
 }
 

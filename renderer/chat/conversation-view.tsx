@@ -2,6 +2,7 @@ import { ArrowDown, Monitor } from 'lucide-react';
 import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { Button, classes, IconButton } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { websiteChatNote } from '../websites/index.ts';
 import { ComposerForm } from './composer/composer-form.tsx';
 import { QueuedMessages } from './composer/queued-messages.tsx';
 import type { Conversation } from './conversation.ts';
@@ -93,6 +94,11 @@ export function ConversationView(props: ConversationViewProps) {
           }
         />
         {!isEnabled && <NotEnabled />}
+        {site && (
+          <p lang="en" className="text-center text-faint text-tiny">
+            {websiteChatNote(site, props.websiteGrant)}
+          </p>
+        )}
         {isEmpty && !initialDraft && (
           <div className="flex flex-wrap justify-center gap-2">
             {suggestions.map(({ label, prompt }) => (

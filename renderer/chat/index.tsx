@@ -15,6 +15,8 @@ import { savedThread } from './saved-thread.ts';
 import type { ThreadMessage } from './thread/messages.ts';
 
 export { BackgroundChatScope } from './kept-conversations.tsx';
+export { AiConnections } from './models/ai-connections.tsx';
+export { ProviderInteraction } from './provider-prompts/index.tsx';
 
 /** A saved message to bring into view; a new nonce asks again. */
 export type MessageTarget = { chatId: string; messageId: string; nonce: number };

@@ -9,13 +9,24 @@ export const LEARNING_CONSENT_SENTENCE =
 export const saveLearningConsent = (consent: boolean, source: 'registration' | 'settings') =>
   ask(accountRequests.saveLearningConsent, { body: { consent, source } });
 
-type LearningConsentCheckboxProps = { checked: boolean; onChange: (checked: boolean) => void };
+type LearningConsentCheckboxProps = {
+  id?: string;
+  checked: boolean;
+  disabled?: boolean;
+  onChange: (checked: boolean) => void;
+};
 
-export const LearningConsentCheckbox = ({ checked, onChange }: LearningConsentCheckboxProps) => (
+export const LearningConsentCheckbox = ({
+  id = 'learning-consent',
+  checked,
+  disabled = false,
+  onChange,
+}: LearningConsentCheckboxProps) => (
   <Label>
     <Checkbox
-      id="learning-consent"
+      id={id}
       checked={checked}
+      disabled={disabled}
       onCheckedChange={(next) => onChange(next === true)}
     />
     <span lang="en">{LEARNING_CONSENT_SENTENCE}</span>

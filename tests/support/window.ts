@@ -72,6 +72,15 @@ function installBridge() {
     updates: () => ({ status: 'disabled', appVersion: '0.1.0' }),
     registration: () => null,
     workflow: () => ({}),
+    deviceSettings: (update?: object) => ({
+      brightfenOnly: false,
+      autoInstallUpdates: true,
+      autoPermissions: true,
+      ...update,
+    }),
+    respondToProvider: (answer: object) => {
+      document.documentElement.dataset.answer = JSON.stringify(answer);
+    },
     terminal: () => undefined,
     runAttach: () => running.live,
     async run(input: { runId: string; orgId: string; chatId: string; messageId: string }) {
@@ -141,6 +150,7 @@ function installBridge() {
       for (const listener of listeners) listener();
     },
     ai: running,
+    askPerson: (request: object) => emit({ type: 'provider-request', runId: 'test', request }),
     trellane: {
       desktop: true,
       ...Object.fromEntries(Object.keys(answers).map((name) => [name, member(name)])),

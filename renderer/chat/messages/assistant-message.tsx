@@ -36,8 +36,8 @@ export const AssistantMessageView = memo(
         className="assistant-message"
         data-message={message.savedMessageId ?? message.id}
         tabIndex={-1}
-        aria-label="Trellane"
       >
+        <p className="message-author">Trellane</p>
         {showsActivity && (
           <ChatActivity
             key={message.id}

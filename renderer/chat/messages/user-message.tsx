@@ -9,8 +9,8 @@ export const UserMessageView = memo(({ message }: { message: UserMessage }) => {
   const opening = message.author ? undefined : displayedSkillMessage(message.text);
   const author = message.author ?? (opening === undefined ? t('chat.ChatPanelYou') : 'Trellane');
   return (
-    <article className="user-message" data-message={message.id} tabIndex={-1} aria-label={author}>
-      {author !== t('chat.ChatPanelYou') && <p className="text-muted text-small">{author}</p>}
+    <article className="user-message" data-message={message.id} tabIndex={-1}>
+      <p className="message-author">{author}</p>
       <MessageImages images={message.images} savedImages={message.savedImages} />
       {message.text && <p className="whitespace-pre-wrap">{opening ?? message.text}</p>}
     </article>

@@ -1,0 +1,176 @@
+import { LoaderCircle } from 'lucide-react';
+import { useState } from 'react';
+import type { ProviderId, ProviderStatus } from '../../../shared/bridge/index.ts';
+import { Badge, Button } from '../../kit/index.ts';
+import { errorText, hasPendingSignIn, ownedCopy, useT } from '../../language/index.ts';
+
+type AiConnectionsProps = {
+  providers: readonly ProviderStatus[];
+  refresh: () => Promise<void>;
+  /** Inside a setup screen, which shows the state but offers no change of account. */
+  embedded?: boolean;
+};
+
+type Confirmation = { id: ProviderId; change: boolean };
+
+/** Connects the AI tools of this computer, and signs them out. */
+export function AiConnections({ providers, refresh, embedded = false }: AiConnectionsProps) {
+  const t = useT();
+  const bridge = window.trellane;
+  const [pending, setPending] = useState<ProviderId>();
+  const [error, setError] = useState('');
+  const [confirmation, setConfirmation] = useState<Confirmation>();
+  const [signingIn, setSigningIn] = useState(false);
+
+  /** Runs one change at a time; every one ends with the tools' new state. */
+  async function run(id: ProviderId, change: () => Promise<void>) {
+    setPending(id);
+    setConfirmation(undefined);
+    setError('');
+    try {
+      await change();
+    } catch (failure) {
+      fail(failure);
+    }
+    await refresh().catch((failure) => setError((known) => known || messageOf(failure)));
+    setSigningIn(false);
+    setPending(undefined);
+  }
+
+  const messageOf = (failure: unknown) =>
+    (failure instanceof Error && failure.message) ||
+    t('chat.AiConnectionsTheConnectionCouldNotBeChecked');
+  const fail = (failure: unknown) => setError(messageOf(failure));
+
+  async function connect(id: ProviderId) {
+    setSigningIn(true);
+    await bridge?.connectProvider(id);
+  }
+
+  async function cancelSignIn() {
+    try {
+      await bridge?.cancelProviderLogin();
+      setError('');
+      await refresh();
+    } catch (failure) {
+      fail(failure);
+    }
+  }
+
+  return (
+    <section
+      aria-label={embedded ? undefined : t('chat.AiConnectionsAISubscriptions')}
+      className="flex flex-col gap-3"
+    >
+      {providers.map((provider) => {
+        const { id, name, connected, label, accountEmail, canSignOut } = provider;
+        const isPending = pending === id;
+        const offersAccount = bridge && !embedded && connected;
+        return (
+          // biome-ignore lint/a11y/useSemanticElements: a row of a list, no set of fields
+          <div key={id} role="group" aria-label={name} className="settings-row">
+            <div className="flex min-w-0 flex-1 flex-col">
+              <span className="flex items-center gap-2">
+                <strong className="font-medium text-strong">{name}</strong>
+                {connected && <Badge variant="secondary">{t('chat.AiConnectionsConnected')}</Badge>}
+              </span>
+              {offersAccount && accountEmail && (
+                <span className="truncate text-muted text-small" title={accountEmail}>
+                  {accountEmail}
+                </span>
+              )}
+              {(embedded || !connected) && (
+                <span className="text-muted text-small">
+                  {connected ? ownedCopy(label) : errorText(label)}
+                </span>
+              )}
+            </div>
+            {offersAccount && canSignOut && (
+              <>
+                <Button
+                  variant="ghost"
+                  disabled={Boolean(pending)}
+                  onClick={() => setConfirmation({ id, change: true })}
+                >
+                  {t('chat.AiConnectionsChangeAccount')}
+                </Button>
+                <Button
+                  variant="ghost"
+                  disabled={Boolean(pending)}
+                  onClick={() => setConfirmation({ id, change: false })}
+                >
+                  {t('chat.AiConnectionsSignOutProvider')}
+                </Button>
+              </>
+            )}
+            <Button
+              variant={connected ? 'outline' : 'default'}
+              disabled={!bridge || Boolean(pending)}
+              onClick={() => run(id, () => (connected ? Promise.resolve() : connect(id)))}
+            >
+              {isPending && <LoaderCircle className="animate-spin" />}
+              {mainLabel(connected, isPending)}
+            </Button>
+            {confirmation?.id === id && (
+              <ConfirmAccount
+                change={confirmation.change}
+                onKeep={() => setConfirmation(undefined)}
+                onConfirm={() =>
+                  run(id, async () => {
+                    await bridge?.disconnectProvider(id);
+                    if (!confirmation.change) return;
+                    await refresh();
+                    await connect(id);
+                  })
+                }
+              />
+            )}
+          </div>
+        );
+      })}
+      {(signingIn || hasPendingSignIn(error)) && (
+        <div className="flex items-center gap-3 text-muted">
+          <span role="status">{t('chat.AiConnectionsCompleteAnySignInOpenedBy')}</span>
+          <Button variant="outline" size="sm" onClick={cancelSignIn}>
+            {t('chat.AiConnectionsCancelSignIn')}
+          </Button>
+        </div>
+      )}
+      {error && (
+        <p role="alert" className="text-danger">
+          {errorText(error)}
+        </p>
+      )}
+    </section>
+  );
+
+  function mainLabel(connected: boolean, isPending: boolean) {
+    if (isPending) return t('chat.AiConnectionsConnecting');
+    if (!bridge) return t('chat.AiConnectionsUseTheMacApp');
+    return t(connected ? 'chat.AiConnectionsRefresh' : 'chat.AiConnectionsConnect');
+  }
+}
+
+type ConfirmAccountProps = { change: boolean; onKeep: () => void; onConfirm: () => void };
+
+function ConfirmAccount({ change, onKeep, onConfirm }: ConfirmAccountProps) {
+  const t = useT();
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a question with two buttons, no set of fields
+    <div
+      role="group"
+      aria-label={t('chat.AiConnectionsConfirmAccountAction')}
+      className="flex basis-full flex-wrap items-center gap-2 pt-2"
+    >
+      <p className="basis-full text-muted">
+        {t(change ? 'chat.AiConnectionsChangeAccountNote' : 'chat.AiConnectionsSignOutNote')}
+      </p>
+      <Button variant="secondary" onClick={onConfirm}>
+        {t(change ? 'chat.AiConnectionsContinueSignIn' : 'chat.AiConnectionsSignOutProvider')}
+      </Button>
+      <Button variant="ghost" onClick={onKeep}>
+        {t('chat.AiConnectionsKeepAccount')}
+      </Button>
+    </div>
+  );
+}

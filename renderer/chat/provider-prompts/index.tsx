@@ -1,0 +1,37 @@
+import { useEffect, useState } from 'react';
+import type { ProviderRequest, RunEvent } from '../../../shared/runs/index.ts';
+import { PermissionForm } from './permission-form.tsx';
+import { ProviderForm } from './provider-form.tsx';
+
+type Open = { runId: string; request: ProviderRequest };
+
+/** Shows what AI tools ask the person, on every page, the oldest request first. */
+export function ProviderInteraction() {
+  const [queue, setQueue] = useState<readonly Open[]>([]);
+  useEffect(
+    () => window.trellane?.onRunEvent((event) => setQueue((open) => queueAfter(open, event))),
+    [],
+  );
+  const [first] = queue;
+  if (!first) return null;
+  const { request } = first;
+  const dismiss = () => setQueue((open) => open.filter((item) => item.request.id !== request.id));
+  return request.permission ? (
+    <PermissionForm key={request.id} {...request} dismiss={dismiss} />
+  ) : (
+    <ProviderForm key={request.id} request={request} dismiss={dismiss} />
+  );
+}
+
+export function queueAfter(queue: readonly Open[], event: RunEvent): readonly Open[] {
+  const { runId } = event;
+  if (event.type === 'done' || (event.type === 'provider-request' && !event.request))
+    return queue.some((open) => open.runId === runId)
+      ? queue.filter((open) => open.runId !== runId)
+      : queue;
+  if (event.type !== 'provider-request' || !event.request) return queue;
+  const { request } = event;
+  return queue.some((open) => open.request.id === request.id)
+    ? queue
+    : [...queue, { runId, request }];
+}

@@ -1,0 +1,89 @@
+import { useId, useState } from 'react';
+import type { PermissionChoiceId, ProviderPermission } from '../../../shared/runs/index.ts';
+import type { LabelKey } from '../../../shared/texts/index.ts';
+import { Button, Modal } from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
+import { useAnswer } from './respond.ts';
+
+const FIRST_LINE = 240;
+
+const choiceLabels: Record<PermissionChoiceId, LabelKey> = {
+  allow: 'chat.ProviderPermissionAllow',
+  'allow-session': 'chat.ProviderPermissionAllowSession',
+  'allow-remember': 'chat.ProviderPermissionAllowRemember',
+  'allow-auto': 'chat.ProviderPermissionAllowAuto',
+  deny: 'chat.ProviderPermissionDeny',
+  stop: 'chat.ProviderPermissionStop',
+};
+
+type PermissionFormProps = { id: string; permission: ProviderPermission; dismiss: () => void };
+
+export function PermissionForm({ id, permission, dismiss }: PermissionFormProps) {
+  const t = useT();
+  const { busy, answer } = useAnswer(id, dismiss);
+  const [isOpen, setOpen] = useState(false);
+  const details = useId();
+  const { detail, choices } = permission;
+  const [firstLine = ''] = detail.split('\n');
+  return (
+    <Modal
+      title={t('chat.ProviderPermissionRequested')}
+      description={description()}
+      busy={busy}
+      onClose={() => answer({ approved: false })}
+      footer={choices.map((choice) => (
+        <Button
+          key={choice.id}
+          variant={choice.id === 'allow' ? 'default' : 'secondary'}
+          disabled={busy}
+          onClick={() => answer({ approved: true, answers: { decision: choice.id } })}
+        >
+          {t(choiceLabels[choice.id])}
+        </Button>
+      ))}
+    >
+      {detail && (
+        <>
+          <code className="wrap-anywhere">
+            {firstLine.length > FIRST_LINE ? `${firstLine.slice(0, FIRST_LINE)}…` : firstLine}
+          </code>
+          <Button
+            variant="link"
+            className="self-start"
+            aria-expanded={isOpen}
+            aria-controls={details}
+            onClick={() => setOpen(!isOpen)}
+          >
+            {t(
+              isOpen ? 'chat.ProviderPermissionHideDetails' : 'chat.ProviderPermissionShowDetails',
+            )}
+          </Button>
+          <pre
+            id={details}
+            hidden={!isOpen}
+            className="max-h-60 overflow-auto rounded-md bg-side p-3"
+          >
+            {detail}
+          </pre>
+        </>
+      )}
+      {choices.some((choice) => choice.id === 'allow-session') && (
+        <p className="text-muted text-small">{t('chat.ProviderPermissionSessionScope')}</p>
+      )}
+    </Modal>
+  );
+
+  function description() {
+    const { provider, kind, tool = '' } = permission;
+    switch (kind) {
+      case 'tool':
+        return t('chat.ProviderPermissionTool', { provider, tool });
+      case 'command':
+        return t('chat.ProviderPermissionCommand', { provider });
+      case 'files':
+        return t('chat.ProviderPermissionFiles', { provider });
+      case 'permissions':
+        return t('chat.ProviderPermissionPermissions', { provider });
+    }
+  }
+}

@@ -1,0 +1,102 @@
+import { useState } from 'react';
+import type { ProviderQuestion, ProviderRequest } from '../../../shared/runs/index.ts';
+import { Button, Input, Label, Modal } from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
+import { useAnswer } from './respond.ts';
+
+const FORM = 'provider-form';
+
+type ProviderFormProps = { request: ProviderRequest; dismiss: () => void };
+
+/** Questions and pages of an AI tool. */
+export function ProviderForm({ request, dismiss }: ProviderFormProps) {
+  const t = useT();
+  const { busy, answer } = useAnswer(request.id, dismiss);
+  const [answers, setAnswers] = useState<Record<string, string>>({});
+  return (
+    <Modal
+      title={t('chat.ProviderInteractionResponseRequested')}
+      description={request.message}
+      busy={busy}
+      onClose={() => answer({ approved: false })}
+      footer={
+        <>
+          <Button variant="outline" disabled={busy} onClick={() => answer({ approved: false })}>
+            {t('chat.ProviderInteractionDecline')}
+          </Button>
+          <Button type="submit" form={FORM} disabled={busy}>
+            {t('chat.ProviderInteractionContinue')}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={FORM}
+        className="flex flex-col gap-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          answer({ approved: true, answers });
+        }}
+      >
+        {request.url && (
+          <a
+            href={request.url}
+            target="_blank"
+            rel="noopener noreferrer"
+            className="text-accent underline"
+          >
+            {t('chat.ProviderInteractionOpenTheProviderSAuthorizationPage')}
+          </a>
+        )}
+        {request.questions?.map((question) => (
+          <Question
+            key={question.id}
+            question={question}
+            value={answers[question.id] ?? ''}
+            onChange={(value) => setAnswers((known) => ({ ...known, [question.id]: value }))}
+          />
+        ))}
+      </form>
+    </Modal>
+  );
+}
+
+type QuestionProps = {
+  question: ProviderQuestion;
+  value: string;
+  onChange: (value: string) => void;
+};
+
+function Question({ question, value, onChange }: QuestionProps) {
+  const id = `provider-${question.id}`;
+  const isNumber = question.type === 'number' || question.type === 'integer';
+  return (
+    <div className="form-field">
+      <Label htmlFor={id}>{question.question}</Label>
+      {question.options && (
+        <div className="flex flex-wrap gap-2">
+          {question.options.map((option) => (
+            <Button
+              key={option}
+              type="button"
+              size="sm"
+              variant={option === value ? 'secondary' : 'outline'}
+              aria-pressed={option === value}
+              onClick={() => onChange(option)}
+            >
+              {option}
+            </Button>
+          ))}
+        </div>
+      )}
+      <Input
+        id={id}
+        type={question.secret ? 'password' : isNumber ? 'number' : 'text'}
+        step={question.type === 'number' ? 'any' : undefined}
+        required={question.required}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </div>
+  );
+}

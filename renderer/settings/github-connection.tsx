@@ -1,0 +1,106 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { accountRequests, type GitHubConnection } from '../../shared/cloud/index.ts';
+import { GITHUB_APP_PAGE } from '../../shared/product.ts';
+import { accountApi, ask, githubSignInEvent } from '../cloud/index.ts';
+import { githubConnectionChangedEvent } from '../connections/index.tsx';
+import { Badge, Button } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+
+const WATCH_EVERY = 2_000;
+const WATCH_FOR = 10 * 60_000;
+
+const openOutside = (address: string) => window.open(address, '_blank', 'noopener,noreferrer');
+
+/** The person's GitHub account, and the way to connect it. */
+export function GitHubConnectionPanel() {
+  const t = useT();
+  const [connection, setConnection] = useState<GitHubConnection>();
+  const [error, setError] = useState('');
+  const [opening, setOpening] = useState(false);
+  const isReading = useRef(false);
+  /** Until then the person may come back from GitHub any moment. */
+  const watchedUntil = useRef(0);
+
+  const read = useEffectEvent(async () => {
+    if (isReading.current) return;
+    isReading.current = true;
+    try {
+      const next = (await accountApi(accountRequests.gitHubConnection.path)) as GitHubConnection;
+      setConnection(next);
+      setError('');
+      window.dispatchEvent(new Event(githubConnectionChangedEvent));
+      if (next.connected) watchedUntil.current = 0;
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure));
+    } finally {
+      isReading.current = false;
+    }
+  });
+
+  useEffect(() => {
+    const readWhileWatched = () => {
+      if (Date.now() < watchedUntil.current) read();
+    };
+    const signedOut = () => setConnection((known) => known && { ...known, connected: false });
+    const first = setTimeout(() => read());
+    const timer = setInterval(readWhileWatched, WATCH_EVERY);
+    window.addEventListener('focus', readWhileWatched);
+    window.addEventListener(githubSignInEvent, signedOut);
+    return () => {
+      clearTimeout(first);
+      clearInterval(timer);
+      window.removeEventListener('focus', readWhileWatched);
+      window.removeEventListener(githubSignInEvent, signedOut);
+    };
+  }, []);
+
+  async function connect() {
+    setOpening(true);
+    setError('');
+    try {
+      const { url } = await ask(accountRequests.connectGitHub, { body: {} });
+      watchedUntil.current = Date.now() + WATCH_FOR;
+      openOutside(url);
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure));
+    } finally {
+      setOpening(false);
+    }
+  }
+
+  return (
+    <section aria-label={t('common.GitHubConnectionGitHubConnection')} className="settings-row">
+      <div className="flex min-w-0 flex-1 flex-col">
+        <span className="flex items-center gap-2">
+          <strong className="font-medium text-strong">GitHub</strong>
+          {connection?.connected && (
+            <Badge variant="secondary">{t('common.GitHubConnectionConnected')}</Badge>
+          )}
+        </span>
+        {connection?.connected && connection.login && (
+          <span className="text-muted text-small">@{connection.login}</span>
+        )}
+        {!connection && !error && (
+          <span role="status" className="text-muted text-small">
+            {t('common.GitHubConnectionLoadingConnection')}
+          </span>
+        )}
+        {error && (
+          <span role="alert" className="text-danger text-small">
+            {errorText(error)}
+          </span>
+        )}
+      </div>
+      {connection?.connected && (
+        <Button variant="outline" onClick={() => openOutside(GITHUB_APP_PAGE)}>
+          {t('common.GitHubConnectionManageRepositoryAccess')}
+        </Button>
+      )}
+      {connection?.connected === false && (
+        <Button disabled={opening} onClick={connect}>
+          {t(opening ? 'common.GitHubConnectionOpeningGitHub' : 'common.GitHubConnectionConnect')}
+        </Button>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,69 @@
+import type { ProviderStatus } from '../../shared/bridge/index.ts';
+import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { AiConnections } from '../chat/index.tsx';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
+import { uiLabel, useT } from '../language/index.ts';
+import { NotBuilt } from '../not-built.tsx';
+import { DeviceSwitch } from './device-switch.tsx';
+import { GitHubConnectionPanel } from './github-connection.tsx';
+import { InterfaceLanguage } from './interface-language.tsx';
+import { LearningConsentSetting } from './learning-consent-setting.tsx';
+
+type AccountSettingsProps = {
+  data: WorkspaceSnapshot;
+  providers: readonly ProviderStatus[];
+  refreshProvider: () => Promise<void>;
+};
+
+/** What a person sets for themselves and for this computer. */
+export function AccountSettings({ data, providers, refreshProvider }: AccountSettingsProps) {
+  const t = useT();
+  return (
+    <div className="mx-auto flex max-w-180 flex-col gap-4 p-6">
+      <h2 className="font-semibold text-strong text-title">
+        {t('settings.AccountSettingsSettings')}
+      </h2>
+      <Tabs defaultValue="connections">
+        <TabsList variant="line" aria-label={t('settings.AccountSettingsSettingsSections')}>
+          <TabsTrigger value="general">{t('settings.general')}</TabsTrigger>
+          <TabsTrigger value="connections">{t('settings.AccountSettingsConnections')}</TabsTrigger>
+          <TabsTrigger value="updates">{t('settings.AccountSettingsAppUpdates')}</TabsTrigger>
+          <TabsTrigger value="access">{t('settings.AccountSettingsWorkspaceAccess')}</TabsTrigger>
+          <TabsTrigger value="privacy">{t('settings.AccountSettingsPrivacy')}</TabsTrigger>
+        </TabsList>
+        <TabsContent value="general">
+          <InterfaceLanguage />
+        </TabsContent>
+        <TabsContent value="connections" className="flex flex-col gap-3">
+          <AiConnections providers={providers} refresh={refreshProvider} />
+          <DeviceSwitch
+            setting="autoPermissions"
+            title="settings.AutoPermissionsTitle"
+            note="settings.AutoPermissionsNote"
+          />
+          <DeviceSwitch
+            setting="brightfenOnly"
+            title="settings.BrightfenOnlyBrightfenOnlyOnThisMac"
+            note="settings.BrightfenOnlyChatsOnThisMacLeaveOut"
+          />
+          <GitHubConnectionPanel />
+        </TabsContent>
+        <TabsContent value="updates">
+          <NotBuilt screen="The page of app updates" />
+        </TabsContent>
+        <TabsContent value="access">
+          <section
+            aria-label={t('settings.AccountSettingsWorkspaceAccess')}
+            className="settings-row"
+          >
+            <span className="flex-1">{t('settings.AccountSettingsYourRole')}</span>
+            <span className="text-strong first-letter:uppercase">{uiLabel(data.role)}</span>
+          </section>
+        </TabsContent>
+        <TabsContent value="privacy">
+          <LearningConsentSetting />
+        </TabsContent>
+      </Tabs>
+    </div>
+  );
+}

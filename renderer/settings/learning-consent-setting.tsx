@@ -1,0 +1,65 @@
+import { useEffect, useState } from 'react';
+import { accountRequests } from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { ask } from '../cloud/index.ts';
+import { useT } from '../language/index.ts';
+import { LearningConsentCheckbox, saveLearningConsent } from '../sign-in/index.tsx';
+
+/** Whether the product may learn from how the person uses it. */
+export function LearningConsentSetting() {
+  const t = useT();
+  const [consent, setConsent] = useState<boolean | null>(null);
+  /** Until the choice is known, and while it changes. */
+  const [busy, setBusy] = useState(true);
+  const [error, setError] = useState<LabelKey>();
+
+  useEffect(() => {
+    let isShown = true;
+    ask(accountRequests.learningConsent, {}).then(
+      (answer) => {
+        if (!isShown) return;
+        setConsent(answer.consent);
+        setBusy(false);
+      },
+      () => {
+        if (!isShown) return;
+        setError('settings.LearningConsentYourChoiceCouldNotBeLoaded');
+        setBusy(false);
+      },
+    );
+    return () => {
+      isShown = false;
+    };
+  }, []);
+
+  async function save(next: boolean) {
+    setBusy(true);
+    setError(undefined);
+    try {
+      setConsent((await saveLearningConsent(next, 'settings')).consent);
+    } catch {
+      setError('settings.LearningConsentYourChoiceCouldNotBeSaved');
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <section aria-label={t('settings.LearningConsentPrivacy')} className="flex flex-col gap-2">
+      <LearningConsentCheckbox
+        id="learning-consent-setting"
+        checked={consent === true}
+        disabled={busy}
+        onChange={save}
+      />
+      <p className="text-muted text-small">
+        {t('settings.LearningConsentWhenTrellaneFindsAWayAround')}
+      </p>
+      {error && (
+        <p role="alert" className="text-danger text-small">
+          {t(error)}
+        </p>
+      )}
+    </section>
+  );
+}
