@@ -1,3 +1,5 @@
+export { createClaude, type ProviderParts } from './claude/index.ts';
+export { createToolPrograms, type ToolPrograms } from './programs.ts';
 export {
   createProviderQuestions,
   type InteractionOptions,

@@ -23,11 +23,19 @@ export type JsonObject = Record<string, unknown>;
 export const isObject = (value: unknown): value is JsonObject =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Hands out each line that is a JSON object; everything else that a tool prints is passed over. */
+/**
+ * Hands out each line that is a JSON object; everything else that a tool prints is passed over. A line
+ * whose handling fails costs none of the others.
+ */
 export const jsonLineReader = (onObject: (value: JsonObject) => void) =>
   lineReader((line) => {
     const value = parsedJson(line);
-    if (isObject(value)) onObject(value);
+    if (!isObject(value)) return;
+    try {
+      onObject(value);
+    } catch (error) {
+      console.error('A line of an AI tool could not be handled.', error);
+    }
   });
 
 /** The value of a JSON text, or nothing when it is none. */

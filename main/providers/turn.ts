@@ -76,4 +76,7 @@ export interface ProviderAdapter {
   startTurn: StartTurn;
   /** Fails only when the signal cancels it; every other problem is told by the label. */
   status(signal?: AbortSignal): Promise<ProviderStatus>;
+  /** Signs the person in to their own account, by the tool's own way through the browser. */
+  signIn(signal: AbortSignal): Promise<void>;
+  signOut(): Promise<void>;
 }

@@ -1,0 +1,55 @@
+import { randomUUID } from 'node:crypto';
+import { nativeRuntimeMode } from '../../runtime-content/index.ts';
+import type { ToolPrograms } from '../programs.ts';
+import type { ProviderSessions } from '../sessions.ts';
+import type { ProviderAdapter, ProviderRunOptions } from '../turn.ts';
+import { startContinuingClaude } from './continuing.ts';
+import { startOneShotClaude } from './one-shot.ts';
+import { signInClaude, signOutClaude } from './sign-in.ts';
+import { type ClaudeStatus, createClaudeStatus } from './status.ts';
+
+/** What the runs of an AI tool are made of. */
+export interface ProviderParts {
+  programs: ToolPrograms;
+  sessions: ProviderSessions;
+  settings: { brightfenOnly(): boolean; autoPermissions(): boolean };
+  /** The folder in which the tools are asked about themselves. */
+  workspace: () => string;
+}
+export interface ClaudeParts extends ProviderParts {
+  status: ClaudeStatus;
+}
+
+export function createClaude(parts: ProviderParts): ProviderAdapter {
+  const { programs, workspace } = parts;
+  const status = createClaudeStatus(programs, workspace);
+  const claude = { ...parts, status };
+
+  /** A native run without a session gets one for this turn alone, which ends with it. */
+  function startSingleTurn(options: ProviderRunOptions) {
+    const key = randomUUID();
+    return startContinuingClaude(claude, {
+      ...options,
+      session: { key, orgId: 'native-one-shot', chatId: key, promptWhenContinued: options.prompt },
+      onEvent(event) {
+        options.onEvent(event);
+        if (event.type === 'done') parts.sessions.forgetProviderSession(key);
+      },
+    });
+  }
+
+  return {
+    status: status.claudeStatus,
+    signIn: async (signal) =>
+      signInClaude(programs, await status.findClaude(), workspace(), signal),
+    signOut: async () => signOutClaude(programs, await status.findClaude(), workspace()),
+    async startTurn(options) {
+      options.signal.throwIfAborted();
+      const { session, mode } = options;
+      if (session) return startContinuingClaude(claude, { ...options, session });
+      return nativeRuntimeMode(mode)
+        ? startSingleTurn(options)
+        : startOneShotClaude(claude, options);
+    },
+  };
+}

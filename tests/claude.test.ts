@@ -1,0 +1,157 @@
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { createClaude, type ProviderRunOptions } from '../main/providers/index.ts';
+import type { ToolGroup } from '../main/tools/index.ts';
+import { placeAiTools, runTurn } from './support/ai-tools.ts';
+
+const { folder, parts, running, settings } = placeAiTools();
+const claude = createClaude(parts);
+const selection = { provider: 'claude-code', model: 'sonnet' } as const;
+const say = (prompt: string, options: Partial<ProviderRunOptions> = {}) =>
+  runTurn(claude, { selection, cwd: join(folder, 'work'), prompt, ...options });
+const answered = async (prompt: string, options?: Partial<ProviderRunOptions>) =>
+  (await say(prompt, options)).result;
+const privateFolders = () => readdirSync(folder).filter((name) => name.includes('context'));
+const session = (previousMessageId: string, nextMessageId: string, promptWhenContinued = '') => ({
+  key: 'one',
+  orgId: 'org',
+  chatId: 'chat',
+  previousMessageId,
+  nextMessageId,
+  promptWhenContinued,
+});
+/** Neither a process nor a private file. */
+const nothingLeft = () =>
+  vi.waitFor(() => {
+    expect(running()).toEqual([]);
+    expect(privateFolders()).toEqual([]);
+  }, 5_000);
+
+test('the status tells whether the tool is signed in, and what it offers', async () => {
+  expect(await claude.status()).toMatchObject({
+    installed: true,
+    connected: false,
+    label: 'Sign in with Claude Code to continue',
+    models: [],
+  });
+  await expect(say('Hello')).rejects.toThrow('Sign in with Claude Code to continue');
+  await claude.signIn(new AbortController().signal);
+  const status = await claude.status();
+  expect(status).toMatchObject({ connected: true, canSignOut: true, version: '2.1.300' });
+  expect(status.models[0]).toMatchObject({ id: 'sonnet', isDefault: true });
+  expect(status.models[0]?.efforts).toContain('xhigh');
+  const gone = AbortSignal.abort();
+  await expect(claude.status(gone)).rejects.toThrow();
+  await nothingLeft();
+});
+
+test('a second message goes to the same process, which remembers the first', async () => {
+  const first = await answered('What is this?', { session: session('', 'm1') });
+  expect(first).toMatchObject({ canceled: false, error: undefined });
+  expect(first.text).toContain('I am the stand-in for Claude Code');
+  const [process] = running();
+  const second = await answered('the whole conversation', {
+    session: session('m1', 'm2', 'And now?'),
+  });
+  expect(second.text).toContain('Before that you wrote: “What is this?”');
+  expect(running()).toEqual([process]);
+
+  const elsewhere = await answered('Anew', { session: session('other', 'm3') });
+  expect(elsewhere.text).not.toContain('Before that');
+  settings.autoPermissions = true;
+  const changed = await answered('Anew', { session: session('m3', 'm4', 'Continued') });
+  expect(changed.text).not.toContain('Before that');
+  settings.autoPermissions = false;
+  parts.sessions.clearProviderSessions();
+  await nothingLeft();
+});
+
+test('the app’s tools answer, and no other account can read how they are reached', async () => {
+  const seen: string[] = [];
+  const tools: ToolGroup = {
+    definitions: [{ name: 'trellane_account', description: 'Reads', inputSchema: {} }],
+    async call(_name, args) {
+      const [privateFolder = ''] = privateFolders();
+      const file = join(folder, privateFolder, 'tool-servers.json');
+      expect(statSync(file).mode & 0o777).toBe(0o600);
+      const { Authorization } = JSON.parse(readFileSync(file, 'utf8')).mcpServers.trellane.headers;
+      seen.push(Authorization.replace('Bearer ', ''), ...running());
+      return { user: 'Robin', args };
+    },
+  };
+  const { result, events } = await say('#tool trellane_account {"a":1}', { tools });
+  expect((await result).text).toContain('{"user":"Robin","args":{"a":1}}');
+  const [token = 'none', ...commandLines] = seen;
+  expect(token).toHaveLength(64);
+  expect(commandLines.length).toBeGreaterThan(0);
+  expect(commandLines.join()).not.toContain(token);
+  const steps = events.filter((event) => event.type === 'activity');
+  expect(steps.map(({ state }) => state)).toEqual(['running', 'complete']);
+  await nothingLeft();
+});
+
+test('the person permits a command, refuses another, and answers a question', async () => {
+  const allow = async (_method: string, request: unknown) => ({
+    behavior: 'allow',
+    updatedInput: { answers: { 'Which colour?': 'Green' } },
+    request,
+  });
+  const work = '#permission echo done > made.txt\n#question Which colour? Blue, Green';
+  expect((await answered(work, { onInteraction: allow })).text).toContain('You chose: Green');
+  expect(existsSync(join(folder, 'work/made.txt'))).toBe(true);
+
+  const deny = async () => ({ behavior: 'deny', message: 'No.' });
+  const refused = await answered('#permission touch refused.txt', { onInteraction: deny });
+  expect(refused).toMatchObject({ text: 'You refused the command.\n', canceled: false });
+  expect((await answered('#permission touch refused.txt')).text).toContain('You refused');
+  expect(existsSync(join(folder, 'work/refused.txt'))).toBe(false);
+  await nothingLeft();
+});
+
+test('a stop ends the reply at once, and soon everything that ignores it', async () => {
+  const controller = new AbortController();
+  const { result } = await say(`#permission sleep 600; : ${folder}`, {
+    signal: controller.signal,
+    onInteraction: async () => ({ behavior: 'allow' }),
+  });
+  await vi.waitFor(() => expect(running().join()).toContain('sleep 600'));
+  controller.abort();
+  expect(await result).toMatchObject({ canceled: true, error: undefined });
+  await nothingLeft();
+
+  const stubborn = await say('#stubborn');
+  await vi.waitFor(() => expect(stubborn.events.at(-1)).toMatchObject({ type: 'text' }));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  stubborn.cancel();
+  expect(await stubborn.result).toMatchObject({ canceled: true });
+  expect(running()).toHaveLength(1);
+  await nothingLeft();
+});
+
+test.each([
+  ['#crash', 'Claude Code stopped before completing this response.'],
+  [
+    '#limit',
+    'Claude Code reached its weekly usage limit. Select another connected provider or retry after it resets.',
+  ],
+])('%s ends the reply with a sentence', async (word, sentence) => {
+  const message = `#permission (sleep 600; : ${folder}) > /dev/null 2>&1 &\n${word}`;
+  const onInteraction = async () => ({ behavior: 'allow' });
+  expect(await answered(message, { onInteraction })).toMatchObject({
+    canceled: true,
+    error: sentence,
+  });
+  await nothingLeft();
+});
+
+test('a reply of 60,000 characters arrives whole', async () => {
+  expect((await answered('#long')).text).toHaveLength(60_000);
+});
+
+test('a restricted run answers with one of the admitted actions', async () => {
+  const prompt = JSON.stringify({ observation: {}, admittedActions: ['websites', 'stop'] });
+  const { text, canceled } = await answered(prompt, { mode: 'siteground' });
+  expect([text, canceled]).toEqual(['{"action":"websites"}', false]);
+  await nothingLeft();
+});

@@ -1,0 +1,78 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, realpathSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chooseDesktopPlatform } from '../../main/platform/index.ts';
+import {
+  createProviderSessions,
+  createToolPrograms,
+  type ProviderAdapter,
+  type ProviderEvent,
+  type ProviderRunOptions,
+} from '../../main/providers/index.ts';
+
+/**
+ * The stand-ins as programs of this test alone. Their private files lie in the same folder, so that their
+ * processes can be told from all others.
+ */
+export function placeAiTools() {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ai-')));
+  process.env.TMPDIR = folder;
+  execFileSync(process.execPath, ['scripts/ai-tools.mjs', folder]);
+  const unused = { prepare: async () => '' };
+  const platform = chooseDesktopPlatform(
+    {
+      systemName: 'linux',
+      packaged: false,
+      environment: { TRELLANE_PLATFORM: 'macos', TRELLANE_AI_TOOLS: folder },
+    },
+    { sealedCore: unused, windowsCore: unused },
+  );
+  const settings = { brightfenOnly: false, autoPermissions: false };
+  return {
+    folder,
+    settings,
+    parts: {
+      programs: createToolPrograms({ platform, developerProfile: () => undefined }),
+      sessions: createProviderSessions(),
+      settings: {
+        brightfenOnly: () => settings.brightfenOnly,
+        autoPermissions: () => settings.autoPermissions,
+      },
+      workspace: () => folder,
+    },
+    /** The command lines of everything that these tools have running. */
+    running: () =>
+      execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+        .split('\n')
+        .filter((line) => line.includes(folder)),
+  };
+}
+
+/** Starts a turn and collects its events until "done". */
+export async function runTurn(
+  adapter: ProviderAdapter,
+  options: Omit<ProviderRunOptions, 'onEvent' | 'signal'> & Partial<ProviderRunOptions>,
+) {
+  const events: ProviderEvent[] = [];
+  let finish = () => {};
+  const done = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const cancel = await adapter.startTurn({
+    signal: new AbortController().signal,
+    ...options,
+    onEvent(event) {
+      events.push(event);
+      options.onEvent?.(event);
+      if (event.type === 'done') finish();
+    },
+  });
+  const result = done.then(() => {
+    const last = events.at(-1);
+    const error = events.find((event) => event.type === 'error')?.message;
+    if (last?.type !== 'done') throw new Error(`${last?.type} came after the end.`);
+    return { text: last.text, canceled: last.canceled, error };
+  });
+  return { cancel, events, result };
+}
