@@ -28,6 +28,7 @@ import {
   type DeveloperProfile,
   readDeveloperProfile,
 } from './platform/index.ts';
+import { createAiTools } from './providers/index.ts';
 import { prepareBrightfenCore, prepareWindowsCore } from './runtime-content/index.ts';
 import {
   createAuthStorage,
@@ -96,6 +97,16 @@ function trusted(event: BridgeEvent) {
   identity.dropVanishedPerson();
 }
 
+const aiTools = createAiTools({
+  platform: desktopPlatform,
+  developerProfile: () => developerProfile,
+  settings: deviceSettings,
+  workspace: providerWorkspace,
+  state,
+  signedIn: () => !state.signingOut && !!state.repositoryUser && !!authClient.getCookie(),
+  terminalRuns: () => false,
+});
+
 const { browserBridge } = desktopPlatform;
 const cloudCall = createCloudCall({
   apiOrigin,
@@ -104,6 +115,8 @@ const cloudCall = createCloudCall({
 });
 /** What has to let go when the person signs out or another one signs in. */
 const personalServices: PersonalServices = {
+  cancelProviderLogin: aiTools.cancelProviderLogin,
+  clearProviderSessions: () => aiTools.clearProviderSessions(),
   stopLocalWordPress: () => desktopPlatform.localWordPress.stop?.() ?? Promise.resolve(),
 };
 const identity = createIdentity({
@@ -130,7 +143,7 @@ const cloudGate = createCloudGate({
   record: diagnostics.record,
   verifyOwnerPreparation: notBuilt,
   prepareWebsiteWorkspace: notBuilt,
-  clearProviderSessions: () => {},
+  clearProviderSessions: aiTools.clearProviderSessions,
 });
 
 let interfaceLanguages: InterfaceLanguages | undefined;
@@ -184,16 +197,16 @@ registerRequests(
       (state.repositoryUser && state.activeChatRuns.get(`${orgId}:${chatId}`)) || null,
     contextUpgrade: notBuilt,
     hostingConnector: notBuilt,
-    providers: () => [],
+    providers: aiTools.providers,
     interfaceLanguage,
     deviceSettings: (update) =>
       update === undefined
         ? deviceSettings.deviceSettings()
         : deviceSettings.saveDeviceSettings(update),
-    connectProvider: notBuilt,
-    disconnectProvider: notBuilt,
-    cancelProviderLogin: () => {},
-    respondToProvider: notBuilt,
+    connectProvider: aiTools.connectProvider,
+    disconnectProvider: aiTools.disconnectProvider,
+    cancelProviderLogin: aiTools.cancelProviderLogin,
+    respondToProvider: aiTools.answerProviderRequest,
     async workflow({ action }) {
       if (action === 'tick') return { busy: true };
       return { deviceId: await studyDevice(providerWorkspace()) };

@@ -1,3 +1,4 @@
+export { type AiTools, createAiTools } from './ai-tools.ts';
 export { createClaude, type ProviderParts } from './claude/index.ts';
 export { createToolPrograms, type ToolPrograms } from './programs.ts';
 export {

@@ -25,6 +25,8 @@ export interface ToolProcess {
   endInput(): void;
   /** Asks the program and all it started to end, and ends by force what still runs 2 seconds later. */
   stop(): void;
+  /** Ends all of it at once. */
+  kill(): void;
 }
 
 export interface ProcessOptions {
@@ -98,6 +100,9 @@ export function startProcess(
     },
     endInput: () => child.stdin.end(),
     stop,
+    kill() {
+      if (running.has(kill)) kill();
+    },
   };
 }
 

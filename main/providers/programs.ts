@@ -18,7 +18,8 @@ export interface ProgramsOptions {
 }
 
 export interface LaunchOptions {
-  cwd: string;
+  /** Questions to the tool about itself need no folder of their own. */
+  cwd?: string;
   /** A restricted run gets an environment of its own. */
   native?: boolean;
   /** The sandbox policy to run under. */
@@ -55,7 +56,12 @@ export function createToolPrograms(options: ProgramsOptions) {
     async launch(
       executable: string,
       args: string[],
-      { cwd, native = true, policy, direct = false }: LaunchOptions,
+      {
+        cwd = developerProfile()?.workspace ?? process.cwd(),
+        native = true,
+        policy,
+        direct = false,
+      }: LaunchOptions = {},
     ): Promise<ProcessLaunch> {
       const env = providerEnvironment(native);
       const start = direct

@@ -45,10 +45,7 @@ export async function readProviderVersion(
   programs: ToolPrograms,
   signal?: AbortSignal,
 ): Promise<string> {
-  const launch = await programs.launch(executable, ['--version'], {
-    cwd: process.cwd(),
-    direct: true,
-  });
+  const launch = await programs.launch(executable, ['--version'], { direct: true });
   const { code, output } = await runCommand(launch, {
     milliseconds: 10_000,
     bytes: 4_096,

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
 import { nativeRuntimeMode } from '../../runtime-content/index.ts';
 import type { ToolPrograms } from '../programs.ts';
 import type { ProviderSessions } from '../sessions.ts';
@@ -13,7 +14,7 @@ export interface ProviderParts {
   programs: ToolPrograms;
   sessions: ProviderSessions;
   settings: { brightfenOnly(): boolean; autoPermissions(): boolean };
-  /** The folder in which the tools are asked about themselves. */
+  /** The provider workspace, where the tools sign in and out. */
   workspace: () => string;
 }
 export interface ClaudeParts extends ProviderParts {
@@ -22,7 +23,7 @@ export interface ClaudeParts extends ProviderParts {
 
 export function createClaude(parts: ProviderParts): ProviderAdapter {
   const { programs, workspace } = parts;
-  const status = createClaudeStatus(programs, workspace);
+  const status = createClaudeStatus(programs);
   const claude = { ...parts, status };
 
   /** A native run without a session gets one for this turn alone, which ends with it. */
@@ -40,9 +41,14 @@ export function createClaude(parts: ProviderParts): ProviderAdapter {
 
   return {
     status: status.claudeStatus,
-    signIn: async (signal) =>
-      signInClaude(programs, await status.findClaude(), workspace(), signal),
-    signOut: async () => signOutClaude(programs, await status.findClaude(), workspace()),
+    async signIn(signal) {
+      await mkdir(workspace(), { recursive: true, mode: 0o700 });
+      return signInClaude(programs, await status.findClaude(), workspace(), signal);
+    },
+    async signOut() {
+      await mkdir(workspace(), { recursive: true, mode: 0o700 });
+      return signOutClaude(programs, await status.findClaude(), workspace());
+    },
     async startTurn(options) {
       options.signal.throwIfAborted();
       const { session, mode } = options;

@@ -34,11 +34,7 @@ export function claudeAuthState(answer: unknown): { connected: boolean; label: s
 
 export type ClaudeStatus = ReturnType<typeof createClaudeStatus>;
 
-export function createClaudeStatus(
-  programs: ToolPrograms,
-  /** The folder for questions to the tool itself. */
-  folder: () => string,
-) {
+export function createClaudeStatus(programs: ToolPrograms) {
   /** By program and version. A probe that failed is made again. */
   const effortSupport = new Map<string, boolean>();
 
@@ -50,7 +46,7 @@ export function createClaudeStatus(
   }
 
   async function output(executable: string, args: string[], signal?: AbortSignal) {
-    const launch = await programs.launch(executable, args, { cwd: folder() });
+    const launch = await programs.launch(executable, args);
     return runCommand(launch, { ...LIMITS, signal });
   }
 

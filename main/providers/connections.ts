@@ -1,0 +1,98 @@
+import type { ProviderId, ProviderStatus } from '../../shared/runs/index.ts';
+import type { DesktopSystem } from '../platform/index.ts';
+import { installProvider } from './install.ts';
+import type { ToolPrograms } from './programs.ts';
+import type { ProviderSessions } from './sessions.ts';
+import type { ProviderAdapter } from './turn.ts';
+import { readProviderVersion } from './versions.ts';
+
+const CHANGING = 'Wait until the AI account change finishes.';
+const BUSY = 'Finish or cancel the current sign-in first.';
+
+export interface ConnectionsOptions {
+  adapters: Readonly<Record<ProviderId, ProviderAdapter>>;
+  programs: ToolPrograms;
+  sessions: ProviderSessions;
+  os: DesktopSystem;
+  /** Read by everything that must not start an AI tool while its account changes. */
+  state: { changingProviderAccount: boolean; runs: ReadonlyMap<string, unknown> };
+  /** Whether a confirmed person is signed in to the app and not signing out. */
+  signedIn: () => boolean;
+  terminalRuns: () => boolean;
+  install?: typeof installProvider;
+}
+
+/** Connects the AI tools to the person's own accounts, installing them first where needed. */
+export function createProviderConnections(options: ConnectionsOptions) {
+  const { adapters, programs, sessions, os, state, signedIn, terminalRuns } = options;
+  const { install = installProvider } = options;
+  /** The connection that is being made. */
+  let login: AbortController | undefined;
+
+  async function usable(provider: ProviderId, signal: AbortSignal): Promise<boolean> {
+    try {
+      const executable = await programs.find(provider);
+      if (!executable) return false;
+      await readProviderVersion(provider, executable, programs, signal);
+      return true;
+    } catch {
+      signal.throwIfAborted();
+      return false;
+    }
+  }
+
+  async function connect(provider: ProviderId, { installed }: ProviderStatus) {
+    if (login) throw new Error(BUSY);
+    const own = new AbortController();
+    login = own;
+    const { signal } = own;
+    try {
+      if (!installed || !(await usable(provider, signal))) {
+        await install(provider, os, programs, signal);
+        if (!(await usable(provider, signal)))
+          throw new Error(
+            'Trellane could not finish preparing the connection software. Try Connect again.',
+          );
+      }
+      await adapters[provider].signIn(signal);
+    } finally {
+      if (login === own) login = undefined;
+    }
+  }
+
+  return {
+    providerLoginActive: () => login !== undefined,
+    cancelProviderLogin: () => login?.abort(),
+
+    /** Answers when the tool is connected. */
+    async connectProvider(provider: ProviderId): Promise<void> {
+      if (state.changingProviderAccount) throw new Error(CHANGING);
+      const status = await adapters[provider].status();
+      if (state.changingProviderAccount) throw new Error(CHANGING);
+      if (!status.connected) await connect(provider, status);
+    },
+
+    /** Signs the tool out of its account. No AI may be at work meanwhile. */
+    async disconnectProvider(provider: ProviderId): Promise<void> {
+      if (!signedIn()) throw new Error('Sign in before changing the AI account.');
+      if (state.changingProviderAccount || login || state.runs.size || terminalRuns())
+        throw new Error('Finish active work and any sign-in before changing the AI account.');
+      state.changingProviderAccount = true;
+      const adapter = adapters[provider];
+      try {
+        if (!(await adapter.status()).canSignOut)
+          throw new Error('This AI connection does not support sign-out.');
+        await adapter
+          .signOut()
+          .catch(() => {
+            throw new Error('Could not sign out. Refresh the connection and try again.');
+          })
+          .finally(() => sessions.clearProviderSessions());
+        if ((await adapter.status()).connected)
+          throw new Error('The previous AI account is still connected.');
+      } finally {
+        state.changingProviderAccount = false;
+      }
+    },
+  };
+}
