@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { ChatImage } from '../../../shared/cloud/index.ts';
 import { api } from '../../cloud/index.ts';
+import { Button, Dialog, DialogContent, DialogTitle, DialogTrigger } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import type { SavedImage } from '../thread/messages.ts';
 
@@ -11,7 +12,7 @@ export function MessageImages({ images, savedImages }: MessageImagesProps) {
   return (
     <div className="message-images">
       {images.map(({ id, name, dataUrl }) => (
-        <img key={id} src={dataUrl} alt={name} />
+        <ImageView key={id} name={name} dataUrl={dataUrl} />
       ))}
       {savedImages.map((image) => (
         <SavedImageView key={image.path} image={image} />
@@ -20,22 +21,49 @@ export function MessageImages({ images, savedImages }: MessageImagesProps) {
   );
 }
 
+/** A small picture that opens in full size. */
+function ImageView({ name, dataUrl }: { name: string; dataUrl: string }) {
+  const t = useT();
+  return (
+    <Dialog>
+      <DialogTrigger aria-label={t('common.ChatImagesOpenTemplate9', { value1: name })}>
+        <img src={dataUrl} alt={name} />
+      </DialogTrigger>
+      <DialogContent aria-describedby={undefined} className="w-auto max-w-[90vw]">
+        <DialogTitle className="pr-8">{name}</DialogTitle>
+        <img src={dataUrl} alt={name} className="max-h-[75vh] object-contain" />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
 function SavedImageView({ image: { name, path } }: { image: SavedImage }) {
   const t = useT();
   const [dataUrl, setDataUrl] = useState<string>();
   const [failed, setFailed] = useState(false);
-  useEffect(() => {
-    let isShown = true;
+  const load = useCallback(() => {
+    let isWanted = true;
+    setFailed(false);
     api(path).then(
-      (answer) => isShown && setDataUrl((answer as { dataUrl: string }).dataUrl),
-      () => isShown && setFailed(true),
+      (answer) => isWanted && setDataUrl((answer as { dataUrl: string }).dataUrl),
+      () => isWanted && setFailed(true),
     );
     return () => {
-      isShown = false;
+      isWanted = false;
     };
   }, [path]);
-  if (dataUrl) return <img src={dataUrl} alt={name} />;
+  useEffect(load, [load]);
+
+  if (dataUrl) return <ImageView name={name} dataUrl={dataUrl} />;
   return (
-    <span className="message-image-wait">{failed ? name : t('chat.ChatImagesPreparingImage')}</span>
+    <div className="message-image-wait">
+      {failed ? (
+        <Button variant="link" onClick={load}>
+          {t('chat.ChatImagesReloadImage')}
+        </Button>
+      ) : (
+        <span role="status">{t('chat.ChatImagesLoadingImage')}</span>
+      )}
+    </div>
   );
 }

@@ -1,0 +1,132 @@
+import { randomUUID } from 'node:crypto';
+import { fileURLToPath } from 'node:url';
+import { chromium } from 'playwright-core';
+import { startTestCloud } from '../../cloud/test-cloud.ts';
+import { workspaceRequests } from '../../shared/cloud/index.ts';
+import { openWindow, signInWindow } from '../../tests/support/window.ts';
+
+const OPENINGS = 9;
+
+/** A long conversation opens like a short one, and an AI that writes fast leaves the window quick. */
+export async function measure() {
+  const cloud = await startTestCloud({
+    webFolder: fileURLToPath(new URL('../../dist/renderer', import.meta.url)),
+  });
+  const person = await cloud.person('writer@example.com');
+  await cloud.database.updateTable('users').set({ github_login: 'writer' }).execute();
+  const { id: workspace_id } = await person.ask(workspaceRequests.create, {
+    body: { name: 'Studio' },
+  });
+  const user_id = person.user.id;
+  const addChat = async (title: string, count: number) => {
+    const { id: chat_id } = await cloud.database
+      .insertInto('chats')
+      .values({ workspace_id, user_id, title })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const messages = Array.from({ length: count }, (_, number) => ({
+      id: randomUUID(),
+      chat_id,
+      role: number % 2 ? ('assistant' as const) : ('user' as const),
+      content: `${title} ${number}\n\n- one **thing**\n- and \`another\``,
+      status: 'complete' as const,
+      tool_activity: '[]',
+    }));
+    await cloud.database.insertInto('messages').values(messages).execute();
+  };
+  await addChat('Short', 20);
+  await addChat('Long', 2000);
+
+  const browser = await chromium.launch({
+    executablePath: process.env.TRELLANE_CHROMIUM,
+    args: ['--no-sandbox'],
+  });
+  const window = await openWindow(browser, cloud);
+  await signInWindow(window, cloud, 'writer@example.com');
+  const { page } = window;
+  await page.getByRole('button', { name: 'Long', exact: true }).waitFor();
+
+  const opening = async (title: string, last: string) => {
+    const times: number[] = [];
+    for (let run = 0; run < OPENINGS; run++) {
+      times.push(await page.evaluate(openConversation, { title, last }));
+      await page.getByRole('button', { name: `Close ${title}` }).click();
+    }
+    return median(times);
+  };
+  const short = await opening('Short', 'Short 19');
+  const long = await opening('Long', 'Long 1999');
+
+  await page.getByRole('button', { name: 'Short', exact: true }).click();
+  await page.getByText('Short 19').waitFor();
+  const rest = await page.evaluate(writeAndType, 0);
+  await page.locator('.surface[data-shown] textarea').fill('Tell me everything');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Stop response' }).waitFor();
+  const busy = await page.evaluate(writeAndType, 3000);
+  await browser.close();
+  await cloud.close();
+  return [
+    {
+      name: 'opening a conversation of 2,000 messages, to one of 20',
+      ratio: long / short,
+      limit: 2,
+    },
+    {
+      name: 'late frames in 200 while a reply of 60,000 characters comes in, beyond those at rest',
+      ratio: (busy.lateFrames - rest.lateFrames) * 200,
+      limit: 1,
+    },
+    {
+      name: 'a letter typed in the meantime, to one at rest',
+      ratio: median(busy.letters) / median(rest.letters),
+      limit: 1.5,
+    },
+  ];
+}
+
+const median = (times: number[]) =>
+  times.toSorted((one, other) => one - other)[Math.floor(times.length / 2)] ?? 0;
+
+// These run in the page.
+
+/** The time until the last message is painted. */
+async function openConversation({ title, last }: { title: string; last: string }) {
+  const frame = () => new Promise(requestAnimationFrame);
+  const start = performance.now();
+  document.querySelector<HTMLElement>(`.sidebar [title="${title}"]`)?.click();
+  while (!document.querySelector('.surface[data-shown]')?.textContent?.includes(last))
+    await frame();
+  await frame();
+  return performance.now() - start;
+}
+
+/** Ten seconds of the window's life, in which the AI sends that many updates and a person types. */
+async function writeAndType(updates: number) {
+  const { ai } = window as never as { ai: { say: (text: string) => void } };
+  const field = document.querySelector<HTMLTextAreaElement>('.surface[data-shown] textarea');
+  const setValue = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set;
+  const letters: number[] = [];
+  const sentence = 'The **checkout** asks once per line.\n- `cart` is read again\n\n';
+  const start = performance.now();
+  let frames = 0;
+  let late = 0;
+  let sent = 0;
+  let last = start;
+  while (last - start < 10_000) {
+    const now = await new Promise<number>(requestAnimationFrame);
+    frames++;
+    if (now - last > 34) late++;
+    last = now;
+    const due = Math.min(updates, Math.ceil(((now - start) / 9_500) * updates));
+    for (; sent < due; sent++) ai.say(sentence.repeat(1000).slice(0, sent * 20));
+    if (frames % 12) continue;
+    const pressed = performance.now();
+    setValue?.call(field, 'a'.repeat(frames % 40));
+    field?.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    await new Promise(requestAnimationFrame);
+    letters.push(performance.now() - pressed);
+    last = performance.now();
+  }
+  return { lateFrames: late / frames, letters };
+}
