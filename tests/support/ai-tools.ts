@@ -41,11 +41,11 @@ export function placeAiTools() {
       },
       workspace: () => folder,
     },
-    /** The command lines of everything that these tools have running. */
+    /** The command lines of everything that these tools have running; the app itself is none of them. */
     running: () =>
       execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
         .split('\n')
-        .filter((line) => line.includes(folder)),
+        .filter((line) => line.includes(folder) && !line.includes('--user-data-dir=')),
   };
 }
 

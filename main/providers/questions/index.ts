@@ -22,7 +22,7 @@ export class UnsupportedProviderRequest extends Error {
  * never passed on.
  */
 export function createProviderQuestions(settings: PermissionSettings) {
-  const { ask, answerProviderRequest } = createOpenRequests();
+  const { ask, ...requests } = createOpenRequests();
 
   /** Answers a tool's request in the form that the tool expects. */
   async function providerInteraction(
@@ -59,7 +59,7 @@ export function createProviderQuestions(settings: PermissionSettings) {
     }
   }
 
-  return { providerInteraction, answerProviderRequest };
+  return { providerInteraction, ...requests };
 }
 
 const unwrapped = (params: JsonObject): JsonObject =>

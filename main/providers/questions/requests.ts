@@ -43,6 +43,8 @@ export function createOpenRequests() {
 
   return {
     ask,
+    /** Whether a request still waits, so that it can be shown again to a window that comes back. */
+    providerRequestWaits: (id: string) => open.has(id),
     /** The first answer counts; there is nothing to answer afterwards. */
     answerProviderRequest(answer: ProviderAnswer) {
       const resolve = open.get(answer.id);

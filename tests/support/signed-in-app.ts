@@ -1,0 +1,40 @@
+import { type Browser, chromium } from 'playwright-core';
+import { EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
+import { PASSWORD, startTestCloud } from '../../cloud/test-cloud.ts';
+import { SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
+import { startApp } from './app.ts';
+
+/** The app with a person of the example workspace in it, and the cloud service behind it. */
+export async function startSignedIn(environment: Record<string, string> = {}) {
+  const cloud = await startTestCloud({
+    webFolder: new URL('../../dist/renderer', import.meta.url).pathname,
+  });
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  const app = await startApp({ apiOrigin: cloud.origin, environment });
+  await app.page.getByRole('button', { name: 'Continue in browser' }).click();
+  while (!app.opened().length) await new Promise((resolve) => setTimeout(resolve, 50));
+  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  await app.openLink(await signInAt(browser, app.opened()[0] ?? ''));
+  await browser.close();
+  await app.page.getByText('Harbor Bakery').first().waitFor();
+  return {
+    cloud,
+    app,
+    async stop() {
+      await app.stop();
+      await cloud.close();
+    },
+  };
+}
+
+async function signInAt(browser: Browser, address: string): Promise<string> {
+  const page = await browser.newPage();
+  await page.goto(address);
+  await page.getByRole('button', { name: /Already have an account/ }).click();
+  await page.getByLabel('Work email', { exact: true }).fill(EXAMPLE_ACCOUNT);
+  await page.getByLabel('Password', { exact: true }).fill(PASSWORD);
+  const transfer = page.waitForResponse((answer) => answer.url().endsWith(SIGN_IN_PATHS.transfer));
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
+  const { link } = await (await transfer).json();
+  return link;
+}
