@@ -49,7 +49,7 @@ test('the status tells whether the tool is signed in, and what it offers', async
 test('a second message goes to the same process, which remembers the first', async () => {
   const first = await answered('What is this?', { session: session('', 'm1') });
   expect(first).toMatchObject({ canceled: false, error: undefined });
-  expect(first.text).toContain('I am the stand-in for Claude Code');
+  expect(first.text.match(/I am the stand-in for Claude Code/g)).toHaveLength(1);
   const [process] = running();
   const second = await answered('the whole conversation', {
     session: session('m1', 'm2', 'And now?'),

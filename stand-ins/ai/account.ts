@@ -2,9 +2,13 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** Signed in or not, kept in the folder that the program was started from. Nobody's real account is touched. */
+/** The folder that the stand-ins were started from, where they keep what they must remember. */
+export const standInFolder = () =>
+  process.env.TRELLANE_STAND_IN_FOLDER ?? join(tmpdir(), 'trellane-stand-ins');
+
+/** Signed in or not. Nobody's real account is touched. */
 export function standInAccount(tool: 'claude' | 'codex') {
-  const folder = process.env.TRELLANE_STAND_IN_FOLDER ?? join(tmpdir(), 'trellane-stand-ins');
+  const folder = standInFolder();
   const file = join(folder, `${tool}-signed-in`);
   return {
     email: `${tool}@stand-in.example`,

@@ -50,7 +50,8 @@ function overview(documents: Document[]) {
   const named = documents.slice(0, MOST_NAMED).map(({ path }) => `- ${path}`);
   const rest = documents.length - named.length;
   return [
-    `The folder holds ${documents.length} notes:`,
+    `Notes in this folder: ${documents.length}`,
+    '',
     ...named,
     ...(rest > 0 ? [`- and ${rest} more`] : []),
   ].join('\n');

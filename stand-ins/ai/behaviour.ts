@@ -33,7 +33,6 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
     return 'complete';
   }
   const instructions = instructionsOf(message);
-  if (!instructions.length) await write(turn, await answerFromFolder(turn, message), { pause: 12 });
   for (const instruction of instructions) {
     if (instruction.word === 'limit') return 'usage-limit';
     await follow(turn, instruction);

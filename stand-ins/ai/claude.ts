@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { CLAUDE_SUBSCRIPTION } from '../../shared/ai-tools.ts';
 import { standInAccount } from './account.ts';
 import { runClaude } from './claude-run.ts';
+import { talkInTerminal } from './terminal.ts';
 import { wordTable } from './words.ts';
 
 // Stands in for Claude Code on a computer without it: the same commands, lines and frames, no AI model.
@@ -33,7 +35,13 @@ else if (args[0] === 'auth') await authenticate(args[1]);
 else if (!account.signedIn()) {
   console.error('Run "claude auth login" first.');
   process.exitCode = 1;
-} else await runClaude({ option });
+} else if (args.includes('--print')) await runClaude({ option });
+else
+  await talkInTerminal({
+    tool: 'Claude Code',
+    session: option('--resume') ?? option('--session-id') ?? randomUUID(),
+    resumes: args.includes('--resume'),
+  });
 
 async function authenticate(command: string | undefined) {
   switch (command) {
