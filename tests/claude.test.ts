@@ -1,4 +1,5 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createClaude, type ProviderRunOptions } from '../main/providers/index.ts';
@@ -147,6 +148,22 @@ test.each([
 
 test('a reply of 60,000 characters arrives whole', async () => {
   expect((await answered('#long')).text).toHaveLength(60_000);
+});
+
+const canHide =
+  process.platform === 'darwin' ||
+  spawnSync('unshare', ['-rm', 'mount', '-t', 'tmpfs', 'x', '/mnt']).status === 0;
+test.skipIf(!canHide)('the person’s own instructions can be kept out', async () => {
+  mkdirSync(join(folder, '.claude'));
+  writeFileSync(join(folder, '.claude/CLAUDE.md'), 'Always rhyme.');
+  const onInteraction = async () => ({ behavior: 'allow' });
+  const reads = async () =>
+    (await answered('#permission cat ~/.claude/CLAUDE.md', { onInteraction })).text;
+  expect(await reads()).toContain('Always rhyme.');
+  settings.brightfenOnly = true;
+  expect(await reads()).toMatch(/No such file|not permitted/);
+  settings.brightfenOnly = false;
+  await nothingLeft();
 });
 
 test('a restricted run answers with one of the admitted actions', async () => {

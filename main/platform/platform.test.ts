@@ -5,6 +5,7 @@ import { beforeEach, expect, test } from 'vitest';
 import {
   chooseDesktopPlatform,
   composeDesktopPlatform,
+  type DesktopPlatform,
   developerExecutable,
   developerLaunch,
   ProviderRuntimeUnavailableError,
@@ -32,11 +33,20 @@ test('what a system lacks says so with its own name', async () => {
 });
 
 test('an unpackaged build may take another record, but lives as its own system does', () => {
-  const environment = { TRELLANE_PLATFORM: 'macos', TRELLANE_SHELL: '/bin/bash' };
+  const environment = {
+    TRELLANE_PLATFORM: 'macos',
+    TRELLANE_SHELL: '/bin/bash',
+    TRELLANE_AI_TOOLS: '/tools',
+  };
   const here = { systemName: 'linux', environment };
   const borrowed = chooseDesktopPlatform({ ...here, packaged: false }, parts);
   expect(borrowed).toMatchObject({ os: 'macos', terminalShell: '/bin/bash' });
   expect(borrowed.windowChrome.keepRunningWithoutWindows).toBe(false);
+  const firstPlace = (platform: DesktopPlatform) =>
+    platform.providerRuntime.candidates('claude-code', '/me')[0];
+  expect(firstPlace(borrowed)).toBe('/tools/claude');
+  const packaged = { systemName: 'darwin', environment, packaged: true };
+  expect(firstPlace(chooseDesktopPlatform(packaged, parts))).toBe('/me/.local/bin/claude');
   expect(chooseDesktopPlatform({ ...here, packaged: true }, parts).os).toBe('linux');
 });
 

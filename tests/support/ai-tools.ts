@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { chooseDesktopPlatform } from '../../main/platform/index.ts';
 import {
   createProviderSessions,
@@ -11,6 +11,10 @@ import {
   type ProviderRunOptions,
 } from '../../main/providers/index.ts';
 
+/** What `npm start` uses, too. */
+const sandboxLauncher =
+  process.platform === 'linux' ? resolve('stand-ins/sandbox/launcher.sh') : undefined;
+
 /**
  * The stand-ins as programs of this test alone. Their private files lie in the same folder, so that their
  * processes can be told from all others.
@@ -18,13 +22,18 @@ import {
 export function placeAiTools() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ai-')));
   process.env.TMPDIR = folder;
+  process.env.HOME = folder;
   execFileSync(process.execPath, ['scripts/ai-tools.mjs', folder]);
   const unused = { prepare: async () => '' };
   const platform = chooseDesktopPlatform(
     {
       systemName: 'linux',
       packaged: false,
-      environment: { TRELLANE_PLATFORM: 'macos', TRELLANE_AI_TOOLS: folder },
+      environment: {
+        TRELLANE_PLATFORM: 'macos',
+        TRELLANE_AI_TOOLS: folder,
+        TRELLANE_SANDBOX_LAUNCHER: sandboxLauncher,
+      },
     },
     { sealedCore: unused, windowsCore: unused },
   );
