@@ -2,8 +2,13 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { createClaude, type ProviderRunOptions } from '../main/providers/index.ts';
+import {
+  createClaude,
+  createProviderQuestions,
+  type ProviderRunOptions,
+} from '../main/providers/index.ts';
 import type { ToolGroup } from '../main/tools/index.ts';
+import type { ProviderRequest } from '../shared/runs/index.ts';
 import { placeAiTools, runTurn } from './support/ai-tools.ts';
 
 const { folder, parts, running, settings } = placeAiTools();
@@ -92,21 +97,50 @@ test('the app’s tools answer, and no other account can read how they are reach
   await nothingLeft();
 });
 
-test('the person permits a command, refuses another, and answers a question', async () => {
-  const allow = async (_method: string, request: unknown) => ({
-    behavior: 'allow',
-    updatedInput: { answers: { 'Which colour?': 'Green' } },
-    request,
+/** Lets a person answer what Claude asks: a permission by its choice, a question by its answer. */
+function person(...answers: string[]) {
+  const { providerInteraction, answerProviderRequest } = createProviderQuestions({
+    autoPermissions: () => settings.autoPermissions,
+    async saveDeviceSettings({ autoPermissions }) {
+      settings.autoPermissions = autoPermissions;
+    },
   });
-  const work = '#permission echo done > made.txt\n#question Which colour? Blue, Green';
-  expect((await answered(work, { onInteraction: allow })).text).toContain('You chose: Green');
-  expect(existsSync(join(folder, 'work/made.txt'))).toBe(true);
+  const { signal } = new AbortController();
+  const reply = ({ id, questions }: ProviderRequest) => {
+    const answer = answers.shift();
+    if (answer === undefined) throw new Error('The person was asked too often.');
+    const key = questions?.[0]?.id ?? 'decision';
+    answerProviderRequest({ id, approved: true, answers: { [key]: answer } });
+  };
+  const send = (request: ProviderRequest | null) => request && setImmediate(reply, request);
+  return {
+    unused: answers,
+    onInteraction: (method: string, params: unknown) =>
+      providerInteraction(method, params, { signal, send }),
+  };
+}
 
-  const deny = async () => ({ behavior: 'deny', message: 'No.' });
-  const refused = await answered('#permission touch refused.txt', { onInteraction: deny });
-  expect(refused).toMatchObject({ text: 'You refused the command.\n', canceled: false });
-  expect((await answered('#permission touch refused.txt')).text).toContain('You refused');
+test('Claude does what the person permits, asks no further than needed, and takes answers', async () => {
+  const { onInteraction, unused } = person('allow-session', 'Green', 'deny', 'allow-auto');
+  const made = join(folder, 'work/made.txt');
+  const work = [
+    '#command echo done >> made.txt',
+    '#command echo done >> made.txt',
+    '#question Which colour? Blue, Green',
+    '#command touch refused.txt',
+    '#edit made.txt allowed',
+    '#edit made.txt without a question',
+  ];
+  const { text, canceled } = await answered(work.join('\n'), { onInteraction });
+  expect(canceled).toBe(false);
+  expect(text).toContain('You chose: Green\nYou refused the command.\n');
+  expect(readFileSync(made, 'utf8')).toBe('done\ndone\nallowed\nwithout a question\n');
   expect(existsSync(join(folder, 'work/refused.txt'))).toBe(false);
+  expect(unused).toEqual([]);
+  expect(settings.autoPermissions).toBe(true);
+  settings.autoPermissions = false;
+
+  expect((await answered('#permission touch refused.txt')).text).toContain('You refused');
   await nothingLeft();
 });
 

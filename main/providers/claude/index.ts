@@ -1,22 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { nativeRuntimeMode } from '../../runtime-content/index.ts';
-import type { ToolPrograms } from '../programs.ts';
-import type { ProviderSessions } from '../sessions.ts';
+import type { ProviderParts } from '../parts.ts';
 import type { ProviderAdapter, ProviderRunOptions } from '../turn.ts';
 import { startContinuingClaude } from './continuing.ts';
 import { startOneShotClaude } from './one-shot.ts';
 import { signInClaude, signOutClaude } from './sign-in.ts';
 import { type ClaudeStatus, createClaudeStatus } from './status.ts';
 
-/** What the runs of an AI tool are made of. */
-export interface ProviderParts {
-  programs: ToolPrograms;
-  sessions: ProviderSessions;
-  settings: { brightfenOnly(): boolean; autoPermissions(): boolean };
-  /** The provider workspace, where the tools sign in and out. */
-  workspace: () => string;
-}
 export interface ClaudeParts extends ProviderParts {
   status: ClaudeStatus;
 }
