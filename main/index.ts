@@ -44,6 +44,10 @@ import { cloudOrigin, userDataFolder } from './start-values.ts';
 import { createState } from './state.ts';
 import { createUpdates } from './updates/index.ts';
 import { createMainWindow, createTabStripWindowDrag, setApplicationMenu } from './window/index.ts';
+import {
+  createContextAvailabilityRequest,
+  createWorkspacePreparation,
+} from './workspaces/index.ts';
 
 // The whole program is tied together here, and everything in this file up to the ready sequence runs
 // without a wait: handlers and link events are in place before the shell is ready.
@@ -136,20 +140,24 @@ const registration = createRegistration({
   beginSignIn: () => authClient.begin(),
 });
 
+const workspaces = createWorkspacePreparation(desktopPlatform.bundledCore.prepare);
+const signedInPerson = () =>
+  state.signingOut || !authClient.getCookie() ? undefined : state.repositoryUser;
 const cloudGate = createCloudGate({
   api: cloudCall,
   identity: state,
   supportActor: identity.supportActor,
   record: diagnostics.record,
   verifyOwnerPreparation: notBuilt,
-  prepareWebsiteWorkspace: notBuilt,
+  prepareWebsiteWorkspace: (identity, options) =>
+    workspaces.prepareWebsiteWorkspace(providerWorkspace(), identity, options),
   clearProviderSessions: aiTools.clearProviderSessions,
 });
 
 let interfaceLanguages: InterfaceLanguages | undefined;
 const interfaceLanguage = createInterfaceLanguageRequest({
   languages: () => interfaceLanguages,
-  actor: () => (state.signingOut || !authClient.getCookie() ? undefined : state.repositoryUser),
+  actor: signedInPerson,
 });
 
 const tabStripWindowDrag = createTabStripWindowDrag(() => screen.getCursorScreenPoint());
@@ -188,7 +196,12 @@ registerRequests(
       clipboard.writeText(address);
     },
     actionNotices: () => [],
-    contextAvailability: notBuilt,
+    contextAvailability: createContextAvailabilityRequest({
+      actor: signedInPerson,
+      api: cloudCall,
+      root: providerWorkspace,
+      preparation: workspaces,
+    }),
     terminal: notBuilt,
     siteCopy: notBuilt,
     workflowSetup: notBuilt,

@@ -1,9 +1,8 @@
+import type { Method } from '../../shared/cloud/index.ts';
 import { SCHEME } from '../../shared/product.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { withTimeLimit } from '../time-limit/index.ts';
 import { routeLimit } from './route-limit.ts';
-
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
 /**
  * Sends one JSON request to the cloud service and answers its JSON, unchecked; never repeats it. A

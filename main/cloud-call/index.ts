@@ -1,1 +1,1 @@
-export { type CloudCall, createCloudCall, type Method } from './cloud-call.ts';
+export { type CloudCall, createCloudCall } from './cloud-call.ts';

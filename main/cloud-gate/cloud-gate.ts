@@ -37,7 +37,6 @@ export interface CloudGateOptions {
     options: {
       model: true;
       website: unknown;
-      skills: [];
       documents: [];
       connection: null;
       repositories: { siteId: string; api: Api };
@@ -108,7 +107,6 @@ export function createCloudGate(options: CloudGateOptions): (raw: unknown) => Pr
         {
           model: true,
           website,
-          skills: [],
           documents: [],
           connection: null,
           repositories: { siteId: website.id, api: ownApi },

@@ -1,10 +1,14 @@
-import { MAX_OBJECTS_PER_REQUEST, transferredObjects } from '../../shared/cloud/index.ts';
+import {
+  MAX_OBJECTS_PER_REQUEST,
+  type Method,
+  transferredObjects,
+} from '../../shared/cloud/index.ts';
 import { decode } from '../git-formats/index.ts';
 import { inGroups } from './groups.ts';
 import { readStored, writeStored } from './repository.ts';
 
 /** A request to the cloud; it throws for every answer outside 2xx. */
-export type RepositoryApi = (path: string, method?: string, body?: unknown) => Promise<unknown>;
+export type RepositoryApi = (path: string, method?: Method, body?: unknown) => Promise<unknown>;
 
 const MOST_OBJECTS = 100_000;
 

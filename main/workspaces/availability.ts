@@ -1,0 +1,54 @@
+import { loadWebsiteDocuments, type WorkspaceApi } from './documents.ts';
+import { type ContextStatus, contextAvailability, recordContextAvailability } from './layout.ts';
+import type { WorkspacePreparation } from './preparation.ts';
+import { terminalWebsite } from './website.ts';
+
+export interface AvailabilityRequest {
+  orgId: string;
+  siteId: string;
+  action: 'status' | 'refresh' | 'later';
+}
+
+/** Reads, refreshes and puts off what is pending of a website's context. */
+export const createContextAvailabilityRequest =
+  (options: {
+    /** The confirmed person, while a session cookie exists and no sign-out runs. */
+    actor: () => string | undefined;
+    api: WorkspaceApi;
+    root: () => string;
+    preparation: WorkspacePreparation;
+  }) =>
+  async ({ orgId, siteId, action }: AvailabilityRequest): Promise<ContextStatus> => {
+    const { actor, api, root, preparation } = options;
+    const userId = actor();
+    if (!userId) throw new Error('Sign in to view website context.');
+    const samePerson = () => {
+      if (actor() !== userId) throw new Error('The signed-in account changed.');
+    };
+    const scope = { userId, orgId, siteId };
+    const website = await terminalWebsite(api, scope);
+    samePerson();
+    if (action === 'later') return recordContextAvailability(root(), scope, true, true);
+    if (action === 'refresh') {
+      const own: WorkspaceApi = async (...request) => {
+        samePerson();
+        const answer = await api(...request);
+        samePerson();
+        return answer;
+      };
+      // Always the same folder: a large context gets further with each press.
+      await preparation.prepareWebsiteWorkspace(
+        root(),
+        { ...scope, chatId: siteId },
+        {
+          skipModel: true,
+          website,
+          documents: await loadWebsiteDocuments(own, orgId, siteId),
+          connection: null,
+          repositories: { siteId, api: own },
+        },
+      );
+    }
+    samePerson();
+    return contextAvailability(root(), scope);
+  };

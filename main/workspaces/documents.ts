@@ -1,0 +1,50 @@
+import { z } from 'zod';
+import type { RepositoryApi } from '../context-repository/index.ts';
+import { optionalContext } from '../optional-context/index.ts';
+import { sha256 } from './layout.ts';
+
+/** A document of the website's context, as far as the working folders read it. */
+export const contextDocument = z.object({
+  id: z.uuid(),
+  path: z.string(),
+  title: z.string(),
+  content: z.string(),
+  content_hash: z.string().regex(/^[0-9a-f]{64}$/),
+  revision: z.int().positive().optional(),
+  source_path: z.string().nullish(),
+  aliases: z.array(z.string()).optional(),
+});
+export type ContextDocument = z.infer<typeof contextDocument>;
+
+/** A request to the cloud, bound by the caller to its person and its cancellation. */
+export type WorkspaceApi = RepositoryApi;
+
+/** The website's central authored document. */
+export const isTrellaneEntry = ({ path, source_path, aliases = [] }: ContextDocument) =>
+  [path, source_path, ...aliases].includes('trellane.md');
+
+/** The document whose text is what its digest says, or nothing. */
+export function intactDocument(value: unknown): ContextDocument | undefined {
+  const { data } = contextDocument.safeParse(value);
+  return data && sha256(data.content) === data.content_hash ? data : undefined;
+}
+
+const incompleteDocuments = new WeakSet<object>();
+
+/** Whether a list was read with gaps. The mark belongs to the list itself: a copy of it has none. */
+export const isIncomplete = (documents: readonly unknown[]) => incompleteDocuments.has(documents);
+
+/** Never fails: what did not come in time or did not fit is left out, and the list marked. */
+export async function loadWebsiteDocuments(
+  api: WorkspaceApi,
+  orgId: string,
+  siteId: string,
+  signal?: AbortSignal,
+): Promise<ContextDocument[]> {
+  const path = `/api/workspaces/${orgId}/sites/${siteId}/documents`;
+  const answer = await optionalContext(() => api(path), signal);
+  const rows = Array.isArray(answer) ? answer : [];
+  const documents = rows.flatMap((row) => intactDocument(row) ?? []);
+  if (!Array.isArray(answer) || documents.length < rows.length) incompleteDocuments.add(documents);
+  return documents;
+}

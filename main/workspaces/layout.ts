@@ -1,0 +1,75 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { lstat, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+
+// One folder tree holds everything that the AI tools work in. Every name that stands for ids is the digest
+// of their JSON text; the order of the keys is part of the name, so that a folder is found again.
+
+export const sha256 = (data: string | Uint8Array) =>
+  createHash('sha256').update(data).digest('hex');
+export const keyOf = (ids: unknown) => sha256(JSON.stringify(ids));
+
+/** Whose folder it is; `siteId` is given where the folder belongs to a website and not to a conversation. */
+export interface WorkspaceIdentity {
+  userId: string;
+  orgId: string;
+  siteId?: string;
+  chatId: string;
+}
+export interface WebsiteIdentity {
+  userId: string;
+  orgId: string;
+  siteId: string;
+}
+
+export const fallbackKey = ({ userId, orgId, chatId }: WorkspaceIdentity, siteId: string | null) =>
+  keyOf(['conversation-fallback', userId, orgId, chatId, siteId]);
+
+/** Replaces a file of the tree in one step, readable for this account alone. */
+export async function atomicFile(target: string, content: string | Uint8Array) {
+  const temporary = `${target}.${randomUUID()}.tmp`;
+  await writeFile(temporary, content, { flag: 'wx', mode: 0o600 });
+  await rename(temporary, target);
+}
+
+export const privateFolder = (path: string) => mkdir(path, { recursive: true, mode: 0o700 });
+
+/** What stands at a path, links not followed; nothing where nothing stands. */
+export const standingAt = (path: string) =>
+  lstat(path).catch((error) => {
+    if (error.code === 'ENOENT') return undefined;
+    throw error;
+  });
+
+const contextStatus = z.object({ pending: z.boolean(), deferred: z.boolean() });
+export type ContextStatus = z.infer<typeof contextStatus>;
+
+const statusFile = (root: string, { userId, orgId, siteId }: WebsiteIdentity) =>
+  join(root, 'context-status', `${keyOf([userId, orgId, siteId])}.json`);
+
+/** Whether a website's context could be prepared the last time, and whether the person chose Later. */
+export async function contextAvailability(
+  root: string,
+  website: WebsiteIdentity,
+): Promise<ContextStatus> {
+  try {
+    return contextStatus.parse(JSON.parse(await readFile(statusFile(root, website), 'utf8')));
+  } catch {
+    return { pending: false, deferred: false };
+  }
+}
+
+/** Without a word on Later, an earlier one stays for as long as the context is pending. */
+export async function recordContextAvailability(
+  root: string,
+  website: WebsiteIdentity,
+  pending: boolean,
+  deferred?: boolean,
+): Promise<ContextStatus> {
+  const previous = await contextAvailability(root, website);
+  const status = { pending, deferred: pending && (deferred ?? previous.deferred) };
+  await privateFolder(join(root, 'context-status'));
+  await atomicFile(statusFile(root, website), JSON.stringify(status));
+  return status;
+}
