@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import {
@@ -188,8 +189,8 @@ const canHide =
   process.platform === 'darwin' ||
   spawnSync('unshare', ['-rm', 'mount', '-t', 'tmpfs', 'x', '/mnt']).status === 0;
 test.skipIf(!canHide)('the person’s own instructions can be kept out', async () => {
-  mkdirSync(join(folder, '.claude'));
-  writeFileSync(join(folder, '.claude/CLAUDE.md'), 'Always rhyme.');
+  mkdirSync(join(homedir(), '.claude'));
+  writeFileSync(join(homedir(), '.claude/CLAUDE.md'), 'Always rhyme.');
   const onInteraction = async () => ({ behavior: 'allow' });
   const reads = async () =>
     (await answered('#permission cat ~/.claude/CLAUDE.md', { onInteraction })).text;

@@ -21,8 +21,9 @@ const sandboxLauncher =
  */
 export function placeAiTools() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ai-')));
+  // A home of its own, elsewhere: the browser names its home on its command line.
+  process.env.HOME = realpathSync(mkdtempSync(join(tmpdir(), 'home-')));
   process.env.TMPDIR = folder;
-  process.env.HOME = folder;
   execFileSync(process.execPath, ['scripts/ai-tools.mjs', folder]);
   const unused = { prepare: async () => '' };
   const platform = chooseDesktopPlatform(
