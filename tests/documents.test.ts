@@ -151,6 +151,36 @@ describe('the documents for agents', () => {
   });
 });
 
+describe('the starting context of a website', () => {
+  const context = bundle.template.files.filter(({ path }) => path.startsWith('.trellane/context/'));
+
+  it('maps every document to the procedure that fills it', () => {
+    const map = context.find(({ path }) => path.endsWith('/docs/readme.md'));
+    const rows = [...(map?.text ?? '').matchAll(/^\| \[.*\]\((.*)\) \| (.*) \| (.*) \|$/gm)];
+    const unmapped = /\/docs\/(?:readme|agents)\.md$/;
+    expect(
+      rows.map(([, link = '']) => posix.join(posix.dirname(map?.path ?? ''), link)).sort(),
+    ).toEqual(context.flatMap(({ path }) => (unmapped.test(path) ? [] : [path])).sort());
+    expect(new Set(rows.map(([, , procedure]) => procedure))).toEqual(
+      new Set([
+        'Website study',
+        'Website context maintenance / delivery when applicable',
+        'Domain access during onboarding / migration',
+      ]),
+    );
+  });
+
+  it('leaves only the name and the URL to fill in, in the central document alone', () => {
+    const placeholders = bundle.template.files.flatMap(({ path, text }) =>
+      [...text.matchAll(/\{\{.*?\}\}/g)].map(([placeholder]) => `${path} ${placeholder}`),
+    );
+    expect([...new Set(placeholders)]).toEqual([
+      '.trellane/context/trellane.md {{name}}',
+      '.trellane/context/trellane.md {{url}}',
+    ]);
+  });
+});
+
 /** A document without its front matter and its code. */
 const prose = (text: string) =>
   text.replace(/^---\n.*?\n---\n/s, '').replace(/```.*?```|`[^`\n]*`/gs, '');
