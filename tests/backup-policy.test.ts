@@ -1,0 +1,151 @@
+import { spawnSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { gunzipSync, gzipSync } from 'node:zlib';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { bundle } from '../content/index.ts';
+
+const policy = bundle.template.files.find(({ path }) => path === '.trellane/backup.md')?.text ?? '';
+const [backUp = '', restore = ''] = [...policy.matchAll(/```bash\n(.*?)```/gs)].map(
+  ([, commands]) => commands,
+);
+
+const NOW = Date.UTC(2026, 10, 12, 9, 30);
+const DAY = 86_400_000;
+const dayBefore = (days: number, now = NOW) =>
+  new Date(now - days * DAY).toISOString().slice(0, 10).replaceAll('-', '');
+const copyOf = (day: string, website = 'example-com') => `${website}-db-${day}.sql.gz`;
+const today = copyOf('20261112');
+
+let home: string;
+let backups: string;
+
+/** The account's home is a temporary folder; the clock, `wp` and the free space answer as told. */
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'backup policy '));
+  backups = join(home, 'db-backups');
+  for (const folder of ['bin', 'public_html', 'db-backups']) mkdirSync(join(home, folder));
+  const program = (name: string, commands: string) => {
+    writeFileSync(join(home, 'bin', name), `#!/bin/sh\n${commands}\n`);
+    chmodSync(join(home, 'bin', name), 0o755);
+  };
+  program('date', `[ "$*" = '-u +%s' ] && echo "\${NOW:-${NOW / 1000}}" || exec /bin/date "$@"`);
+  program(
+    'df',
+    `[ "$FREE_MB" ] || exec /bin/df "$@"; printf 'x\\nx 1 1 %s 1%% /' $((FREE_MB * 1024))`,
+  );
+  program(
+    'wp',
+    `case "$*" in
+      'db size --size_format=b') echo $((\${SIZE_MB:-1} * 1048576)) ;;
+      'db export - --single-transaction --quick') eval "\${EXPORT:-echo 'CREATE TABLE wp_posts;'}" ;;
+      'db import -') cat > "$HOME/imported.sql" ;;
+      *) exit 64 ;;
+    esac`,
+  );
+});
+afterEach(() => rmSync(home, { recursive: true, force: true }));
+
+const run = (commands: string, settings: Record<string, string> = {}, limit = 'unlimited') =>
+  spawnSync('bash', ['-c', `ulimit -f ${limit}; exec bash -s`], {
+    input: commands,
+    encoding: 'utf8',
+    env: { ...settings, HOME: home, PATH: `${join(home, 'bin')}:${process.env.PATH}` },
+  });
+const keep = (names: string[], text = 'kept') => {
+  for (const name of names) writeFileSync(join(backups, name), gzipSync(text));
+};
+const copies = () => readdirSync(backups).sort();
+const contents = (name: string) => gunzipSync(readFileSync(join(backups, name))).toString();
+
+describe.skipIf(process.platform === 'win32')('the commands of the backup policy', () => {
+  it('make one private copy a day', () => {
+    chmodSync(backups, 0o755);
+    expect(run(backUp)).toMatchObject({ status: 0, stderr: '' });
+    expect(copies()).toEqual([today]);
+    expect(contents(today)).toBe('CREATE TABLE wp_posts;\n');
+    expect(statSync(backups).mode & 0o777).toBe(0o700);
+    expect(statSync(join(backups, today)).mode & 0o777).toBe(0o600);
+
+    expect(run(backUp, { EXPORT: 'echo later' }).stdout).toContain('exists already');
+    expect(contents(today)).toBe('CREATE TABLE wp_posts;\n');
+  });
+
+  it.each<[string, Record<string, string>, RegExp, string?]>([
+    ['the export stops halfway', { EXPORT: 'echo CREATE; exit 1' }, /export failed/],
+    ['the export is empty', { EXPORT: 'true' }, /no complete copy/],
+    ['the disk fills up', { EXPORT: 'head -c 9000000 /dev/urandom' }, /export failed/, '64'],
+    ['space is short', { SIZE_MB: '1000', FREE_MB: '2249' }, /1000 MB, and only 2249 MB/],
+    ['the size is unknown', { SIZE_MB: '1 / 0' }, /^/],
+  ])('leave everything as it was when %s', (_, settings, reason, limit) => {
+    const before = [copyOf('20240101'), copyOf('20261111')];
+    keep(before);
+    const result = run(backUp, settings, limit);
+    expect(result.status).not.toBe(0);
+    expect(result.stderr).toMatch(reason);
+    expect(copies()).toEqual(before);
+  });
+
+  it('need no more than twice the database and 250 MB', () => {
+    expect(run(backUp, { SIZE_MB: '1000', FREE_MB: '2250' }).status).toBe(0);
+  });
+
+  it.each([
+    [NOW, '202512 202601 202602 202603 202604 202605 202606 202607 202608 202609 202610'],
+    [
+      Date.UTC(2027, 11, 31, 23, 59),
+      '202701 202702 202703 202704 202705 202706 202707 202708 202709 202710 202711 202712',
+    ],
+  ])('keep 30 days and the first copy of 12 months out of 400 days, at %i', (now, months) => {
+    const others = [
+      copyOf('20240101', 'shop-example-com'),
+      'example-com-before-restore-1700000000.sql.gz',
+      'example-com-db-20240101.sql.gz.txt',
+      'example-com-db-old.sql.gz',
+      'theme.tar.gz',
+    ];
+    keep([...others, ...Array.from({ length: 399 }, (_, day) => copyOf(dayBefore(day + 1, now)))]);
+    writeFileSync(join(home, copyOf('20240101')), 'outside');
+
+    expect(run(backUp, { NOW: `${now / 1000}` })).toMatchObject({ status: 0, stderr: '' });
+    expect(copies()).toEqual(
+      [
+        ...others,
+        ...months.split(' ').map((month) => copyOf(`${month}01`)),
+        ...Array.from({ length: 30 }, (_, day) => copyOf(dayBefore(day, now))),
+      ].sort(),
+    );
+    expect(existsSync(join(home, copyOf('20240101')))).toBe(true);
+  });
+
+  it.each(['~/public_html/backups', '~'])('refuse to keep copies in %s', (folder) => {
+    const mode = statSync(home).mode;
+    const result = run(backUp.replace('backups=~/db-backups', `backups=${folder}`));
+    expect(result).toMatchObject({ status: 1, stdout: '' });
+    expect(statSync(home).mode).toBe(mode);
+  });
+
+  it('restore the named copy, after a fresh one that removes nothing', () => {
+    keep([copyOf('20240101'), today], 'wanted');
+    const fresh = run(backUp.replace('purpose=daily', 'purpose=before-restore'));
+    expect(fresh).toMatchObject({ status: 0, stderr: '' });
+    expect(copies()).toEqual([
+      `example-com-before-restore-${NOW / 1000}.sql.gz`,
+      copyOf('20240101'),
+      today,
+    ]);
+    expect(run(restore)).toMatchObject({ status: 0, stderr: '' });
+    expect(readFileSync(join(home, 'imported.sql'), 'utf8')).toBe('wanted');
+  });
+});
