@@ -15,6 +15,7 @@ import { SCHEME } from '../shared/product.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale, translate } from '../shared/texts/index.ts';
 import { type BridgeEvent, checkSender, push, registerRequests, signal } from './bridge/index.ts';
+import { createChatRuns } from './chat-run/index.ts';
 import { asksBeforeClosing, createQuitSequence } from './closing/index.ts';
 import { createCloudCall } from './cloud-call/index.ts';
 import { createCloudGate } from './cloud-gate/index.ts';
@@ -154,6 +155,19 @@ const cloudGate = createCloudGate({
   clearProviderSessions: aiTools.clearProviderSessions,
 });
 
+const chatRuns = createChatRuns({
+  state,
+  apiOrigin,
+  appVersion: app.getVersion(),
+  cookie: authClient.getCookie,
+  api: cloudCall,
+  aiTools,
+  providerRequestWaits: aiTools.providerRequestWaits,
+  workspace: providerWorkspace,
+  workspaces,
+});
+personalServices.stopContextUploads = chatRuns.stopUploads;
+
 let interfaceLanguages: InterfaceLanguages | undefined;
 const interfaceLanguage = createInterfaceLanguageRequest({
   languages: () => interfaceLanguages,
@@ -206,8 +220,7 @@ registerRequests(
     siteCopy: notBuilt,
     workflowSetup: notBuilt,
     siteClone: notBuilt,
-    runAttach: ({ orgId, chatId }) =>
-      (state.repositoryUser && state.activeChatRuns.get(`${orgId}:${chatId}`)) || null,
+    runAttach: (chat, page) => chatRuns.attach(chat, (event) => push(page, 'onRunEvent', event)),
     contextUpgrade: notBuilt,
     hostingConnector: notBuilt,
     providers: aiTools.providers,
@@ -224,7 +237,7 @@ registerRequests(
       if (action === 'tick') return { busy: true };
       return { deviceId: await studyDevice(providerWorkspace()) };
     },
-    run: notBuilt,
+    run: (input, page) => chatRuns.run(input, (event) => push(page, 'onRunEvent', event)),
     async cancel(runId) {
       const run = state.runs.get(runId);
       run?.cancel();

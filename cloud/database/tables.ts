@@ -170,6 +170,14 @@ export interface Tables {
     tool_activity: Json<ToolStep[]>;
     created_at: Time;
   };
+  project_runs: {
+    id: Generated<string>;
+    workspace_id: string;
+    user_id: string;
+    site_id: string;
+    chat_id: string | null;
+    renewed_at: Time;
+  };
   repositories: {
     id: Generated<string>;
     workspace_id: string;

@@ -8,6 +8,7 @@ import {
   hostingRequests,
   invitationRequests,
   registrationRequests,
+  runRequests,
   skillRequests,
   teamRequests,
   websiteRepositoryRequests,
@@ -25,6 +26,7 @@ import { hostingRoutes } from './hostings.ts';
 import { invitationRoutes } from './invitations.ts';
 import { registrationRoutes } from './registration.ts';
 import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
+import { runRoutes } from './runs.ts';
 import { skillRoutes } from './skills.ts';
 import { teamRoutes } from './team.ts';
 import { websiteRoutes } from './websites.ts';
@@ -47,6 +49,7 @@ export const ROUTES = [
   ...family(chatRequests, chatRoutes),
   ...family(workspaceRepositoryRequests, workspaceRepositoryRoutes),
   ...family(websiteRepositoryRequests, websiteRepositoryRoutes),
+  ...family(runRequests, runRoutes),
   ...family(skillRequests, skillRoutes),
   ...family(connectorRequests, connectorRoutes),
   ...family(documentRequests, documentRoutes),

@@ -24,6 +24,8 @@ export interface PersonalServices {
   stopLocalWordPress?: () => Promise<void>;
   stopWebsiteCopies?: () => Promise<void>;
   stopWebsiteClones?: () => Promise<void>;
+  /** What replies have written goes on to the cloud after them. */
+  stopContextUploads?: () => Promise<void>;
   forgetHostingConnectors?: () => void;
   clearActionNotices?: () => void;
   clearProviderSessions?: () => void;
@@ -91,6 +93,7 @@ export function createIdentity(options: {
       const runs = [...state.runs.values()];
       for (const run of runs) run.cancel();
       await Promise.allSettled(runs.map((run) => run.settled));
+      await services.stopContextUploads?.();
       services.forgetHostingConnectors?.();
       services.clearActionNotices?.();
       services.clearProviderSessions?.();

@@ -217,7 +217,14 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
     }
   }
 
-  return { prepareWebsiteWorkspace, prepareVerifiedWebsiteWorkspace };
+  /** Works in a conversation's folder while no preparation does; the next one waits. */
+  const holdWorkspace = <Result>(
+    root: string,
+    identity: WorkspaceIdentity,
+    work: () => Promise<Result>,
+  ) => inFolder(JSON.stringify([root, identity]), work);
+
+  return { prepareWebsiteWorkspace, prepareVerifiedWebsiteWorkspace, holdWorkspace };
 }
 
 /** A preparation that was given up stops at its next request. */

@@ -11,6 +11,7 @@ export * from './registration.ts';
 export * from './repositories.ts';
 export * from './request.ts';
 export * from './roles.ts';
+export * from './runs.ts';
 export * from './sign-in.ts';
 export * from './skills.ts';
 export * from './snapshot.ts';

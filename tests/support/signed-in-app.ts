@@ -5,9 +5,13 @@ import { SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
 import { startApp } from './app.ts';
 
 /** The app with a person of the example workspace in it, and the cloud service behind it. */
-export async function startSignedIn(environment: Record<string, string> = {}) {
+export async function startSignedIn(
+  environment: Record<string, string> = {},
+  options: Parameters<typeof startTestCloud>[0] = {},
+) {
   const cloud = await startTestCloud({
     webFolder: new URL('../../dist/renderer', import.meta.url).pathname,
+    ...options,
   });
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
   const app = await startApp({ apiOrigin: cloud.origin, environment });

@@ -1,0 +1,20 @@
+import type { Database } from './database/index.ts';
+
+/** Its holder goes on for eight minutes without a renewal, so the access has to last longer. */
+const LEASE = 12 * 60_000;
+
+const leaseStart = () => new Date(Date.now() - LEASE);
+
+/** The person's own access to a website, while it is still renewed. */
+export const liveProjectRun = (database: Database, id: string, userId: string) =>
+  database
+    .selectFrom('project_runs')
+    .selectAll()
+    .where('id', '=', id)
+    .where('user_id', '=', userId)
+    .where('renewed_at', '>', leaseStart())
+    .executeTakeFirst();
+
+/** Work that ended without a word leaves its access behind. */
+export const endExpiredRuns = (database: Database) =>
+  database.deleteFrom('project_runs').where('renewed_at', '<=', leaseStart()).execute();

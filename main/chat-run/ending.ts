@@ -1,0 +1,188 @@
+import { randomUUID } from 'node:crypto';
+import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import type { ProviderEvent, ProviderRunOptions } from '../providers/index.ts';
+import type { Continuation } from './continuation.ts';
+import type { Run } from './run.ts';
+import { endReply, holdReplyOpen } from './website-commands.ts';
+
+/** Somebody waits for a stopped reply to end, so its last requests are short. */
+const LIMIT_AFTER_STOP = 5000;
+const CONTEXT_HEAD_START = 250;
+
+type TurnEnd = Extract<ProviderEvent, { type: 'done' }>;
+
+interface EndingOptions {
+  run: Run;
+  providerOptions: ProviderRunOptions;
+  continuation: Continuation;
+  /** Brings the agent's edits of its working folder to the cloud. */
+  upload: (signal: AbortSignal) => Promise<unknown>;
+  /** The id under which the reply is saved. */
+  replyId: string;
+}
+
+/** Tells the cloud how a reply ended that did not end by itself. */
+export function settleTurn({ options, input, reservation, reporter }: Run) {
+  const { aborted } = reservation.signal;
+  return options.api(
+    `/api/workspaces/${input.orgId}/workflow/chats/${input.chatId}/settle`,
+    'POST',
+    { canceled: aborted && reporter.lastError() === undefined },
+    aborted ? LIMIT_AFTER_STOP : undefined,
+  );
+}
+
+/** What follows each turn of the AI tool: more work, or the end of the reply. */
+export function createEnding({
+  run,
+  providerOptions,
+  continuation,
+  upload,
+  replyId,
+}: EndingOptions) {
+  const { options, input, reservation, reporter } = run;
+  const { signal, live } = reservation;
+  const { aiTools } = options;
+  const failed = () => reporter.lastError() !== undefined;
+  let turns = 0;
+
+  return async function endTurn(end: TurnEnd) {
+    turns++;
+    const text = reporter.whole(end.text);
+    const over = () => end.canceled || failed() || signal.aborted;
+    const waited = over()
+      ? []
+      : await holdReplyOpen({ activity: live.activity, signal, show: reporter.showStep });
+    if (!over() && (await goOn(text))) return;
+
+    const stopped = end.canceled || signal.aborted;
+    reporter.showStep({
+      id: randomUUID(),
+      name: 'Response ending',
+      state: failed() ? 'failed' : 'complete',
+      progress: {
+        kind: failed() ? 'blocked' : 'finding',
+        message: reporter.lastError() ?? (stopped ? INTERRUPTED : ENDED),
+      },
+    });
+    const closed = endReply({ text, activity: live.activity, over: over(), waited });
+    for (const step of closed.changed) reporter.showStep(step);
+    if (over())
+      await settleTurn(run).catch(() =>
+        reporter.send({ type: 'warning', message: PROGRESS_NOT_SYNCED }),
+      );
+    const saved = await saveReply(closed.text, stopped);
+    if (!stopped) await uploadContext();
+    if (!saved) {
+      if (providerOptions.session) aiTools.forgetProviderSession(providerOptions.session.key);
+      reporter.send({ type: 'warning', message: NOT_SAVED });
+    }
+
+    run.access?.close();
+    reservation.release();
+    reporter.send({
+      type: 'done',
+      text: closed.text,
+      canceled: stopped,
+      ...(saved && { savedMessageId: replyId }),
+      images: saved
+        ? reporter.images.map(({ id, name }) => ({
+            name,
+            path: `/api/workspaces/${input.orgId}/chats/${input.chatId}/messages/${replyId}/images/${id}`,
+          }))
+        : [],
+    });
+  };
+
+  /** Starts a further turn while saved work is still in progress. Answers whether the reply goes on. */
+  async function goOn(text: string): Promise<boolean> {
+    const next = await continuation.next();
+    if (!next || signal.aborted) return false;
+    if ('note' in next) {
+      reporter.showStep({
+        id: randomUUID(),
+        name: 'Unfinished work',
+        state: 'complete',
+        progress: { kind: 'blocked', message: next.note },
+      });
+      return false;
+    }
+    const { session } = providerOptions;
+    if (!session) return false;
+    reporter.continueAfter(text);
+    reporter.showStep({
+      id: randomUUID(),
+      name: 'Continue remaining work',
+      state: 'complete',
+      progress: {
+        kind: 'working',
+        message:
+          'The AI ended its turn with saved work still in progress. Continuing the remaining Actions.',
+      },
+    });
+    const ended = turns;
+    try {
+      await aiTools.startTurn({
+        ...providerOptions,
+        prompt: JSON.stringify({
+          original: JSON.parse(providerOptions.prompt),
+          previousReply: text,
+          continuation: JSON.parse(next.prompt),
+        }),
+        session: { ...session, previousMessageId: replyId, promptWhenContinued: next.prompt },
+        continuedImages: [],
+      });
+      return true;
+    } catch (error) {
+      if (turns > ended) return true;
+      reporter.continueAfter('');
+      reporter.send({ type: 'error', message: cloudErrorMessage(error, CANNOT_CONTINUE) });
+      return false;
+    }
+  }
+
+  async function saveReply(text: string, stopped: boolean): Promise<boolean> {
+    const { provider, model } = input.selection;
+    const reply = {
+      id: replyId,
+      role: 'assistant',
+      content: text || (reporter.images.length ? 'Generated image.' : NO_TEXT),
+      provider,
+      model,
+      images: reporter.images,
+      status: failed() ? 'failed' : stopped ? 'canceled' : 'complete',
+      toolActivity: live.activity,
+    };
+    const path = `/api/workspaces/${input.orgId}/chats/${input.chatId}/messages`;
+    const limit = signal.aborted ? LIMIT_AFTER_STOP : undefined;
+    return options.api(path, 'POST', reply, limit).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** The reply does not wait long for the agent's edits; their upload goes on behind it. */
+  async function uploadContext() {
+    const uploaded = new Promise<void>((resolve) =>
+      options.keepInBackground((background) => upload(background).finally(resolve)),
+    );
+    let timer: NodeJS.Timeout | undefined;
+    const limit = new Promise<void>((resolve) => {
+      timer = setTimeout(resolve, CONTEXT_HEAD_START);
+    });
+    await Promise.race([uploaded, limit]);
+    clearTimeout(timer);
+  }
+}
+
+const INTERRUPTED =
+  'This response was interrupted. Existing changes may remain; continue here to inspect them before resuming.';
+const ENDED =
+  'The AI provider ended its turn. This is not verification that all requested work is complete.';
+const PROGRESS_NOT_SYNCED =
+  'Task progress is preserved, but its status could not sync. Continue in this conversation when the connection is ready.';
+const NOT_SAVED =
+  'The response is visible here but could not be saved to the cloud. Keep this window open and copy it before leaving.';
+const NO_TEXT = 'The response ended after website tool activity. See the recorded steps.';
+const CANNOT_CONTINUE =
+  'The AI could not continue. Your conversation is saved; continue here when the connection is ready.';

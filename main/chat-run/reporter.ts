@@ -1,0 +1,116 @@
+import { randomUUID } from 'node:crypto';
+import { imageBytes, MAX_IMAGE_TOTAL, MAX_IMAGES } from '../../shared/cloud/index.ts';
+import {
+  cleanTokenUsage,
+  type LiveRun,
+  type RunEvent,
+  type TokenUsage,
+  type ToolActivityStep,
+} from '../../shared/runs/index.ts';
+import type { ProviderEvent } from '../providers/index.ts';
+
+type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'runId'> : never;
+type Report = WithoutRun<RunEvent>;
+
+export interface GeneratedImage {
+  id: string;
+  name: string;
+  dataUrl: string;
+}
+
+export type Reporter = ReturnType<typeof createReporter>;
+
+/**
+ * Tells the window what a reply does, and keeps what a window that joins later has to know. The texts and
+ * tokens of an automatic continuation come on top of those before it.
+ */
+export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
+  const images: GeneratedImage[] = [];
+  const seenImages = new Set<string>();
+  const providerSteps = new Map<string, string>();
+  let imageTotal = 0;
+  let imagesLeftOut = false;
+  let earlierText = '';
+  let earlierUsage: TokenUsage | undefined;
+  let lastError: string | undefined;
+
+  function send(event: Report) {
+    if (event.type === 'error') lastError = event.message || 'The response failed.';
+    if (event.type === 'text') live.text = event.text;
+    push({ runId: live.runId, ...event } as RunEvent);
+  }
+
+  /** Shows a step as it is now; one with a known id takes the place of the earlier one. */
+  function showStep(step: ToolActivityStep) {
+    const known = live.activity.findIndex(({ id }) => id === step.id);
+    if (known < 0) live.activity.push(step);
+    else live.activity[known] = step;
+    send({ type: 'tool', tool: { ...step } });
+  }
+
+  function addUsage(raw: TokenUsage) {
+    const usage = cleanTokenUsage(raw);
+    if (!usage) return;
+    live.usage = {
+      inputTokens: usage.inputTokens + (earlierUsage?.inputTokens ?? 0),
+      outputTokens: usage.outputTokens + (earlierUsage?.outputTokens ?? 0),
+      cachedInputTokens: usage.cachedInputTokens + (earlierUsage?.cachedInputTokens ?? 0),
+    };
+    send({ type: 'usage', usage: live.usage });
+  }
+
+  function keepImage(id: string, dataUrl: string) {
+    if (seenImages.has(id)) return;
+    seenImages.add(id);
+    const bytes = imageBytes(dataUrl);
+    if (images.length < MAX_IMAGES && imageTotal + bytes <= MAX_IMAGE_TOTAL) {
+      imageTotal += bytes;
+      images.push({ id: randomUUID(), name: `Generated image ${images.length + 1}.png`, dataUrl });
+    } else if (!imagesLeftOut) {
+      imagesLeftOut = true;
+      send({
+        type: 'warning',
+        message: 'Some generated images exceeded the chat image limit.',
+      });
+    }
+  }
+
+  function providerActivity({ id, name, state }: Extract<ProviderEvent, { type: 'activity' }>) {
+    const stepId = providerSteps.get(id) ?? randomUUID();
+    providerSteps.set(id, stepId);
+    const known = live.activity.find((step) => step.id === stepId);
+    showStep({ ...(known ?? { id: stepId, name }), state });
+  }
+
+  return {
+    images,
+    send,
+    showStep,
+    /** The text of the last error that was sent. */
+    lastError: () => lastError,
+    whole: (text: string) => [earlierText, text].filter(Boolean).join('\n\n'),
+    /** What the AI tool reports from now on continues the reply so far. */
+    continueAfter(text: string) {
+      earlierText = text;
+      earlierUsage = live.usage;
+    },
+    /** Everything that an AI tool reports but the end of its turn. */
+    providerEvent(event: Exclude<ProviderEvent, { type: 'done' }>) {
+      switch (event.type) {
+        case 'text':
+          return send({ type: 'text', text: this.whole(event.text) });
+        case 'usage':
+          return addUsage(event.usage);
+        case 'image':
+          return keepImage(event.id, event.dataUrl);
+        case 'activity':
+          return providerActivity(event);
+        case 'warning':
+        case 'error':
+          return send(event);
+        default:
+          return event satisfies never;
+      }
+    },
+  };
+}

@@ -1,0 +1,47 @@
+import { z } from 'zod';
+import { id, request } from './request.ts';
+
+/** What a reply may know and do of its website, for as long as the access is renewed. */
+export const projectRun = z.object({
+  id,
+  tools: z.array(z.string()),
+  context: z.object({
+    website: z.object({
+      id,
+      name: z.string(),
+      url: z.string(),
+      status: z.string(),
+      kind: z.string().optional(),
+      hostingId: id,
+      /** Stands in the key of the AI session: it must not change from reply to reply. */
+      connection: z.object({ sshAvailable: z.boolean() }),
+    }),
+    websiteWritesAvailable: z.boolean(),
+    contextEditingAvailable: z.boolean(),
+    repository: z.string().nullable(),
+    onboarding: z.null(),
+  }),
+});
+
+export const runRequests = {
+  /** Asked before every reply: who it is for, and what its conversation belongs to. */
+  admit: request('POST', '/api/workspaces/{org}/chats/{chat}/run-admission', {
+    answer: z.object({
+      userId: id,
+      task: z.null(),
+      skillDraft: z.literal(false),
+      workflowSetup: z.null(),
+    }),
+  }),
+  /** A stopped or failed reply tells how it ended, so that its Actions do not stay in progress. */
+  settle: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/settle', {
+    body: z.strictObject({ canceled: z.boolean() }),
+  }),
+  createProjectRun: request('POST', '/api/workspaces/{org}/chats/{chat}/project-runs', {
+    body: z.strictObject({ incidentId: id.optional() }),
+    answer: projectRun,
+  }),
+  /** Refused only when the access is really gone: a refusal ends the work at once. */
+  renewProjectRun: request('POST', '/api/workspaces/{org}/project-runs/{run}/renew'),
+  endProjectRun: request('DELETE', '/api/workspaces/{org}/project-runs/{run}'),
+};
