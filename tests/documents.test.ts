@@ -70,7 +70,7 @@ const APP_OPERATIONS = new Set(
 
 /** Quoted texts that the interface's catalogue does not hold, by where they come from. */
 const OTHER_TEXTS: Record<string, string[]> = {
-  'what the person answers or types': ['Yes', 'No', 'REMOVE'],
+  'what the person answers': ['Yes', 'No'],
   'the title that the service gives a conversation': ['Clone website to this laptop'],
   'a button of the browser extension': ['Enable browser connection'],
   'refusals of tools and of the main process': [
