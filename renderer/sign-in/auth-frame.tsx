@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react';
 import { PRODUCT_PAGE } from '../../shared/product.ts';
 import { useT } from '../language/index.ts';
+import logo from '../logo.svg';
+import desktopWorkspace from './desktop-workspace.webp';
 
 type AuthFrameProps = { title?: string; home?: string; footer?: ReactNode; children: ReactNode };
 
@@ -10,9 +12,12 @@ export function AuthFrame({ title, home = '/', footer, children }: AuthFrameProp
   return (
     <div className="grid h-full lg:grid-cols-2">
       <main className="flex min-h-0 flex-col overflow-auto p-6">
-        <a href={home} className="self-start text-muted">
-          <strong className="font-semibold text-large text-strong">Trellane </strong>
-          {t('settings.AuthPageByBrightfen')}
+        <a href={home} className="flex items-center gap-2 self-start">
+          <img src={logo} alt="" className="size-6" />
+          <span className="text-muted">
+            <strong className="font-semibold text-large text-strong">Trellane </strong>
+            {t('settings.AuthPageByBrightfen')}
+          </span>
         </a>
         <div className="m-auto flex w-full max-w-90 flex-col gap-4 py-6">
           {title && <h1 className="font-semibold text-strong text-title">{title}</h1>}
@@ -24,6 +29,14 @@ export function AuthFrame({ title, home = '/', footer, children }: AuthFrameProp
         aria-label={t('settings.AuthFrameAboutTrellane')}
         className="hidden flex-col justify-center gap-3 border-line border-l bg-side p-12 lg:flex"
       >
+        <img
+          src={desktopWorkspace}
+          alt={t('settings.AuthFrameTrellaneSDesktopWorkspaceWithWebsite')}
+          width={1600}
+          height={1039}
+          loading="lazy"
+          className="mb-3 h-auto w-full rounded-lg border border-line"
+        />
         <h2 className="font-semibold text-strong text-title">
           {t('settings.AuthFrameAWorkspaceWhereAiHelpsWith')}
         </h2>
