@@ -1,4 +1,5 @@
 import './look.css';
+import './no-eval.ts';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App, installQuietScrollbars } from './app/index.ts';
