@@ -3,15 +3,24 @@ import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
-import { readSignInCallback, SIGN_IN_PATHS } from '../shared/cloud/index.ts';
+import {
+  invitationRequests,
+  readSignInCallback,
+  SIGN_IN_PATHS,
+  teamRequests,
+  workspaceRequests,
+} from '../shared/cloud/index.ts';
 
 let cloud: TestCloud;
 let browser: Browser;
 let page: Page;
+/** The path whose requests fail at this moment. */
+let broken = '';
 
 beforeAll(async () => {
   cloud = await startTestCloud({
     webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
+    fault: (_, path) => (path === broken ? { kind: 'status', status: 503 } : undefined),
   });
   await cloud.person('ann@studio.example');
   browser = await chromium.launch({
@@ -33,14 +42,17 @@ async function fillIn(fields: Record<string, string>) {
     await page.getByLabel(label, { exact: true }).fill(value);
 }
 
-test('the desktop app’s sign-in leads through the page and back into the app', async () => {
-  const verifier = randomBytes(32).toString('base64url');
-  const state = randomBytes(32).toString('base64url');
-  const query = new URLSearchParams({
+/** What the desktop app adds to the address of the page that it opens. */
+const desktopQuery = (state = randomBytes(32).toString('base64url')) =>
+  new URLSearchParams({
     client_id: 'trellane-desktop',
-    code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+    code_challenge: createHash('sha256').update(randomBytes(32)).digest('base64url'),
     state,
   });
+
+test('the desktop app’s sign-in leads through the page and back into the app', async () => {
+  const state = randomBytes(32).toString('base64url');
+  const query = desktopQuery(state);
   await page.goto(`${cloud.origin}/sign-in?${query}`);
   await page.getByRole('heading', { name: 'Create your account.' }).waitFor();
   await page.getByRole('button', { name: /Already have an account/ }).click();
@@ -71,6 +83,28 @@ test('without the app a person signs in and out on the web', async () => {
   await page.getByRole('heading', { name: 'Welcome back' }).waitFor();
   await page.reload();
   await page.getByRole('heading', { name: 'Welcome back' }).waitFor();
+});
+
+test('an invited person goes on from where a failure stopped them', async () => {
+  const owner = await cloud.person('owner@studio.example');
+  const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const invitation = { org, body: { email: 'new@studio.example', role: 'editor' as const } };
+  const { url } = await owner.ask(teamRequests.invite, invitation);
+  await page.goto(url.replace('#', `?${desktopQuery()}#`));
+  await fillIn({ 'Your name': 'New Person', Password: PASSWORD });
+  broken = invitationRequests.accept.path;
+  await page.getByRole('button', { name: 'Create account & join' }).click();
+  await page.getByRole('alert').waitFor();
+
+  broken = '';
+  await page.getByRole('button', { name: 'Connect desktop' }).click();
+  const again = page.getByRole('button', { name: 'Open Trellane again' });
+  const transfer = page.waitForResponse((response) =>
+    response.url().endsWith(SIGN_IN_PATHS.transfer),
+  );
+  await again.click();
+  expect((await transfer).ok()).toBe(true);
+  expect(await page.getByRole('alert').count()).toBe(0);
 });
 
 test('a broken invitation is refused without a question to the service', async () => {

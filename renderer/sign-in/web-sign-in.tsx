@@ -40,6 +40,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   const [error, setError] = useState('');
   /** This page has signed the person in; a second submit goes on from there. */
   const [authenticated, setAuthenticated] = useState(false);
+  const [hasJoined, setJoined] = useState(false);
   const [registered, setRegistered] = useState(false);
   const [isHandedOver, setHandedOver] = useState(false);
   const invitation = useInvitation(
@@ -110,12 +111,13 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
       const { workspaceId } = await ask(invitationRequests.claim, { body: { token } });
       return window.location.assign(joinedAddress(workspaceId));
     }
-    if (preview) {
+    if (preview && !hasJoined) {
       const { orgId, siteId } = await ask(invitationRequests.accept, { body: { token } });
       if (query.client_id === undefined)
         return window.location.assign(joinedAddress(orgId, siteId));
       const { pathname, search } = window.location;
       window.history.replaceState(null, '', pathname + search);
+      setJoined(true);
     }
     if (query.client_id === undefined) return onDone();
     const link = await desktopLink(pageQuery());
@@ -157,8 +159,9 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
     try {
       await signOut();
       window.location.reload();
-    } catch {
-      setError(t('settings.AuthPageCouldNotSignOutPleaseTry'));
+    } catch (failure) {
+      const isRefused = failure instanceof SignInError;
+      setError(isRefused ? t('settings.AuthPageCouldNotSignOutPleaseTry') : errorText(failure));
       setBusy(false);
     }
   }
