@@ -1,25 +1,30 @@
+import { randomBytes } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
 import { startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
-import { SIGN_IN_PATHS } from '../shared/cloud/index.ts';
+import { SIGN_IN_PATHS, signInCallback } from '../shared/cloud/index.ts';
 import { pause, type RunningApp, startApp } from './support/app.ts';
 
 const PASSWORD = 'a password for this test';
 let cloud: TestCloud;
 let browser: Browser;
-let app: RunningApp | undefined;
+let app: RunningApp;
+/** The path whose requests fail at this moment. */
+let broken = '';
 
 beforeAll(async () => {
   cloud = await startTestCloud({
     webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
+    fault: (_, path) => (path === broken ? { kind: 'status', status: 503 } : undefined),
   });
   browser = await chromium.launch({
     executablePath: process.env.TRELLANE_CHROMIUM,
     args: ['--no-sandbox'],
   });
+  app = await startApp({ apiOrigin: cloud.origin });
 });
 afterAll(async () => {
   await app?.stop();
@@ -27,26 +32,81 @@ afterAll(async () => {
   await cloud?.close();
 });
 
-test('a sign-in in the browser opens the app on the workspace, also after a restart', async () => {
-  app = await startApp({ apiOrigin: cloud.origin });
-  await app.page.getByRole('button', { name: 'Continue in browser' }).click();
-  while (!app.opened().length) await pause(50);
+async function restart() {
+  const { profile } = app;
+  await app.stop();
+  app = await startApp({ apiOrigin: cloud.origin, profile });
+}
 
+const bakery = () => app.page.getByRole('button', { name: 'Harbor Bakery', exact: true });
+const signInButton = () => app.page.getByRole('button', { name: 'Continue in browser' });
+
+/** The page that the app opens in the browser. */
+async function beginSignIn(): Promise<string> {
+  const before = app.opened().length;
+  await signInButton().click();
+  while (app.opened().length === before) await pause(50);
+  return app.opened().at(-1) ?? '';
+}
+
+/** Signs in there, and answers the link with which the browser would open the app. */
+async function signInAt(address: string): Promise<string> {
   const page = await (await browser.newContext()).newPage();
-  await page.goto(app.opened()[0] ?? '');
+  await page.goto(address);
   await page.getByRole('button', { name: /Already have an account/ }).click();
   await page.getByLabel('Work email').fill(EXAMPLE_ACCOUNT);
   await page.getByLabel('Password', { exact: true }).fill(PASSWORD);
   const transfer = page.waitForResponse((answer) => answer.url().endsWith(SIGN_IN_PATHS.transfer));
   await page.getByRole('button', { name: 'Sign in', exact: true }).click();
   const { link } = await (await transfer).json();
-  await app.openLink(link);
-  await app.page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  await page.context().close();
+  return link;
+}
 
-  const { profile } = app;
-  await app.stop();
-  app = await startApp({ apiOrigin: cloud.origin, profile });
-  const bakery = app.page.getByRole('button', { name: 'Harbor Bakery', exact: true });
-  await bakery.waitFor();
-  await expect.poll(() => bakery.getAttribute('aria-current')).toBe('page');
+async function signOut() {
+  await app.page.getByRole('button', { name: 'Choose workspace' }).click();
+  await app.page.getByRole('menuitem', { name: 'Sign out' }).click();
+  await signInButton().waitFor();
+}
+
+test('a sign-in in the browser opens the app on the workspace, also after a restart', async () => {
+  await app.openLink(await signInAt(await beginSignIn()));
+  await bakery().click();
+  await restart();
+  await bakery().waitFor();
+  await expect.poll(() => bakery().getAttribute('aria-current')).toBe('page');
+  await signOut();
+  await restart();
+  await signInButton().waitFor();
+});
+
+test('only the link that the app waits for signs somebody in, and only once', async () => {
+  const address = await beginSignIn();
+  const state = new URL(address).searchParams.get('state') ?? '';
+  const link = await signInAt(address);
+  const secret = () => randomBytes(32).toString('base64url');
+  for (const foreign of [signInCallback(secret(), secret()), signInCallback(secret(), state)]) {
+    await app.openLink(foreign);
+    await app.page.reload();
+    await signInButton().waitFor();
+  }
+  await app.openLink(link);
+  await bakery().waitFor();
+
+  await signOut();
+  await beginSignIn();
+  await app.openLink(link);
+  await app.page.reload();
+  await signInButton().waitFor();
+});
+
+test('a sign-out that the cloud does not confirm ends the session here, and says so', async () => {
+  await app.openLink(await signInAt(await beginSignIn()));
+  await bakery().waitFor();
+  broken = SIGN_IN_PATHS.signOut;
+  await signOut();
+  await app.page.getByText('Could not sign out. Please try again.').waitFor();
+  broken = '';
+  await app.openLink(await signInAt(await beginSignIn()));
+  await bakery().waitFor();
 });

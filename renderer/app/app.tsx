@@ -55,6 +55,7 @@ export function App() {
     return (
       <AuthPage
         user={user}
+        notice={error}
         onDone={() => {
           if (desktop || !hasAuthContinuation(window.location)) replace({ page: 'chat' });
           checkSession();
@@ -75,6 +76,9 @@ export function App() {
     try {
       await (window.trellane ? window.trellane.auth('sign-out') : signOutOfWeb());
       applyLanguage(null);
+      // The address may name something of this person's, which is no place for the next one to begin.
+      if (desktop) replace({ page: 'chat' });
+      else window.history.replaceState(null, '', '/sign-in');
       store.signedInAs(undefined);
     } catch {
       // The main process may have given up the session all the same: show what is true.

@@ -4,11 +4,18 @@ import { Button } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { AuthFrame } from './auth-frame.tsx';
 
+type BrowserSignInProps = {
+  bridge: TrellaneBridge;
+  /** Shown until the person goes on. */
+  notice: string;
+};
+
 /** The desktop app never asks for a password: the browser does. */
-export function BrowserSignIn({ bridge }: { bridge: TrellaneBridge }) {
+export function BrowserSignIn({ bridge, notice }: BrowserSignInProps) {
   const t = useT();
   const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
+  const [ownError, setError] = useState<string>();
+  const error = ownError ?? errorText(notice);
 
   async function begin() {
     setBusy(true);
@@ -23,7 +30,7 @@ export function BrowserSignIn({ bridge }: { bridge: TrellaneBridge }) {
   }
 
   return (
-    <AuthFrame title={t('settings.AuthPageSignInOrCreateAnAccount')}>
+    <AuthFrame title={t('settings.AuthPageSignInOrCreateAnAccount')} home="#/">
       <p className="text-muted">{t('settings.AuthPageCreateATrellaneAccountOrSign')}</p>
       {error && (
         <p role="alert" className="text-danger">

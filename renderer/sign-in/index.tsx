@@ -9,10 +9,16 @@ export { signOut } from './sign-in-client.ts';
 
 type AuthPageProps = {
   user: SignedInUser | undefined;
+  /** What the desktop app has to say about the sign-out that led here. */
+  notice: string;
   /** A sign-in has ended without leaving the page. */
   onDone: () => void;
 };
 
 /** Shown while nobody is signed in, and on the web while the address continues a sign-in. */
-export const AuthPage = (props: AuthPageProps) =>
-  window.trellane ? <BrowserSignIn bridge={window.trellane} /> : <WebSignIn {...props} />;
+export const AuthPage = ({ notice, ...props }: AuthPageProps) =>
+  window.trellane ? (
+    <BrowserSignIn bridge={window.trellane} notice={notice} />
+  ) : (
+    <WebSignIn {...props} />
+  );
