@@ -49,6 +49,15 @@ test('the first workspace is selected, a preferred one before it, a missing one 
   expect(store.getState().orgId).toBe('w1');
 });
 
+test('a workspace that the person does not have leaves theirs on screen', async () => {
+  const store = await signedIn();
+  await answer('w1/snapshot', snapshot('a'));
+  store.refreshWorkspaces('w3');
+  await answer('/workspaces', { workspaces: [workspace('w1')] });
+  expect(store.getState()).toMatchObject({ orgId: 'w1', readyOrg: 'w1' });
+  expect(shownChats(store)).toEqual(['a']);
+});
+
 test('a conversation created while a snapshot is under way stays', async () => {
   const store = await signedIn();
   await answer('w1/snapshot', snapshot('a'));

@@ -103,10 +103,11 @@ export class WindowStore {
   /** The outcome of a session check. Nothing that one person saw is left for the next. */
   signedInAs(user: SignedInUser | undefined) {
     const previous = this.state.user;
-    const isAnother = previous && previous.id !== user?.id;
+    const isAnother = previous?.id !== user?.id;
     this.change({
       user,
-      ...(isAnother && { ...nothingSelected, workspaces: [], workspacesLoaded: false, error: '' }),
+      ...(isAnother && { error: '' }),
+      ...(previous && isAnother && { ...nothingSelected, workspaces: [], workspacesLoaded: false }),
     });
   }
 
@@ -141,7 +142,7 @@ export class WindowStore {
     this.change({
       workspaces,
       workspacesLoaded: true,
-      ...(preferred && preferred !== this.state.orgId && nothingSelected),
+      ...(selected?.id !== this.state.orgId && nothingSelected),
       orgId: selected?.id ?? '',
     });
   }
