@@ -1,7 +1,10 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 
 export type WebsiteRequest = { id: string; orgId: string };
+
+/** Outlives the workbench, which starts afresh with every workspace. */
+const handled = new WeakSet<WebsiteRequest>();
 
 /** Selects the website that the window asks for, once, as soon as the workspace lists it. */
 export function useWebsiteRequest(
@@ -10,12 +13,11 @@ export function useWebsiteRequest(
   data: WorkspaceSnapshot,
   select: (siteId: string) => void,
 ) {
-  const handled = useRef<WebsiteRequest>(undefined);
   const onRequest = useEffectEvent(select);
   useEffect(() => {
-    if (!request || request === handled.current || request.orgId !== orgId) return;
+    if (!request || handled.has(request) || request.orgId !== orgId) return;
     if (!data.sites.some(({ id }) => id === request.id)) return;
-    handled.current = request;
+    handled.add(request);
     onRequest(request.id);
   }, [request, orgId, data]);
 }
