@@ -19,16 +19,17 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState) {
     async function tick() {
       if (isRunning) return;
       isRunning = true;
-      try {
-        if (sharedSites === undefined) await bridge?.workflow({ orgId, action: 'tick' });
-        else
-          for (const siteId of sharedSites.split(',').filter(Boolean))
-            await bridge?.workflow({ orgId, siteId, action: 'tick' });
-      } catch {
-        // The next tick tries again.
-      } finally {
-        isRunning = false;
-      }
+      const scopes =
+        sharedSites === undefined
+          ? [{}]
+          : sharedSites
+              .split(',')
+              .filter(Boolean)
+              .map((siteId) => ({ siteId }));
+      // What fails is tried again by the next tick, and keeps no other website waiting.
+      for (const scope of scopes)
+        await bridge?.workflow({ orgId, ...scope, action: 'tick' }).catch(() => {});
+      isRunning = false;
     }
     tick();
     const timer = setInterval(tick, TICK_EVERY);
