@@ -1,5 +1,5 @@
 import { Button } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { errorText, useT } from '../language/index.ts';
 import { AuthFrame } from '../sign-in/index.tsx';
 
 type WebHomeProps = { email: string; error: string; onSignOut: () => void };
@@ -9,10 +9,13 @@ export function WebHome({ email, error, onSignOut }: WebHomeProps) {
   const t = useT();
   return (
     <AuthFrame title={email}>
-      <p className="text-muted">{t('settings.AccountHomeUseTheSameAccountInTrellane')}</p>
+      <div>
+        <h2 className="font-medium text-strong">{t('settings.AccountHomeWorkInTheMacApp')}</h2>
+        <p className="text-muted">{t('settings.AccountHomeUseTheSameAccountInTrellane')}</p>
+      </div>
       {error && (
         <p role="alert" className="text-danger">
-          {error}
+          {errorText(error)}
         </p>
       )}
       <Button variant="outline" onClick={onSignOut}>
