@@ -94,7 +94,9 @@ describe('the documents for agents', () => {
         const resolved = posix.join(posix.dirname(path), target);
         // A template document also stands in a website's own folder, without the rest of the core.
         const leaves = path.startsWith(template) && !resolved.startsWith(template);
-        return installed.has(resolved) && !leaves ? [] : [`${path}: ${target}`];
+        // Every working folder gets a copy of the Actions guide, without its neighbours.
+        const isAlone = path === 'system-skills/brightfen-app/actions.md';
+        return installed.has(resolved) && !leaves && !isAlone ? [] : [`${path}: ${target}`];
       }),
     );
     expect(broken).toEqual([]);
