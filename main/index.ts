@@ -107,6 +107,7 @@ const aiTools = createAiTools({
   developerProfile: () => developerProfile,
   settings: deviceSettings,
   workspace: providerWorkspace,
+  openBrowser: (address) => shell.openExternal(address),
   state,
   signedIn: () => !state.signingOut && !!state.repositoryUser && !!authClient.getCookie(),
   terminalRuns: () => false,

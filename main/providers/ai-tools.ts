@@ -1,6 +1,7 @@
 import type { ProviderId } from '../../shared/runs/index.ts';
 import type { DesktopPlatform, DeveloperProfile } from '../platform/index.ts';
 import { createClaude } from './claude/index.ts';
+import { createCodex } from './codex/index.ts';
 import { type ConnectionsOptions, createProviderConnections } from './connections.ts';
 import { createToolPrograms } from './programs.ts';
 import { createProviderQuestions, type PermissionSettings } from './questions/index.ts';
@@ -13,17 +14,19 @@ export interface AiToolsOptions
   developerProfile: () => DeveloperProfile | undefined;
   settings: PermissionSettings & { brightfenOnly(): boolean };
   workspace: () => string;
+  openBrowser(address: string): Promise<void>;
 }
 
 /** The person's AI tools: what they are, what they are asked to do, and what they ask. */
 export function createAiTools(options: AiToolsOptions) {
-  const { platform, settings, workspace, developerProfile } = options;
+  const { platform, settings, workspace, openBrowser, developerProfile } = options;
   const programs = createToolPrograms({ platform, developerProfile });
   const sessions = createProviderSessions();
-  const parts = { programs, sessions, settings, workspace };
+  const parts = { programs, sessions, settings, workspace, openBrowser };
+  const codex = createCodex(parts);
   const adapters: Record<ProviderId, ProviderAdapter> = {
     'claude-code': createClaude(parts),
-    codex: notInstalled,
+    codex,
   };
   const startTurn: StartTurn = (turn) => adapters[turn.selection.provider].startTurn(turn);
 
@@ -32,25 +35,9 @@ export function createAiTools(options: AiToolsOptions) {
     ...createProviderQuestions(settings),
     ...createProviderConnections({ ...options, adapters, programs, sessions, os: platform.os }),
     startTurn,
+    openCodex: codex.openCodex,
     status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),
     providers: () => Promise.all([adapters['claude-code'].status(), adapters.codex.status()]),
   };
 }
 export type AiTools = ReturnType<typeof createAiTools>;
-
-const refuse = async (): Promise<never> => {
-  throw new Error('Install Codex to connect ChatGPT');
-};
-const notInstalled: ProviderAdapter = {
-  startTurn: refuse,
-  signIn: refuse,
-  signOut: refuse,
-  status: async () => ({
-    id: 'codex',
-    name: 'ChatGPT',
-    installed: false,
-    connected: false,
-    label: 'Install Codex to connect ChatGPT',
-    models: [],
-  }),
-};

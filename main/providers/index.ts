@@ -1,5 +1,6 @@
 export { type AiTools, createAiTools } from './ai-tools.ts';
 export { createClaude } from './claude/index.ts';
+export { type CodexConnection, createCodex, isolatedCodexConfig } from './codex/index.ts';
 export type { ProviderParts } from './parts.ts';
 export { createToolPrograms, type ToolPrograms } from './programs.ts';
 export {

@@ -8,4 +8,6 @@ export interface ProviderParts {
   settings: { brightfenOnly(): boolean; autoPermissions(): boolean };
   /** The provider workspace, where the tools sign in and out. */
   workspace: () => string;
+  /** Opens a web page in the person’s own browser. */
+  openBrowser(address: string): Promise<void>;
 }

@@ -39,8 +39,11 @@ export function placeAiTools() {
     { sealedCore: unused, windowsCore: unused },
   );
   const settings = { brightfenOnly: false, autoPermissions: false };
+  const opened: string[] = [];
   return {
     folder,
+    /** The web pages that the app has opened. */
+    opened,
     settings,
     parts: {
       programs: createToolPrograms({ platform, developerProfile: () => undefined }),
@@ -50,6 +53,9 @@ export function placeAiTools() {
         autoPermissions: () => settings.autoPermissions,
       },
       workspace: () => folder,
+      async openBrowser(address: string) {
+        opened.push(address);
+      },
     },
     /** The command lines of everything that these tools have running; the app itself is none of them. */
     running: () =>

@@ -1,0 +1,27 @@
+import type { ProviderParts } from '../parts.ts';
+import type { ProviderAdapter } from '../turn.ts';
+import { createCodexConnections } from './open.ts';
+import { signInCodex } from './sign-in.ts';
+import { startCodex } from './start.ts';
+import { codexStatus } from './status.ts';
+
+export { isolatedCodexConfig } from './configuration.ts';
+export type { CodexConnection } from './connection.ts';
+
+export function createCodex(parts: ProviderParts) {
+  const { programs, workspace, openBrowser } = parts;
+  const connections = createCodexConnections(programs);
+  const adapter: ProviderAdapter = {
+    startTurn: (options) => startCodex({ ...parts, connections }, options),
+    status: (signal) => codexStatus(connections, workspace(), signal),
+    async signIn(signal) {
+      const connection = await connections.openCodex({ cwd: workspace(), signal });
+      await signInCodex(connection, openBrowser, signal).finally(() => connection.close());
+    },
+    async signOut() {
+      const connection = await connections.openCodex({ cwd: workspace() });
+      await connection.request('account/logout', {}).finally(() => connection.close());
+    },
+  };
+  return { ...adapter, openCodex: connections.openCodex };
+}
