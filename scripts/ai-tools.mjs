@@ -15,7 +15,9 @@ export function placeStandIns(folder, names = AI_TOOLS) {
     const program = join(folder, name);
     rmSync(program, { force: true });
     if (!names.includes(name) || !existsSync(standIn(name))) continue;
-    const command = [process.execPath, standIn(name)].map(quoted).join(' ');
+    // The switch changes nothing; by it the command line tells whose stand-in this is.
+    const marked = `--diagnostic-dir=${folder}`;
+    const command = [process.execPath, marked, standIn(name)].map(quoted).join(' ');
     writeFileSync(
       program,
       `#!/bin/sh\nTRELLANE_STAND_IN_FOLDER=${quoted(folder)} exec ${command} "$@"\n`,

@@ -30,6 +30,7 @@ const sides = {
     shell: join(root, 'stand-ins/shell/register.ts'),
     electron: join(root, 'stand-ins/shell/index.ts'),
     claude: join(root, 'stand-ins/ai/claude.ts'),
+    codex: join(root, 'stand-ins/ai/codex.ts'),
   }),
   // The window's sandbox loads a single plain script and no packages.
   bridge: {

@@ -3,14 +3,9 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import {
-  createClaude,
-  createProviderQuestions,
-  type ProviderRunOptions,
-} from '../main/providers/index.ts';
+import { createClaude, type ProviderRunOptions } from '../main/providers/index.ts';
 import type { ToolGroup } from '../main/tools/index.ts';
-import type { ProviderRequest } from '../shared/runs/index.ts';
-import { placeAiTools, runTurn } from './support/ai-tools.ts';
+import { person, placeAiTools, runTurn, session } from './support/ai-tools.ts';
 
 const { folder, parts, running, settings } = placeAiTools();
 const claude = createClaude(parts);
@@ -20,14 +15,6 @@ const say = (prompt: string, options: Partial<ProviderRunOptions> = {}) =>
 const answered = async (prompt: string, options?: Partial<ProviderRunOptions>) =>
   (await say(prompt, options)).result;
 const privateFolders = () => readdirSync(folder).filter((name) => name.includes('context'));
-const session = (previousMessageId: string, nextMessageId: string, promptWhenContinued = '') => ({
-  key: 'one',
-  orgId: 'org',
-  chatId: 'chat',
-  previousMessageId,
-  nextMessageId,
-  promptWhenContinued,
-});
 /** Neither a process nor a private file. */
 const nothingLeft = () =>
   vi.waitFor(() => {
@@ -98,31 +85,13 @@ test('the app’s tools answer, and no other account can read how they are reach
   await nothingLeft();
 });
 
-/** Lets a person answer what Claude asks: a permission by its choice, a question by its answer. */
-function person(...answers: string[]) {
-  const { providerInteraction, answerProviderRequest } = createProviderQuestions({
-    autoPermissions: () => settings.autoPermissions,
-    async saveDeviceSettings({ autoPermissions }) {
-      settings.autoPermissions = autoPermissions;
-    },
-  });
-  const { signal } = new AbortController();
-  const reply = ({ id, questions }: ProviderRequest) => {
-    const answer = answers.shift();
-    if (answer === undefined) throw new Error('The person was asked too often.');
-    const key = questions?.[0]?.id ?? 'decision';
-    answerProviderRequest({ id, approved: true, answers: { [key]: answer } });
-  };
-  const send = (request: ProviderRequest | null) => request && setImmediate(reply, request);
-  return {
-    unused: answers,
-    onInteraction: (method: string, params: unknown) =>
-      providerInteraction(method, params, { signal, send }),
-  };
-}
-
 test('Claude does what the person permits, asks no further than needed, and takes answers', async () => {
-  const { onInteraction, unused } = person('allow-session', 'Green', 'deny', 'allow-auto');
+  const { onInteraction, unused } = person(settings, [
+    'allow-session',
+    'Green',
+    'deny',
+    'allow-auto',
+  ]);
   const made = join(folder, 'work/made.txt');
   const work = [
     '#command echo done >> made.txt',

@@ -23,6 +23,8 @@ export interface Turn {
   step(work: LocalWork, asks: boolean): Promise<string | undefined>;
   /** Nothing when the person declines. */
   ask(question: string, answers: string[]): Promise<string | undefined>;
+  /** Only Codex draws. */
+  draw?(words: string): Promise<unknown>;
 }
 
 /** Works through the message. A reached usage limit is the one failure that a turn reports itself. */
@@ -87,6 +89,10 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
       const output = await turn.step({ kind: 'command', command }, word === 'permission');
       return write(turn, output === undefined ? 'You refused the command.\n' : fenced(output));
     }
+    case 'image':
+      if (!turn.draw) return write(turn, `${turn.tool} cannot draw.\n`);
+      await turn.draw(rest);
+      return;
     case 'edit': {
       const [, file = '', line = ''] = /^(\S*)\s*(.*)$/.exec(rest) ?? [];
       const work: LocalWork = { kind: 'edit', file: file || 'notes.md', line: line || 'Hello' };

@@ -13,6 +13,7 @@ export const WORDS = {
   question: 'asks a question and waits: #question Which colour? Blue, Green',
   command: 'runs a command in the working folder: #command ls -a',
   permission: 'asks for permission first, then runs the command: #permission ls -a',
+  image: 'draws a picture, where the tool can draw: #image A blue door',
   edit: 'adds a line to a file in the working folder: #edit notes.md Hello',
 } as const;
 export type Word = keyof typeof WORDS;

@@ -4,12 +4,14 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { chooseDesktopPlatform } from '../../main/platform/index.ts';
 import {
+  createProviderQuestions,
   createProviderSessions,
   createToolPrograms,
   type ProviderAdapter,
   type ProviderEvent,
   type ProviderRunOptions,
 } from '../../main/providers/index.ts';
+import type { ProviderRequest } from '../../shared/runs/index.ts';
 
 /** What `npm start` uses, too. */
 const sandboxLauncher =
@@ -91,4 +93,41 @@ export async function runTurn(
     return { text: last.text, canceled: last.canceled, error };
   });
   return { cancel, events, result };
+}
+
+/** Ties a turn to the one conversation of a test. */
+export const session = (
+  previousMessageId: string,
+  nextMessageId: string,
+  promptWhenContinued = '',
+) => ({
+  key: 'one',
+  orgId: 'org',
+  chatId: 'chat',
+  previousMessageId,
+  nextMessageId,
+  promptWhenContinued,
+});
+
+/** Lets a person answer what an AI tool asks: a permission by its choice, a question by its answer. */
+export function person(settings: { autoPermissions: boolean }, answers: string[]) {
+  const { providerInteraction, answerProviderRequest } = createProviderQuestions({
+    autoPermissions: () => settings.autoPermissions,
+    async saveDeviceSettings({ autoPermissions }) {
+      settings.autoPermissions = autoPermissions;
+    },
+  });
+  const { signal } = new AbortController();
+  const reply = ({ id, questions }: ProviderRequest) => {
+    const answer = answers.shift();
+    if (answer === undefined) throw new Error('The person was asked too often.');
+    const key = questions?.[0]?.id ?? 'decision';
+    answerProviderRequest({ id, approved: true, answers: { [key]: answer } });
+  };
+  const send = (request: ProviderRequest | null) => request && setImmediate(reply, request);
+  return {
+    unused: answers,
+    onInteraction: (method: string, params: unknown) =>
+      providerInteraction(method, params, { signal, send }),
+  };
 }

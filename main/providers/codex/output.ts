@@ -48,8 +48,8 @@ export function codexOutput({ cwd, onEvent }: ProviderRunOptions, kind: RunKind)
   return {
     /** The whole reply so far. */
     text,
-    read(method: string, params: JsonObject, turnId: string | undefined) {
-      const ofThisTurn = params.turnId === undefined || !turnId || params.turnId === turnId;
+    read(method: string, params: JsonObject, turnId: string) {
+      const ofThisTurn = params.turnId === undefined || params.turnId === turnId;
       const { item, itemId, delta } = params;
       if (method === 'thread/tokenUsage/updated') {
         const usage = ofThisTurn && tokens.take(params);

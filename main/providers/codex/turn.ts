@@ -34,6 +34,8 @@ export class CodexTurn {
   readonly #idle: ReturnType<typeof runtimeIdle> | undefined;
   /** Known once Codex works on the turn. */
   #id: string | undefined;
+  /** What Codex has said before that; it can come in one piece with the answer that names the turn. */
+  readonly #early: [method: string, params: JsonObject][] = [];
   #over = false;
   /** Why the set-up cannot go on. */
   #obstacle: unknown;
@@ -70,6 +72,7 @@ export class CodexTurn {
   begin(id: string) {
     if (this.#obstacle) throw this.#obstacle;
     this.#id = id;
+    for (const [method, params] of this.#early) this.#read(method, params);
   }
 
   readonly cancel = () => {
@@ -137,7 +140,11 @@ export class CodexTurn {
   }
 
   #read(method: string, params: JsonObject) {
-    if (this.#over || !this.thread || params.threadId !== this.thread.id) return;
+    if (!this.#id) {
+      this.#early.push([method, params]);
+      return;
+    }
+    if (this.#over || params.threadId !== this.thread?.id) return;
     this.#idle?.touch();
     this.#output.read(method, params, this.#id);
     if (method === 'item/started' && this.#kind === 'restricted') {

@@ -1,0 +1,131 @@
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { CODEX_SIGN_IN_HOSTS } from '../../shared/ai-tools.ts';
+import { standInAccount } from './account.ts';
+import { type Json, serveCodex } from './codex-lines.ts';
+import { createThread, type ThreadSettings } from './codex-thread.ts';
+
+const EFFORTS = ['low', 'medium', 'high'].map((reasoningEffort) => ({ reasoningEffort }));
+const model = (id: string, displayName: string, more: Json = {}) => ({
+  model: id,
+  displayName,
+  isDefault: false,
+  supportedReasoningEfforts: EFFORTS,
+  defaultReasoningEffort: 'medium',
+  ...more,
+});
+const MODEL_PAGES = [
+  [
+    model('gpt-5.1-codex', 'GPT-5.1-Codex', { isDefault: true }),
+    model('gpt-5-retired', 'GPT-5-Retired', { hidden: true }),
+  ],
+  [model('gpt-5.1-codex-mini', 'GPT-5.1-Codex-Mini')],
+];
+
+/** What a person may have set up for their Codex. */
+const PERSONAL_CONFIG = {
+  mcp_servers: { notes: { command: 'notes' }, designs: { url: 'https://designs.example/mcp' } },
+  plugins: { helper: { enabled: true } },
+};
+
+interface StartedThread extends ThreadSettings {
+  model: string;
+  config: { mcp_servers?: Record<string, { enabled?: boolean }>; project_doc_max_bytes?: number };
+}
+
+/** Codex's app-server: signs in, lists models, and holds conversations. */
+export function runCodexServer() {
+  const account = standInAccount('codex');
+  const threads = new Map<unknown, ReturnType<typeof createThread>>();
+  const settings = new Map<unknown, StartedThread>();
+  let initialized = false;
+
+  serveCodex((lines) => {
+    const threadOf = ({ threadId }: Json) => {
+      const thread = threads.get(threadId);
+      if (!thread) throw new Error('There is no such thread.');
+      return thread;
+    };
+    const methods: Record<string, (params: Json) => unknown> = {
+      'account/read': () => ({
+        account: account.signedIn() ? { type: 'chatgpt', email: account.email } : null,
+      }),
+      'account/login/start'() {
+        // As long as a person needs who is signed in to the browser already.
+        setTimeout(() => {
+          account.signIn();
+          lines.notify('account/login/completed', { success: true });
+        }, 1_000);
+        return { type: 'chatgpt', authUrl: `https://${CODEX_SIGN_IN_HOSTS.at(-1)}/` };
+      },
+      'account/logout': () => account.signOut(),
+      'model/list': ({ cursor }) => page(MODEL_PAGES, cursor),
+      'config/read': () => ({ config: PERSONAL_CONFIG }),
+      'mcpServerStatus/list'({ threadId, cursor }) {
+        const { mcp_servers: servers = {} } = settings.get(threadId)?.config ?? {};
+        const pages = Object.keys(PERSONAL_CONFIG.mcp_servers).map((name) => {
+          const off = servers[name]?.enabled === false;
+          const tools = off ? {} : { search: {} };
+          const runtimeStatus = off ? 'disabled' : 'ready';
+          return [{ name, runtimeStatus, tools, resources: [], resourceTemplates: [] }];
+        });
+        return page(pages, cursor);
+      },
+      'thread/start'(params) {
+        const started = params as unknown as StartedThread;
+        const thread = createThread(lines, started);
+        threads.set(thread.id, thread);
+        settings.set(thread.id, started);
+        return {
+          thread: { id: thread.id },
+          model: started.model,
+          instructionSources: instructionSources(started),
+        };
+      },
+      'turn/start'(params) {
+        const thread = threadOf(params);
+        // Others may use the same Codex: what they write is not for this conversation.
+        lines.notify('account/rateLimits/updated', {});
+        lines.notify('item/agentMessage/delta', {
+          threadId: 'another',
+          itemId: 'another',
+          delta: 'This is not for you.',
+        });
+        const [{ text }] = params.input as [{ text: string }];
+        return { turn: { id: thread.start(text), status: 'inProgress' } };
+      },
+      'turn/interrupt': (params) => threadOf(params).interrupt(),
+    };
+
+    return (method, params) => {
+      if (method === 'initialize') return { userAgent: 'codex-stand-in' };
+      if (method === 'initialized') {
+        initialized = true;
+        return undefined;
+      }
+      const answer = methods[method];
+      if (!initialized || !answer) throw new Error(`${method} is not available.`);
+      return answer(params);
+    };
+  });
+}
+
+/** One page of a list; its cursor is the number of the next. */
+function page<Entry>(pages: Entry[][], cursor: unknown) {
+  const place = Number(cursor ?? 0);
+  return { data: pages[place] ?? [], nextCursor: place + 1 < pages.length ? `${place + 1}` : null };
+}
+
+/** The instruction files that say something, and may be read. */
+function instructionSources({ cwd, config }: StartedThread): string[] {
+  const files = [join(homedir(), '.codex/AGENTS.md')];
+  if (config.project_doc_max_bytes !== 0) files.push(join(cwd, 'AGENTS.md'));
+  return files.filter((file) => {
+    try {
+      return readFileSync(file, 'utf8').trim() !== '';
+    } catch {
+      return false;
+    }
+  });
+}

@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto';
+import { act } from './behaviour.ts';
+import type { CodexLines, Json } from './codex-lines.ts';
+import { type LocalWork, perform } from './local-work.ts';
+import { picture } from './picture.ts';
+import { readPrompt } from './prompt.ts';
+
+export interface ThreadSettings {
+  cwd: string;
+  sandbox?: string;
+  dynamicTools?: { name: string }[];
+}
+type Ending = { status: 'completed' | 'interrupted' } | { status: 'failed'; error: Json };
+
+const USAGE_LIMIT: Ending = {
+  status: 'failed',
+  error: { message: 'You have hit your usage limit.', codexErrorInfo: 'usageLimitExceeded' },
+};
+
+/** One conversation. It remembers what was written before, and counts all of it. */
+export function createThread(lines: CodexLines, settings: ThreadSettings) {
+  const { cwd, sandbox, dynamicTools = [] } = settings;
+  const threadId = randomUUID();
+  const earlier: string[] = [];
+  const total = { inputTokens: 0, cachedInputTokens: 0, outputTokens: 0 };
+  let interrupt = () => {};
+
+  function count(prompt: string, answer: number) {
+    const last = {
+      inputTokens: Math.ceil(prompt.length / 4) + total.inputTokens,
+      cachedInputTokens: total.inputTokens,
+      outputTokens: Math.ceil(answer / 4),
+    };
+    total.inputTokens += last.inputTokens;
+    total.cachedInputTokens += last.cachedInputTokens;
+    total.outputTokens += last.outputTokens;
+    return { total, last };
+  }
+
+  async function run(turnId: string, prompt: string) {
+    const tell = (method: string, params: Json) =>
+      lines.notify(method, { threadId, turnId, ...params });
+    /** The message that is being written; every step of another kind ends it. */
+    let message: { id: string; text: string } | undefined;
+    let written = 0;
+    let over = false;
+
+    const say = (delta: string) => {
+      if (over) return;
+      if (!message) {
+        message = { id: `msg-${randomUUID()}`, text: '' };
+        tell('item/started', { item: { ...message, type: 'agentMessage' } });
+      }
+      message.text += delta;
+      written += delta.length;
+      tell('item/agentMessage/delta', { itemId: message.id, delta });
+    };
+    const endMessage = () => {
+      if (message) tell('item/completed', { item: { ...message, type: 'agentMessage' } });
+      message = undefined;
+    };
+    /** One step of the turn; it fails when its work comes to nothing. */
+    const step = async <Result>(item: Json, work: (id: string) => Promise<Result>) => {
+      endMessage();
+      const id = `item-${randomUUID()}`;
+      tell('item/started', { item: { ...item, id, status: 'inProgress' } });
+      const result = await work(id);
+      const status = result === undefined ? 'failed' : 'completed';
+      const drawn = item.type === 'imageGeneration' ? { result } : {};
+      if (!over) tell('item/completed', { item: { ...item, ...drawn, id, status } });
+      return result;
+    };
+    const asks = (method: string, itemId: string, params: Json) =>
+      lines.ask(method, { threadId, turnId, itemId, ...params });
+
+    async function permitted(work: LocalWork, itemId: string): Promise<boolean> {
+      const command = work.kind === 'command' ? work.command : `change ${work.file}`;
+      const { decision } = await asks('item/commandExecution/requestApproval', itemId, {
+        command,
+        cwd,
+        reason: 'You asked to be asked.',
+      });
+      if (decision === 'cancel') interrupt();
+      return decision === 'accept' || decision === 'acceptForSession';
+    }
+
+    const acted = act({
+      tool: 'Codex',
+      folder: cwd,
+      prompt,
+      earlier,
+      say,
+      appTools: async () => dynamicTools.map(({ name }) => name),
+      callAppTool: (tool, args) =>
+        step({ type: 'dynamicToolCall', tool }, async (callId) => {
+          const answer = await asks('item/tool/call', callId, { callId, tool, arguments: args });
+          const [content] = (answer.contentItems ?? []) as { text?: string }[];
+          return { failed: answer.success !== true, text: content?.text ?? '' };
+        }),
+      step: (work, always) =>
+        step({ type: work.kind === 'command' ? 'commandExecution' : 'fileChange' }, async (id) =>
+          sandbox !== 'read-only' && (!always || (await permitted(work, id)))
+            ? perform(work, cwd)
+            : undefined,
+        ),
+      async ask(question, answers) {
+        const options = answers.map((label) => ({ label, description: '' }));
+        const questions = [{ id: 'choice', header: 'Choice', question, options }];
+        const answer = await asks('item/tool/requestUserInput', randomUUID(), { questions });
+        const { choice } = (answer.answers ?? {}) as { choice?: { answers: string[] } };
+        return choice?.answers[0];
+      },
+      draw: (words) => step({ type: 'imageGeneration' }, async () => picture(words)),
+    }).then((outcome): Ending => (outcome === 'complete' ? { status: 'completed' } : USAGE_LIMIT));
+    const interrupted = new Promise<Ending>((resolve) => {
+      interrupt = () => resolve({ status: 'interrupted' });
+    });
+
+    const ending = await Promise.race([acted, interrupted]);
+    endMessage();
+    over = true;
+    earlier.push(readPrompt(prompt).message);
+    tell('thread/tokenUsage/updated', { tokenUsage: count(prompt, written) });
+    tell('turn/completed', { turn: { id: turnId, ...ending } });
+  }
+
+  return {
+    id: threadId,
+    /** Answers at once; the work follows. */
+    start(prompt: string): string {
+      const turnId = randomUUID();
+      setImmediate(() => void run(turnId, prompt));
+      return turnId;
+    },
+    interrupt: () => interrupt(),
+  };
+}

@@ -1,0 +1,39 @@
+import { createHash } from 'node:crypto';
+import { standInAccount } from './account.ts';
+import { runCodexServer } from './codex-server.ts';
+import { talkInTerminal } from './terminal.ts';
+import { wordTable } from './words.ts';
+
+// Stands in for Codex on a computer without it: the same commands and messages, no AI model.
+
+const HELP = `Usage: codex [command]
+
+The stand-in for Codex. No AI model is at work: it answers from the folder it stands in.
+
+  app-server --stdio      Serve an app over standard input and output
+  resume --last           Go on with this folder's last conversation
+  login, logout           Sign in, sign out
+  --version               Print the version
+
+A word at the start of a line of your message steers it:
+
+${wordTable()}
+`;
+
+const args = process.argv.slice(2);
+const account = standInAccount('codex');
+
+if (args.includes('--version')) console.log('codex-cli 0.161.0');
+else if (args.includes('--help')) console.log(HELP);
+else if (args[0] === 'app-server') runCodexServer();
+else if (args[0] === 'login') account.signIn();
+else if (args[0] === 'logout') account.signOut();
+else if (!account.signedIn()) {
+  console.error('Run "codex login" first.');
+  process.exitCode = 1;
+} else
+  await talkInTerminal({
+    tool: 'Codex',
+    session: `codex-${createHash('sha256').update(process.cwd()).digest('hex')}`,
+    resumes: args[0] === 'resume',
+  });
