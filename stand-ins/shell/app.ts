@@ -6,6 +6,7 @@ import type { App } from 'electron';
 import { commandLine } from './command-line.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 import { registerScheme } from './link-scheme.ts';
+import { preventable } from './preventable.ts';
 
 /** What the app needs of its windows when it quits. */
 interface OpenWindow {
@@ -141,13 +142,7 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
   }
 
   #asks(name: string) {
-    let goesOn = true;
-    this.emit(name, {
-      preventDefault() {
-        goesOn = false;
-      },
-    });
-    return goesOn;
+    return preventable((event) => this.emit(name, event));
   }
 
   #systemPath(name: string): string | undefined {

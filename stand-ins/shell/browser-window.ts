@@ -5,12 +5,12 @@ import { pathToFileURL } from 'node:url';
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron';
 import { app } from './app.ts';
 import { type Chromium, startChromium } from './chromium.ts';
-import type { Session } from './connection.ts';
-import type { PageWindowState } from './page-worlds.ts';
+import type { PageWindowState } from './page-desktop.ts';
+import { preventable } from './preventable.ts';
 import { screen } from './screen.ts';
 import { WebContentsStandIn } from './web-contents.ts';
-
-type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+import { WindowPlace } from './window-place.ts';
+import { joinWindow } from './window-target.ts';
 
 const open = new Set<BrowserWindowStandIn>();
 /** Two browsers cannot share one profile: a new window waits until the one before has ended. */
@@ -45,12 +45,11 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   readonly webContents: WebContentsStandIn;
   readonly #options: BrowserWindowConstructorOptions;
   readonly #chromium: Promise<Chromium>;
-  readonly #targetId: Promise<string>;
+  readonly #place: WindowPlace;
   #title: string;
-  #state: WindowState = 'normal';
   #focused = false;
-  #position: [x: number, y: number] = [0, 0];
-  #destroyed = false;
+  #closing = false;
+  #closed = false;
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super();
@@ -61,11 +60,17 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
       ({ ended }) => ended,
       () => {},
     );
-    const page = this.#chromium.then(attachPage);
-    this.#targetId = page.then(({ targetId }) => targetId);
+    const target = this.#chromium.then((chromium) =>
+      joinWindow(chromium, {
+        onTitle: (title) => this.#followTitle(title),
+        onOtherWindow: (address) => this.webContents.refuseWindow(address),
+      }),
+    );
+    const { minWidth = 0, minHeight = 0 } = options;
+    this.#place = new WindowPlace(target, { width: minWidth, height: minHeight });
     const { preload, nodeIntegrationInSubFrames = false } = options.webPreferences ?? {};
     this.webContents = new WebContentsStandIn(
-      page.then(({ session }) => session),
+      target.then(({ page }) => page),
       {
         bridgeScript: preload ? readFileSync(preload, 'utf8') : '',
         subFrames: nodeIntegrationInSubFrames,
@@ -75,7 +80,6 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
       },
     );
     this.webContents.once('first-paint', () => this.emit('ready-to-show'));
-    this.webContents.on('page-title-updated', (title: string) => this.#followTitle(title));
     open.add(this);
     app.windowOpened(this);
     this.#chromium.then(
@@ -104,15 +108,15 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   }
 
   restore() {
-    this.#setState('normal');
+    this.#place.change('normal');
   }
 
   minimize() {
-    this.#setState('minimized');
+    this.#place.change('minimized');
   }
 
   maximize() {
-    this.#setState('maximized');
+    this.#place.change('maximized');
   }
 
   /** Asks to close, as the window's own button does: a listener may hold the window open. */
@@ -121,24 +125,20 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   }
 
   askToClose() {
-    if (this.#destroyed) return true;
-    let held = false;
-    const event = {
-      preventDefault() {
-        held = true;
-      },
-    };
-    this.emit('close', event);
-    if (!held) this.destroy();
-    return !held;
+    if (this.#closing) return true;
+    const closes = preventable((event) => this.emit('close', event));
+    if (closes) this.destroy();
+    return closes;
   }
 
   destroy() {
-    void this.#chromium.then(({ browser }) => browser.send('Browser.close')).catch(() => {});
+    this.#closing = true;
+    void this.#chromium.then(({ close }) => close()).catch(() => {});
   }
 
+  /** True at once; "closed" follows when the browser has saved the page's data. */
   isDestroyed() {
-    return this.#destroyed;
+    return this.#closing;
   }
 
   isFocused() {
@@ -146,15 +146,15 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   }
 
   isMinimized() {
-    return this.#state === 'minimized';
+    return this.#place.state === 'minimized';
   }
 
   isMaximized() {
-    return this.#state === 'maximized';
+    return this.#place.state === 'maximized';
   }
 
   isFullScreen() {
-    return this.#state === 'fullscreen';
+    return this.#place.state === 'fullscreen';
   }
 
   isMovable() {
@@ -162,12 +162,11 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   }
 
   getPosition() {
-    return [...this.#position];
+    return [...this.#place.position];
   }
 
   setPosition(x: number, y: number) {
-    this.#position = [x, y];
-    this.#setBounds({ left: x, top: y });
+    this.#place.move(x, y);
   }
 
   getTitle() {
@@ -190,26 +189,16 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
       width,
       height,
       headless: app.commandLine.hasSwitch('headless'),
+      ownsProfile: app.hasSingleInstanceLock(),
       debuggingPort: app.commandLine.getSwitchValue('remote-debugging-port'),
     });
   }
 
-  #setState(windowState: WindowState) {
-    this.#state = windowState;
-    this.#setBounds({ windowState });
-  }
-
-  #setBounds(bounds: { left?: number; top?: number; windowState?: WindowState }) {
-    void Promise.all([this.#chromium, this.#targetId])
-      .then(async ([{ browser }, targetId]) => {
-        const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-        await browser.send('Browser.setWindowBounds', { windowId, bounds });
-      })
-      .catch(() => {});
-  }
-
   #observe({ focused, position, cursor }: PageWindowState) {
-    if (position) this.#position = position;
+    if (position) {
+      this.#place.position = position;
+      this.#place.refresh();
+    }
     if (cursor) screen.moveCursor(cursor);
     if (focused === this.#focused) return;
     this.#focused = focused;
@@ -217,46 +206,20 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   }
 
   #followTitle(title: string) {
-    let kept = false;
-    const event = {
-      preventDefault() {
-        kept = true;
-      },
-    };
-    this.emit('page-title-updated', event, title, true);
-    if (kept) this.setTitle(this.#title);
-    else this.#title = title;
+    if (title === this.#title || !this.webContents.getURL()) return;
+    const follows = preventable((event) => this.emit('page-title-updated', event, title, true));
+    if (follows) this.#title = title;
+    else this.setTitle(this.#title);
   }
 
   #ended() {
-    if (this.#destroyed) return;
-    this.#destroyed = true;
+    if (this.#closed) return;
+    this.#closing = true;
+    this.#closed = true;
     this.#focused = false;
     open.delete(this);
     this.webContents.ended();
     this.emit('closed');
     app.windowClosed(this);
   }
-}
-
-/** Joins the browser's one page; it waits until its session is set up. */
-function attachPage({ browser, page, ended }: Chromium) {
-  const attached = new Promise<{ session: Session; targetId: string }>((resolve) => {
-    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) =>
-      resolve({ session: page(sessionId), targetId: targetInfo.targetId }),
-    );
-  });
-  void browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }).catch(() => {});
-  void browser
-    .send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'page' }],
-    })
-    .catch(() => {});
-  const failed = ended.then(() => {
-    throw new Error('The browser ended before its window opened');
-  });
-  return Promise.race([attached, failed]);
 }

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readlinkSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { type Connection, connect } from './connection.ts';
@@ -9,6 +10,8 @@ const MAC_PROGRAMS = ['Chromium', 'Google Chrome'].map(
   (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
 );
 
+const CLOSE_TIME = 5000;
+
 export interface ChromiumOptions {
   /** Folder of the browser's own data. */
   profile: string;
@@ -16,6 +19,8 @@ export interface ChromiumOptions {
   width: number;
   height: number;
   headless: boolean;
+  /** No other program uses the profile, whatever a lock left in it says. */
+  ownsProfile: boolean;
   /** Port by which others may join the browser, such as tests. */
   debuggingPort?: string;
 }
@@ -23,20 +28,37 @@ export interface ChromiumOptions {
 export interface Chromium extends Connection {
   /** Completes when the process has ended, for whatever reason. */
   ended: Promise<void>;
+  /** Ends the browser without asking its page, once the page's data is saved. */
+  close(): void;
 }
 
 /** Starts a browser with one plain window. It ends by itself when this process is gone. */
 export function startChromium(options: ChromiumOptions): Chromium {
+  if (options.ownsProfile) removeForeignLock(options.profile);
   const child = spawn(program(), switches(options), {
     // In a group of its own: Ctrl+C in the terminal is for the main process, which then closes the window.
     detached: true,
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
   const [, , , input, output] = child.stdio;
+  const connection = connect(input as Writable, output as Readable);
   return {
-    ...connect(input as Writable, output as Readable),
+    ...connection,
     ended: end(child),
+    close() {
+      void connection.browser.send('Browser.close').catch(() => {});
+      const patience = setTimeout(() => child.kill('SIGKILL'), CLOSE_TIME);
+      child.once('exit', () => clearTimeout(patience));
+    },
   };
+}
+
+/** The browser refuses a profile locked on another machine, such as a container that is gone. */
+function removeForeignLock(profile: string) {
+  const lock = join(profile, 'SingletonLock');
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+  } catch {}
 }
 
 const end = (child: ChildProcess) =>

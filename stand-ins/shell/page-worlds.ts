@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type Copies, createCopies, type Tagged } from './copies.ts';
+import { type DesktopMessage, type Question, runDesktop } from './page-desktop.ts';
 
 // The page has two worlds over the same document. The bridge script lives in one of its own, where the
 // messaging is; the page's world gets plain frozen objects whose functions call over. Both scripts below
@@ -21,27 +22,21 @@ export const FROM_MAIN = 'shellFromMain';
 export type PageMessage =
   | { kind: 'invoke'; id: number; channel: string; values: unknown[] }
   | { kind: 'send'; channel: string; values: unknown[] }
-  | { kind: 'window'; state: PageWindowState };
-
-export interface PageWindowState {
-  focused: boolean;
-  /** Where the window and the pointer stand on the screen; a moving pointer says nothing of the window. */
-  position?: [x: number, y: number];
-  cursor?: { x: number; y: number };
-}
+  | DesktopMessage;
 
 /** What the main process tells the isolated world. */
 export type MainMessage =
   | { kind: 'push'; channel: string; values: unknown[] }
   | { kind: 'answer'; id: number; value: unknown }
-  | { kind: 'failure'; id: number; message: string };
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'ask'; id: number; question: Question };
 
 /** The scripts that every new document of the window runs first. */
 export function pageScripts(bridgeScript: string, options: { subFrames: boolean }) {
   const settings = JSON.stringify({ ...options, TAG, TO_MAIN, FROM_MAIN });
   return {
     page: `(${runPageWorld})(${settings}, ${linkWorlds}, ${createCopies});`,
-    bridge: `(${runBridgeWorld})(${settings}, ${linkWorlds}, ${createCopies},
+    bridge: `(${runBridgeWorld})(${settings}, ${linkWorlds}, ${createCopies}, ${runDesktop},
       function (require, module, exports) {\n${bridgeScript}\n});`,
   };
 }
@@ -167,6 +162,7 @@ function runBridgeWorld(
   { subFrames, TAG, TO_MAIN, FROM_MAIN }: Settings,
   link: typeof linkWorlds,
   createCopies: CreateCopies,
+  desktop: typeof runDesktop,
   bridgeScript: (require: AnyFunction, module: { exports: object }, exports: object) => void,
 ) {
   if (location.protocol === 'data:' || (window.top !== window && !subFrames)) return;
@@ -174,6 +170,8 @@ function runBridgeWorld(
   const world = globalThis as unknown as Record<string, (text: string) => void>;
   const copies = createCopies(TAG);
   const post = (message: PageMessage) => world[TO_MAIN]?.(copies.toText(message));
+
+  const ask = window.top === window ? desktop(post) : undefined;
 
   const requests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Listener[]>();
@@ -205,6 +203,10 @@ function runBridgeWorld(
         listener({ sender: ipcRenderer }, ...message.values);
       return;
     }
+    if (message.kind === 'ask') {
+      ask?.(message.id, message.question);
+      return;
+    }
     const request = requests.get(message.id);
     requests.delete(message.id);
     if (message.kind === 'answer') request?.resolve(message.value);
@@ -220,27 +222,6 @@ function runBridgeWorld(
     () => {},
   );
   document.dispatchEvent(new MouseEvent('shell:port', { relatedTarget: port }));
-
-  if (window.top === window) {
-    const report = (cursor?: MouseEvent, position = true) =>
-      post({
-        kind: 'window',
-        state: {
-          focused: document.hasFocus(),
-          position: position ? [window.screenX, window.screenY] : undefined,
-          cursor: cursor && { x: cursor.screenX, y: cursor.screenY },
-        },
-      });
-    const pointer = (moves: boolean) => (event: MouseEvent) => {
-      if (event.isTrusted) report(event, !moves);
-    };
-    window.addEventListener('pointerdown', pointer(false), true);
-    window.addEventListener('pointermove', pointer(true), true);
-    for (const name of ['focus', 'blur', 'resize']) window.addEventListener(name, () => report());
-    document.addEventListener('visibilitychange', () => report());
-    window.addEventListener('beforeunload', (event) => event.preventDefault());
-    report();
-  }
 
   const electron = { contextBridge: { exposeInMainWorld }, ipcRenderer };
   const module = { exports: {} };

@@ -1,26 +1,23 @@
 import { EventEmitter } from 'node:events';
-import type { Event, IpcMainEvent, IpcMainInvokeEvent, WebContents, WebFrameMain } from 'electron';
+import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
 import type { Session } from './connection.ts';
 import { createCopies } from './copies.ts';
 import { deliver, invoke } from './ipc-main.ts';
+import type { Choice, PageWindowState, PointerMenu, Question } from './page-desktop.ts';
+import { PageFrames } from './page-frames.ts';
 import { answerRequest, REQUESTS } from './page-requests.ts';
 import {
   FROM_MAIN,
   type MainMessage,
   type PageMessage,
-  type PageWindowState,
   pageScripts,
   TAG,
   TO_MAIN,
   WORLD,
 } from './page-worlds.ts';
+import { preventable } from './preventable.ts';
 
 type WindowOpenHandler = Parameters<WebContents['setWindowOpenHandler']>[0];
-
-/** A frame of the page, by the browser's word. */
-interface Frame extends Pick<WebFrameMain, 'parent' | 'top'> {
-  url: string;
-}
 
 export interface PageOptions {
   bridgeScript: string;
@@ -32,23 +29,23 @@ export interface PageOptions {
   onCloseRequest(): void;
 }
 
+type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
+type Offered = EditCommand | 'send' | 'isDestroyed' | 'setWindowOpenHandler' | 'reload' | 'getURL';
+
 const copies = createCopies(TAG);
 
-export class WebContentsStandIn
-  extends EventEmitter
-  implements Pick<WebContents, 'send' | 'isDestroyed' | 'setWindowOpenHandler' | 'reload'>
-{
+export class WebContentsStandIn extends EventEmitter implements Pick<WebContents, Offered> {
   readonly session = {
     // Every permission is refused by the browser's own switch; there is nobody to ask.
     setPermissionRequestHandler() {},
   };
+  /** Where the person last asked for a menu. */
+  pointer = { x: 0, y: 0 };
   readonly #options: PageOptions;
   readonly #page: Promise<Session>;
-  readonly #frames = new Map<string, Frame>();
-  /** The bridge script's execution contexts, with the frame of each. */
-  readonly #contexts = new Map<number, string>();
-  #mainFrame: Frame = { url: '', parent: null, top: null };
-  #mainFrameId = '';
+  readonly #frames = new PageFrames();
+  readonly #questions = new Map<number, (choice: Choice) => void>();
+  #lastQuestion = 0;
   #destroyed = false;
   #loading = '';
   #navigationAsked = false;
@@ -65,11 +62,15 @@ export class WebContentsStandIn
   }
 
   get mainFrame() {
-    return this.#mainFrame;
+    return this.#frames.main;
+  }
+
+  getURL() {
+    return this.mainFrame.url;
   }
 
   send(channel: string, ...values: unknown[]) {
-    this.#post(this.#mainContext(), { kind: 'push', channel, values });
+    this.#post(this.#frames.mainContext(), { kind: 'push', channel, values });
   }
 
   isDestroyed() {
@@ -84,13 +85,24 @@ export class WebContentsStandIn
     void this.command('Page.reload');
   }
 
+  undo = () => this.#edit('undo');
+  redo = () => this.#edit('redo');
+  cut = () => this.#edit('cut');
+  copy = () => this.#edit('copy');
+  paste = () => this.#edit('paste');
+  selectAll = () => this.#edit('selectAll');
+
   /** Loads an address; completes when the page has loaded. */
   async load(address: string) {
     const page = await this.#page;
     this.#loading = address;
-    const loaded = new Promise<void>((resolve) =>
-      page.once('Page.loadEventFired', () => resolve()),
-    );
+    const loaded = new Promise<void>((resolve, reject) => {
+      page.once('Page.loadEventFired', () => resolve());
+      this.once('destroyed', () =>
+        reject(new Error(`The window closed while loading '${address}'`)),
+      );
+    });
+    loaded.catch(() => {});
     const { errorText } = await page.send('Page.navigate', { url: address });
     if (errorText) throw new Error(`${errorText.replace(/^net::/, '')} loading '${address}'`);
     await loaded;
@@ -103,8 +115,23 @@ export class WebContentsStandIn
     return this.#page.then((page) => page.send(name, parameters as never)).catch(() => {});
   }
 
+  /** Asks the person in the window. A page that has no place for it or goes away dismisses the question. */
+  ask(question: Question): Promise<Choice> {
+    const context = this.#frames.mainContext();
+    if (context === undefined) return Promise.resolve({});
+    const id = ++this.#lastQuestion;
+    this.#post(context, { kind: 'ask', id, question });
+    return new Promise((resolve) => this.#questions.set(id, resolve));
+  }
+
+  /** Refuses an address that would have opened a window of its own; the app hears of it. */
+  refuseWindow(url: string) {
+    this.#windowOpenHandler?.({ url } as Parameters<WindowOpenHandler>[0]);
+  }
+
   ended() {
     this.#destroyed = true;
+    this.#dismissQuestions();
     this.emit('destroyed');
   }
 
@@ -112,73 +139,21 @@ export class WebContentsStandIn
   #setUp(page: Session) {
     const { bridgeScript, subFrames } = this.#options;
     const scripts = pageScripts(bridgeScript, { subFrames });
-    page.on('Runtime.executionContextCreated', ({ context }) => {
-      const frame = context.auxData as { frameId: string } | undefined;
-      if (context.name === WORLD && frame) this.#contexts.set(context.id, frame.frameId);
-    });
-    page.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
-      this.#contexts.delete(executionContextId),
-    );
-    page.on('Runtime.executionContextsCleared', () => this.#contexts.clear());
+    this.#frames.follow(page);
+    this.#followNavigation(page);
     page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === TO_MAIN)
         this.#receive(copies.fromText(payload) as PageMessage, executionContextId);
     });
-    page.on('Page.frameNavigated', ({ frame }) => {
-      const url = frame.url + (frame.urlFragment ?? '');
-      if (frame.parentId) this.#addFrame(frame.id, frame.parentId).url = url;
-      else {
-        this.#mainFrame.url = url;
-        this.#mainFrameId = frame.id;
-        this.#frames.clear();
-        this.#frames.set(frame.id, this.#mainFrame);
-        // Without a gesture in the page the browser would close the window without asking it.
-        void page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
-      }
-    });
-    page.on('Page.frameAttached', ({ frameId, parentFrameId }) =>
-      this.#addFrame(frameId, parentFrameId),
-    );
-    page.on('Page.frameDetached', ({ frameId }) => this.#frames.delete(frameId));
-    page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      const frame = this.#frames.get(frameId);
-      if (frame) frame.url = url;
-    });
-    // The page asks before it leaves its document, for a navigation as for the end of the window. Only a
-    // navigation is announced before.
-    for (const announced of [
-      'Page.frameRequestedNavigation',
-      'Page.frameStartedNavigating',
-    ] as const)
-      page.on(announced, ({ frameId }) => {
-        if (frameId === this.#mainFrameId) this.#navigationAsked = true;
-      });
-    page.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type !== 'beforeunload') return;
-      const leaves = this.#navigationAsked;
-      this.#navigationAsked = false;
-      void page.send('Page.handleJavaScriptDialog', { accept: leaves }).catch(() => {});
-      if (!leaves) this.#options.onCloseRequest();
-    });
-    page.on('Page.windowOpen', ({ url }) => {
-      this.#windowOpenHandler?.({ url } as Parameters<WindowOpenHandler>[0]);
-    });
+    page.on('Runtime.executionContextsCleared', () => this.#dismissQuestions());
+    page.on('Page.windowOpen', ({ url }) => this.refuseWindow(url));
     page.on('Page.lifecycleEvent', ({ name, frameId }) => {
-      if (name === 'firstPaint' && frameId === this.#mainFrameId && this.#loading)
+      if (name === 'firstPaint' && frameId === this.#frames.mainId && this.#loading)
         this.emit('first-paint');
     });
-    page.on('Inspector.targetCrashed', () =>
-      this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }),
-    );
-    page.on('Fetch.requestPaused', (request) => {
-      const navigates =
-        request.resourceType === 'Document' && request.frameId === this.#mainFrameId;
-      if (navigates) this.#navigationAsked = false;
-      const allowed = !navigates || this.#mayNavigate(request.request.url);
-      const { filesFolder } = this.#options;
-      answerRequest(page, request, { allowed, topDocument: navigates, filesFolder }).catch(
-        () => {},
-      );
+    page.on('Inspector.targetCrashed', () => {
+      this.#dismissQuestions();
+      this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
     });
 
     const commands = [
@@ -198,64 +173,101 @@ export class WebContentsStandIn
     for (const command of commands) command.catch(() => {});
   }
 
-  #addFrame(id: string, parentId: string) {
-    const known = this.#frames.get(id);
-    if (known) return known;
-    const parent = this.#frames.get(parentId) ?? this.#mainFrame;
-    const frame: Frame = {
-      url: '',
-      parent: parent as WebFrameMain,
-      top: this.#mainFrame as WebFrameMain,
-    };
-    this.#frames.set(id, frame);
-    return frame;
+  /**
+   * The page asks before it leaves its document, for a navigation as for the end of the window. Only a
+   * navigation is announced before.
+   */
+  #followNavigation(page: Session) {
+    for (const announced of [
+      'Page.frameRequestedNavigation',
+      'Page.frameStartedNavigating',
+    ] as const)
+      page.on(announced, ({ frameId }) => {
+        if (frameId === this.#frames.mainId) this.#navigationAsked = true;
+      });
+    page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
+      if (type !== 'beforeunload') {
+        // Without a window nobody could answer, and the page would stand still.
+        if (!hasBrowserHandler) void this.command('Page.handleJavaScriptDialog', { accept: false });
+        return;
+      }
+      const leaves = this.#navigationAsked;
+      this.#navigationAsked = false;
+      void this.command('Page.handleJavaScriptDialog', { accept: leaves });
+      if (!leaves) this.#options.onCloseRequest();
+    });
+    page.on('Page.frameNavigated', ({ frame }) => {
+      // Without a gesture in the page the browser would close the window without asking it.
+      if (!frame.parentId)
+        void this.command('Runtime.evaluate', { expression: '0', userGesture: true });
+    });
+    page.on('Fetch.requestPaused', (request) => {
+      const topDocument =
+        request.resourceType === 'Document' && request.frameId === this.#frames.mainId;
+      if (topDocument) this.#navigationAsked = false;
+      const allowed = !topDocument || this.#mayNavigate(request.request.url);
+      const { filesFolder } = this.#options;
+      answerRequest(page, request, { allowed, topDocument, filesFolder }).catch(() => {});
+    });
   }
 
   #mayNavigate(url: string) {
     if (withoutFragment(url) === withoutFragment(this.#loading)) return true;
-    let prevented = false;
-    const event = { url, preventDefault: () => (prevented = true) };
-    this.emit('will-navigate', event as unknown as Event, url);
-    return !prevented;
-  }
-
-  #mainContext() {
-    for (const [id, frameId] of this.#contexts) if (frameId === this.#mainFrameId) return id;
+    return preventable((event) => this.emit('will-navigate', Object.assign(event, { url }), url));
   }
 
   #receive(message: PageMessage, context: number) {
-    if (message.kind === 'window') {
-      this.#options.onWindowState(message.state);
-      return;
+    const event = { sender: this, senderFrame: this.#frames.ofContext(context) };
+    switch (message.kind) {
+      case 'invoke': {
+        const { id, channel, values } = message;
+        invoke(channel, event as unknown as IpcMainInvokeEvent, values).then(
+          (value) => this.#post(context, { kind: 'answer', id, value }),
+          (error: Error) => this.#post(context, { kind: 'failure', id, message: error.message }),
+        );
+        break;
+      }
+      case 'send':
+        deliver(message.channel, event as unknown as IpcMainEvent, message.values);
+        break;
+      case 'window':
+        this.#options.onWindowState(message.state);
+        break;
+      case 'pointer-menu':
+        this.#askForMenu(message.menu);
+        break;
+      case 'choice':
+        this.#questions.get(message.id)?.(message.choice);
+        this.#questions.delete(message.id);
+        break;
+      default:
+        message satisfies never;
     }
-    const event = {
-      sender: this,
-      senderFrame: this.#frames.get(this.#contexts.get(context) ?? '') ?? null,
-    };
-    if (message.kind === 'send') {
-      deliver(message.channel, event as unknown as IpcMainEvent, message.values);
-      return;
-    }
-    const { id, channel, values } = message;
-    invoke(channel, event as unknown as IpcMainInvokeEvent, values).then(
-      (value) => this.#post(context, { kind: 'answer', id, value }),
-      (error: Error) => this.#post(context, { kind: 'failure', id, message: error.message }),
-    );
+  }
+
+  #askForMenu(menu: PointerMenu) {
+    this.pointer = { x: menu.x, y: menu.y };
+    this.emit('context-menu', {}, menu);
+  }
+
+  #dismissQuestions() {
+    for (const answer of this.#questions.values()) answer({});
+    this.#questions.clear();
+  }
+
+  /** Edit commands go through the browser, which alone may read the clipboard. */
+  #edit(command: EditCommand) {
+    void this.command('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
   /** A page that has moved on misses the message. */
   #post(context: number | undefined, message: MainMessage) {
-    if (context === undefined || !this.#contexts.has(context)) return;
-    const value = copies.toText(message);
-    void this.#page
-      .then((page) =>
-        page.send('Runtime.callFunctionOn', {
-          functionDeclaration: `(text) => globalThis.${FROM_MAIN}(text)`,
-          arguments: [{ value }],
-          executionContextId: context,
-        }),
-      )
-      .catch(() => {});
+    if (context === undefined || !this.#frames.hasContext(context)) return;
+    void this.command('Runtime.callFunctionOn', {
+      functionDeclaration: `(text) => globalThis.${FROM_MAIN}(text)`,
+      arguments: [{ value: copies.toText(message) }],
+      executionContextId: context,
+    });
   }
 }
 
