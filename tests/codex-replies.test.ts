@@ -1,0 +1,3 @@
+import { testReplies } from './support/replies.ts';
+
+testReplies('ChatGPT');

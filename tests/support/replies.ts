@@ -1,0 +1,162 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { placeAiTools } from './ai-tools.ts';
+import { startSignedIn } from './signed-in-app.ts';
+
+/** A person talks to the AI tool of this connection, in the app as they have it. */
+export function testReplies(connection: 'Claude' | 'ChatGPT') {
+  const { folder, running } = placeAiTools();
+  let started: Awaited<ReturnType<typeof startSignedIn>>;
+  let cloudFails = false;
+
+  beforeAll(async () => {
+    started = await startSignedIn(
+      { TRELLANE_AI_TOOLS: folder },
+      {
+        fault: (method, path) =>
+          cloudFails && method === 'POST' && /\/(?:messages|settle)$/.test(path)
+            ? { kind: 'status', status: 503 }
+            : undefined,
+      },
+    );
+    const { page } = started.app;
+    page.setDefaultTimeout(15_000);
+    await page.getByRole('button', { name: 'Choose workspace' }).click();
+    await page.getByRole('menuitem', { name: 'Settings' }).click();
+    const group = page.getByRole('group', { name: connection });
+    await group.getByRole('button', { name: 'Connect' }).click();
+    await group.getByText('@stand-in.example').waitFor();
+    await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  });
+  afterAll(() => started?.stop());
+
+  /** The conversation on screen; those of other tabs stay in the page. */
+  const conversation = () => started.app.page.locator('.surface[data-shown]').last();
+  const button = (name: string) => conversation().getByRole('button', { name, exact: true });
+
+  async function say(text: string) {
+    const field = conversation().getByLabel('Message Trellane');
+    await field.fill(text);
+    await field.press('Enter');
+  }
+
+  const isSaved = (content: string) =>
+    expect
+      .poll(() =>
+        started.cloud.database
+          .selectFrom('messages')
+          .select('id')
+          .where('content', '=', content)
+          .execute(),
+      )
+      .toHaveLength(1);
+
+  /** The newest message that is saved, once it is a reply to this one. */
+  async function savedReply(to: string) {
+    const rows = () =>
+      started.cloud.database
+        .selectFrom('messages')
+        .select(['role', 'content', 'status', 'tool_activity'])
+        .orderBy('position', 'desc')
+        .limit(2)
+        .execute();
+    await expect
+      .poll(async () => (await rows()).map(({ role, content }) => [role, content])[1], {
+        timeout: 30_000,
+      })
+      .toEqual(['user', to]);
+    const [reply] = await rows();
+    if (!reply) throw new Error('There is no reply.');
+    return reply;
+  }
+
+  test('a message gets a whole reply about the website, saved once', async () => {
+    const message = 'What do you know about this website?';
+    await say(message);
+    const reply = await savedReply(message);
+    expect(reply).toMatchObject({ role: 'assistant', status: 'complete' });
+    expect(reply.content).toContain('Harbor Bakery');
+    await button('Continue work').waitFor();
+    await conversation().getByText('Harbor Bakery').first().waitFor();
+  });
+
+  test('what the agent writes into the website’s context is in the cloud a moment later', async () => {
+    const message = '#edit .trellane/context/trellane.md Closed on Mondays.';
+    await say(message);
+    await savedReply(message);
+    const central = () =>
+      started.cloud.database
+        .selectFrom('documents')
+        .select('content')
+        .where('content', 'like', '%Closed on Mondays.%')
+        .execute();
+    await expect.poll(async () => (await central()).length, { timeout: 10_000 }).toBe(1);
+  });
+
+  test('the agent asks with buttons, and the click is the next message', async () => {
+    const ask = { question: 'Which colour?', answers: ['Green', 'Blue'] };
+    await say(`#tool trellane_ask ${JSON.stringify(ask)}`);
+    await conversation().getByRole('button', { name: 'Green', exact: true }).click();
+    expect((await savedReply('Green')).role).toBe('assistant');
+  });
+
+  test('a permission is asked for, also of a window that was loaded again meanwhile', async () => {
+    const { page } = started.app;
+    const message = '#permission echo allowed';
+    await say(message);
+    await page.getByRole('dialog', { name: 'Permission requested' }).waitFor();
+    await page.reload();
+    const dialog = page.getByRole('dialog', { name: 'Permission requested' });
+    await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
+    expect((await savedReply(message)).content).toContain('allowed');
+  });
+
+  test('Stop ends a tool that does not want to, and keeps what it wrote', async () => {
+    const message = '#stubborn';
+    await say(message);
+    await conversation().getByText('I ignore the terminate signal').waitFor();
+    await button('Stop response').click();
+    expect((await savedReply(message)).status).toBe('canceled');
+    await button('Continue work').waitFor();
+  });
+
+  test('a crash in the middle is told, and the next message works', async () => {
+    const message = '#crash';
+    await say(message);
+    expect((await savedReply(message)).status).toBe('failed');
+    await say('Are you there?');
+    expect((await savedReply('Are you there?')).status).toBe('complete');
+  });
+
+  test('a reply that cannot be saved stays on the screen and says so', async () => {
+    const message = '#think 2';
+    await say(message);
+    await isSaved(message);
+    cloudFails = true;
+    await conversation()
+      .getByText('The response is visible here but could not be saved to the cloud.', {
+        exact: false,
+      })
+      .waitFor();
+    cloudFails = false;
+  });
+
+  test.runIf(connection === 'ChatGPT')('a picture that the agent draws is saved', async () => {
+    const message = '#image A blue door';
+    await say(message);
+    expect(await savedReply(message)).toMatchObject({
+      content: 'Generated image.',
+      status: 'complete',
+    });
+    await conversation().getByRole('img', { name: 'Generated image 1.png' }).waitFor();
+  });
+
+  test('signing out in the middle of a reply ends everything that runs', async () => {
+    const { page } = started.app;
+    await say('#slow');
+    await button('Stop response').waitFor();
+    await page.getByRole('button', { name: 'Choose workspace' }).click();
+    await page.getByRole('menuitem', { name: 'Sign out' }).click();
+    await page.getByRole('button', { name: 'Continue in browser' }).waitFor({ timeout: 30_000 });
+    await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+  });
+}
