@@ -43,6 +43,7 @@ import {
 } from './sign-in/index.ts';
 import { cloudOrigin, userDataFolder } from './start-values.ts';
 import { createState } from './state.ts';
+import { createTerminals } from './terminals/index.ts';
 import { createUpdates } from './updates/index.ts';
 import { createMainWindow, createTabStripWindowDrag, setApplicationMenu } from './window/index.ts';
 import {
@@ -110,7 +111,7 @@ const aiTools = createAiTools({
   openBrowser: (address) => shell.openExternal(address),
   state,
   signedIn: () => !state.signingOut && !!state.repositoryUser && !!authClient.getCookie(),
-  terminalRuns: () => false,
+  terminalRuns: () => terminals.hasRunningProgram(),
 });
 
 const { browserBridge } = desktopPlatform;
@@ -169,6 +170,21 @@ const chatRuns = createChatRuns({
 });
 personalServices.stopContextUploads = chatRuns.stopUploads;
 
+const terminals = createTerminals({
+  state,
+  cookie: authClient.getCookie,
+  api: cloudCall,
+  origin: apiOrigin,
+  terminalShell: desktopPlatform.terminalShell,
+  programs: aiTools.programs,
+  base: providerWorkspace,
+  preparation: workspaces,
+  startRelay: notBuilt,
+  directory: profileFile('local-terminals'),
+  event: (event) => push(state.window?.webContents, 'onTerminalEvent', event),
+});
+personalServices.resetTerminals = () => terminals.reset();
+
 let interfaceLanguages: InterfaceLanguages | undefined;
 const interfaceLanguage = createInterfaceLanguageRequest({
   languages: () => interfaceLanguages,
@@ -217,7 +233,7 @@ registerRequests(
       root: providerWorkspace,
       preparation: workspaces,
     }),
-    terminal: notBuilt,
+    terminal: (request) => terminals.handle(request),
     siteCopy: notBuilt,
     workflowSetup: notBuilt,
     siteClone: notBuilt,

@@ -34,6 +34,7 @@ export function createAiTools(options: AiToolsOptions) {
     ...sessions,
     ...createProviderQuestions(settings),
     ...createProviderConnections({ ...options, adapters, programs, sessions, os: platform.os }),
+    programs,
     startTurn,
     openCodex: codex.openCodex,
     status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),

@@ -9,6 +9,7 @@ import {
   developerLaunch,
 } from '../platform/index.ts';
 import type { ProcessLaunch } from './process.ts';
+import { ProviderMissingError } from './versions.ts';
 
 export interface ProgramsOptions {
   platform: Pick<DesktopPlatform, 'providerRuntime' | 'executionIsolation' | 'sandboxLauncher'>;
@@ -28,6 +29,11 @@ export interface LaunchOptions {
   direct?: boolean;
 }
 
+const MISSING: Readonly<Record<ProviderId, string>> = {
+  'claude-code': 'Install the official Claude Code CLI, then sign in with your own account.',
+  codex: 'Install the official Codex CLI to connect your ChatGPT account.',
+};
+
 /** The AI tools' programs on this computer: where they are and how they are started. */
 export type ToolPrograms = ReturnType<typeof createToolPrograms>;
 
@@ -37,20 +43,29 @@ export function createToolPrograms(options: ProgramsOptions) {
 
   const providerEnvironment = (native = true) => providerRuntime.environment(native, ambient, home);
 
+  /** The first program that this account may run. Fails on a system without AI tools. */
+  async function find(provider: ProviderId): Promise<string | undefined> {
+    for (const candidate of providerRuntime.candidates(provider, home)) {
+      const usable = await access(candidate, constants.X_OK)
+        .then(() => developerExecutable(candidate, developerProfile()))
+        .catch(() => undefined);
+      if (usable) return usable;
+    }
+  }
+
   return {
     runtime: providerRuntime,
     providerEnvironment,
     /** The policy that hides the person's own instructions; fails where the system has none. */
     instructionHidingPolicy: () => executionIsolation.restrictedCodexSandbox(),
 
-    /** The first program that this account may run. Fails on a system without AI tools. */
-    async find(provider: ProviderId): Promise<string | undefined> {
-      for (const candidate of providerRuntime.candidates(provider, home)) {
-        const usable = await access(candidate, constants.X_OK)
-          .then(() => developerExecutable(candidate, developerProfile()))
-          .catch(() => undefined);
-        if (usable) return usable;
-      }
+    find,
+
+    /** The same, for work that needs the tool: it fails with what the person can do. */
+    async findInstalled(provider: ProviderId): Promise<string> {
+      const executable = await find(provider);
+      if (!executable) throw new ProviderMissingError(MISSING[provider]);
+      return executable;
     },
 
     async launch(

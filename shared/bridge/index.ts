@@ -7,6 +7,7 @@ export {
   deviceSettingsUpdate,
 } from './device-settings.ts';
 export * from './table.ts';
+export * from './terminals.ts';
 export {
   type UpdateRequest,
   type UpdateState,

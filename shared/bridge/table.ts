@@ -4,6 +4,8 @@ import type { ProviderStatus, RunEvent, RunSnapshot } from '../runs/index.ts';
 import { providerAnswer, providerId, runInput, selection } from '../runs/index.ts';
 import type { DeviceSettings } from './device-settings.ts';
 import { deviceSettingsUpdate } from './device-settings.ts';
+import type { TerminalEvent, TerminalSnapshot } from './terminals.ts';
+import { terminalRequest } from './terminals.ts';
 import type { UpdateState } from './updates.ts';
 import { updateRequest } from './updates.ts';
 
@@ -77,7 +79,7 @@ export const REQUESTS = {
   interfaceLanguage: row<{ userId: string | null; locale: string }>().takesRaw<
     string | undefined
   >(),
-  terminal: row<unknown>().takesRaw(),
+  terminal: row<TerminalSnapshot | null>().takes(terminalRequest),
   registration: row<unknown>().takes(z.enum(['extension', 'landing', 'acknowledge'])),
   contextAvailability: row<{ pending: boolean; deferred: boolean }>().takes(
     z.object({ ...website, action: z.enum(['status', 'refresh', 'later']) }),
@@ -132,7 +134,7 @@ export const STUDY_REQUESTS = {
 
 /** What the main process pushes, by the name of the member that subscribes to it. */
 export interface Pushes {
-  onTerminalEvent: unknown;
+  onTerminalEvent: TerminalEvent;
   onHostingConnectorEvent: unknown;
   onActionNotices: ActionNoticeItem[];
   onRunEvent: RunEvent;

@@ -38,12 +38,7 @@ export function createClaudeStatus(programs: ToolPrograms) {
   /** By program and version. A probe that failed is made again. */
   const effortSupport = new Map<string, boolean>();
 
-  async function findClaude(): Promise<string> {
-    const executable = await programs.find('claude-code');
-    if (!executable)
-      throw new Error('Install the official Claude Code CLI, then sign in with your own account.');
-    return executable;
-  }
+  const findClaude = () => programs.findInstalled('claude-code');
 
   async function output(executable: string, args: string[], signal?: AbortSignal) {
     const launch = await programs.launch(executable, args);

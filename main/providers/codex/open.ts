@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import type { ToolPrograms } from '../programs.ts';
-import { ProviderMissingError, readProviderVersion } from '../versions.ts';
+import { readProviderVersion } from '../versions.ts';
 import { type CodexAbilities, codexArguments } from './configuration.ts';
 import { CodexConnection } from './connection.ts';
 
@@ -15,15 +15,7 @@ export interface CodexLaunch extends Partial<CodexAbilities> {
 export type CodexConnections = ReturnType<typeof createCodexConnections>;
 
 export function createCodexConnections(programs: ToolPrograms) {
-  async function findCodex(): Promise<string> {
-    const executable = await programs.find('codex');
-    if (!executable)
-      throw new ProviderMissingError(
-        'Install the official Codex CLI to connect your ChatGPT account.',
-      );
-    return executable;
-  }
-
+  const findCodex = () => programs.findInstalled('codex');
   const codexVersion = (executable: string, signal?: AbortSignal) =>
     readProviderVersion('codex', executable, programs, signal);
 

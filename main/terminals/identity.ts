@@ -1,0 +1,13 @@
+import { createHash } from 'node:crypto';
+import type { TerminalScope } from '../../shared/bridge/index.ts';
+
+/** A terminal together with the confirmed person it belongs to. */
+export interface TerminalIdentity extends TerminalScope {
+  userId: string;
+}
+
+/** Names a terminal's files, so that a tab finds its own again after a restart. */
+export const identityKey = ({ userId, orgId, siteId, tabId }: TerminalIdentity) =>
+  createHash('sha256')
+    .update(JSON.stringify([userId, orgId, siteId, tabId]))
+    .digest('hex');

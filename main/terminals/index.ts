@@ -1,0 +1,1 @@
+export { createTerminals, type TerminalsOptions } from './terminals.ts';

@@ -1,0 +1,66 @@
+import { writeFile } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import type { ToolPrograms } from '../providers/index.ts';
+import { conversationDirectory } from './conversation-folder.ts';
+import type { TerminalStart } from './local-terminals.ts';
+import { startInPseudoTerminal } from './pseudo-terminal.ts';
+import type { TerminalProcess } from './session.ts';
+import type { TerminalWorkspaces } from './workspaces.ts';
+
+export interface TerminalPrograms {
+  /** The shell of this system's terminals; without one there are none. */
+  terminalShell: string | undefined;
+  programs: ToolPrograms;
+  workspaces: TerminalWorkspaces;
+}
+
+export const MAC_ONLY = 'Local website terminals are available in Trellane for Mac.';
+
+const agentEntry = `# Trellane website terminal
+
+Start by reading trellane.md and website-context.md in this directory. They identify the
+website and link its authorized context, enabled skills, Brightfen instructions, and
+personal context. This process runs on the local computer in that website's workspace.
+`;
+
+/** Starts the person's shell or AI tool in the website's folder. */
+export async function startTerminalProcess(
+  start: TerminalStart,
+  { terminalShell, programs, workspaces }: TerminalPrograms,
+): Promise<TerminalProcess> {
+  if (!terminalShell) throw new Error(MAC_ONLY);
+  const { scope, program, size, resume, signal } = start;
+  const environment = programs.providerEnvironment();
+  const executable =
+    program === 'shell'
+      ? shellOf(environment, terminalShell)
+      : await programs.findInstalled(program);
+  const shared = await workspaces.acquire(scope, signal);
+  const cwd =
+    program === 'shell'
+      ? shared
+      : await conversationDirectory(workspaces.base(), { scope, shared, resume, program });
+  await Promise.all(['AGENTS.md', 'CLAUDE.md'].map((name) => writeOnce(join(cwd, name))));
+  const launch = await programs.launch(executable, programArguments(start), { cwd });
+  return startInPseudoTerminal(launch, size, signal);
+}
+
+const shellOf = ({ SHELL }: NodeJS.ProcessEnv, usual: string) =>
+  SHELL && isAbsolute(SHELL) ? SHELL : usual;
+
+function programArguments({ program, resume, claudeSession }: TerminalStart): string[] {
+  switch (program) {
+    case 'shell':
+      return [];
+    case 'claude-code':
+      return claudeSession ? [resume ? '--resume' : '--session-id', claudeSession] : [];
+    case 'codex':
+      return [...(resume ? ['resume', '--last'] : []), '--no-alt-screen'];
+  }
+}
+
+/** A file that stands there already is the person's. */
+const writeOnce = (file: string) =>
+  writeFile(file, agentEntry, { flag: 'wx', mode: 0o600 }).catch((error) => {
+    if (error.code !== 'EEXIST') throw error;
+  });

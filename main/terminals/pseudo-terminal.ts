@@ -1,0 +1,51 @@
+import type { TerminalSize } from '../../shared/bridge/index.ts';
+import type { ProcessFamily } from '../platform/index.ts';
+import type { TerminalProcess } from './session.ts';
+
+export interface TerminalLaunch {
+  executable: string;
+  args: string[];
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+  family: ProcessFamily;
+}
+
+/** How long a program may take to end once its terminal is gone. */
+const GRACE = 2_000;
+
+export async function startInPseudoTerminal(
+  { executable, args, cwd, env, family }: TerminalLaunch,
+  size: TerminalSize,
+  signal: AbortSignal,
+): Promise<TerminalProcess> {
+  const { spawn } = await import('@lydell/node-pty');
+  signal.throwIfAborted();
+  const terminal = spawn(executable, args, {
+    ...size,
+    cwd,
+    name: 'xterm-256color',
+    env: { ...env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+  });
+  let force: NodeJS.Timeout | undefined;
+  terminal.onExit(() => clearTimeout(force));
+  return {
+    write: (data) => terminal.write(data),
+    resize({ cols, rows }) {
+      try {
+        terminal.resize(cols, rows);
+      } catch {
+        // The program has just ended, and its terminal with it.
+      }
+    },
+    kill() {
+      terminal.kill();
+      force ??= setTimeout(() => family.end(terminal.pid, 'SIGKILL'), GRACE).unref();
+    },
+    onOutput: (listener) => void terminal.onData(listener),
+    onExit: (listener) =>
+      void terminal.onExit(({ exitCode, signal }) =>
+        // As shells count: a program that was ended from outside has not succeeded.
+        listener(signal ? 128 + signal : exitCode),
+      ),
+  };
+}

@@ -1,0 +1,151 @@
+import { randomUUID } from 'node:crypto';
+import { rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { keepProjectRunAlive } from '../chat-run/index.ts';
+import { CloudRequestError } from '../errors/index.ts';
+import type { WorkspaceApi } from '../workspaces/index.ts';
+import type { TerminalIdentity } from './identity.ts';
+
+/** Starts an SSH server on this computer that passes commands on to the website's own server. */
+export type StartRelay = (options: {
+  cwd: string;
+  ephemeralConfig: boolean;
+  runId: string;
+  orgId: string;
+  origin: string;
+  cookie: () => string;
+  signal: AbortSignal;
+}) => Promise<{ config: string }>;
+
+export interface SavedSshOptions {
+  /** Of the cloud service. */
+  origin: string;
+  /** The session cookie while the terminal's person is the confirmed one, else empty. */
+  cookie(scope: TerminalIdentity): string;
+  /** Requests in the name of the terminal's person; they fail once somebody else is signed in. */
+  api(scope: TerminalIdentity, signal?: AbortSignal): WorkspaceApi;
+  startRelay: StartRelay;
+}
+
+interface Attachment {
+  folder: string;
+  scope: TerminalIdentity;
+  /** Ends the connection. */
+  lifetime: AbortSignal;
+  /** Ends the attempt to connect. */
+  limit: AbortSignal;
+}
+
+const terminalAccess = z.union([
+  z.object({ id: z.null(), connection: z.null() }),
+  z.object({
+    id: z.uuid(),
+    connection: z.object({ root: z.string(), php: z.string(), scope: z.string() }),
+  }),
+]);
+
+const ATTACHED =
+  'Use `ssh -F .trellane/ssh-config trellane-site` for the verified website folder. Trellane checks this website’s current saved access on every remote execution.';
+const NONE_SAVED =
+  'There is no verified saved SSH connection available to this account for this website.';
+const NOT_ATTACHED =
+  'Trellane could not attach saved SSH. Local commands and website context are available.';
+const NOT_STARTED =
+  'Trellane could not start the saved SSH connection. Local commands are available.';
+
+/**
+ * Connects the website's folder with its server, when the person has saved access to it. What became of it
+ * stands in the folder, for people and agents to read.
+ */
+export async function attachSavedSsh(options: SavedSshOptions, attachment: Attachment) {
+  const { folder, scope, lifetime, limit } = attachment;
+  const { origin, startRelay } = options;
+  const config = join(folder, '.trellane/ssh-config');
+  const tell = (status: string) => writeStatus(folder, status, lifetime);
+
+  const signedIn = options.cookie(scope);
+  const cookie = () => (options.cookie(scope) === signedIn ? signedIn : '');
+  limit.throwIfAborted();
+  await rm(config, { force: true });
+  limit.throwIfAborted();
+
+  const access = await requestAccess(options.api(scope, limit), scope).catch((error) => {
+    lifetime.throwIfAborted();
+    const refused = error instanceof CloudRequestError && error.status !== 404;
+    return refused ? error.message : NOT_ATTACHED;
+  });
+  if (typeof access === 'string') return tell(access);
+  if (!access.id) return tell(NONE_SAVED);
+
+  const run = `/api/workspaces/${scope.orgId}/project-runs/${access.id}`;
+  const relay = new AbortController();
+  const close = () => {
+    if (relay.signal.aborted) return;
+    relay.abort(lifetime.reason);
+    lifetime.removeEventListener('abort', close);
+    if (cookie())
+      void options
+        .api(scope)(run, 'DELETE')
+        .catch(() => {});
+  };
+  lifetime.addEventListener('abort', close, { once: true });
+  if (lifetime.aborted) close();
+
+  try {
+    relay.signal.throwIfAborted();
+    const started = await startRelay({
+      cwd: folder,
+      ephemeralConfig: true,
+      runId: access.id,
+      orgId: scope.orgId,
+      origin,
+      cookie,
+      signal: relay.signal,
+    });
+    await linkConfig(started.config, config, limit);
+    await tell(ATTACHED);
+  } catch {
+    close();
+    if (!lifetime.aborted) await tell(NOT_STARTED);
+    return;
+  }
+  const renewing = options.api(scope, relay.signal);
+  keepProjectRunAlive({
+    renew: () => renewing(`${run}/renew`, 'POST', {}),
+    signal: relay.signal,
+    lost(message) {
+      close();
+      void tell(message).catch(() => {});
+    },
+  });
+}
+
+const requestAccess = async (api: WorkspaceApi, { orgId, siteId }: TerminalIdentity) =>
+  terminalAccess.parse(
+    await api(`/api/workspaces/${orgId}/sites/${siteId}/terminal-access`, 'POST', {}),
+  );
+
+async function linkConfig(target: string, link: string, limit: AbortSignal) {
+  const staged = `${link}.${randomUUID()}`;
+  await symlink(target, staged);
+  await putInPlace(staged, link, limit);
+}
+
+async function writeStatus(folder: string, status: string, lifetime: AbortSignal) {
+  lifetime.throwIfAborted();
+  const file = join(folder, '.trellane/terminal-ssh.md');
+  const staged = `${file}.${randomUUID()}`;
+  await writeFile(staged, `# Saved website SSH\n\n${status}\n`, { flag: 'wx', mode: 0o600 });
+  await putInPlace(staged, file, lifetime);
+}
+
+async function putInPlace(staged: string, path: string, signal: AbortSignal) {
+  try {
+    signal.throwIfAborted();
+    await rename(staged, path);
+  } catch (error) {
+    await rm(staged, { force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,162 @@
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { CloudRequestError } from '../errors/index.ts';
+import { conversationDirectory } from './conversation-folder.ts';
+import { TerminalWorkspaces } from './workspaces.ts';
+
+const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
+const scope = { userId: 'ann', orgId: id(1), siteId: id(2), tabId: id(3) };
+const site = { id: id(2), name: 'Bakery', url: 'https://bakery.example', status: 'active' };
+const run = { id: id(9), connection: { root: '/www', php: 'php', scope: 'site' } };
+
+let base: string;
+let folder: string;
+let cookie: string;
+let requests: string[];
+let answers: Record<string, () => unknown>;
+let relays: AbortSignal[];
+let workspaces: TerminalWorkspaces;
+const prepareWebsiteWorkspace = vi.fn(async () => folder);
+const startRelay = vi.fn(async ({ signal }: { signal: AbortSignal }) => {
+  relays.push(signal);
+  return { config: join(base, 'relay/ssh-config') };
+});
+const status = () => readFileSync(join(folder, '.trellane/terminal-ssh.md'), 'utf8');
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  base = mkdtempSync(join(tmpdir(), 'shared-'));
+  folder = join(base, 'websites/one');
+  mkdirSync(join(folder, '.trellane'), { recursive: true });
+  cookie = 'session=1';
+  requests = [];
+  relays = [];
+  answers = { snapshot: () => ({ sites: [site] }), 'terminal-access': () => run };
+  workspaces = new TerminalWorkspaces({
+    base: () => base,
+    preparation: { prepareWebsiteWorkspace },
+    origin: 'https://cloud.example',
+    cookie: () => cookie,
+    api:
+      () =>
+      async (path, method = 'GET') => {
+        const name = path.split('/').at(-1) ?? '';
+        if (method !== 'GET') requests.push(`${method} ${name}`);
+        return answers[name]?.() ?? [];
+      },
+    startRelay,
+  });
+});
+
+test('the terminals of a website share one folder and one relay until the last one ends', async () => {
+  const tabs = [new AbortController(), new AbortController()];
+  const acquired = tabs.map(({ signal }) => workspaces.acquire(scope, signal));
+  expect(await Promise.all(acquired)).toEqual([folder, folder]);
+  expect(prepareWebsiteWorkspace).toHaveBeenCalledOnce();
+  expect(startRelay).toHaveBeenCalledOnce();
+  expect(readlinkSync(join(folder, '.trellane/ssh-config'))).toBe(join(base, 'relay/ssh-config'));
+  expect(status()).toMatch(/^# Saved website SSH\n\nUse `ssh -F .trellane\/ssh-config/);
+
+  tabs[0]?.abort();
+  expect(relays[0]?.aborted).toBe(false);
+  tabs[1]?.abort();
+  expect(relays[0]?.aborted).toBe(true);
+  expect(requests).toEqual(['POST terminal-access', `DELETE ${run.id}`]);
+
+  const next = new AbortController();
+  await workspaces.acquire(scope, next.signal);
+  expect(startRelay).toHaveBeenCalledTimes(2);
+  cookie = 'session=2';
+  next.abort();
+  expect(requests.at(-1)).toBe('POST terminal-access');
+});
+
+test('a failed preparation is made again, and a disabled website is refused', async () => {
+  const { signal } = new AbortController();
+  prepareWebsiteWorkspace.mockRejectedValueOnce(new Error('The disk is full.'));
+  await expect(workspaces.acquire(scope, signal)).rejects.toThrow('The disk is full.');
+  expect(await workspaces.acquire(scope, signal)).toBe(folder);
+  answers.snapshot = () => ({ sites: [{ ...site, status: 'disabled' }] });
+  await expect(workspaces.acquire({ ...scope, userId: 'bob' }, signal)).rejects.toMatchObject({
+    status: 404,
+  });
+});
+
+const refuse = (message: string, status: number) => () => {
+  throw new CloudRequestError(message, status);
+};
+test.each<[string, () => unknown, string]>([
+  [
+    'none is saved',
+    () => ({ id: null, connection: null }),
+    'There is no verified saved SSH connection available to this account for this website.',
+  ],
+  [
+    'the cloud does not know of it',
+    refuse('Not found', 404),
+    'Trellane could not attach saved SSH. Local commands and website context are available.',
+  ],
+  ['the cloud refuses', refuse('Ask an owner.', 403), 'Ask an owner.'],
+  [
+    'the relay does not start',
+    () => {
+      startRelay.mockRejectedValueOnce(new Error('No port.'));
+      return run;
+    },
+    'Trellane could not start the saved SSH connection. Local commands are available.',
+  ],
+])('a terminal starts without SSH when %s', async (_case, answer, sentence) => {
+  answers['terminal-access'] = answer;
+  const { signal } = new AbortController();
+  expect(await workspaces.acquire(scope, signal)).toBe(folder);
+  expect(status()).toBe(`# Saved website SSH\n\n${sentence}\n`);
+  expect(lstatSync(join(folder, '.trellane/ssh-config'), { throwIfNoEntry: false })).toBe(
+    undefined,
+  );
+  const given = requests.includes(`DELETE ${run.id}`);
+  expect(given).toBe(startRelay.mock.calls.length > 0);
+});
+
+test('a connection that the cloud takes back is closed, and the folder says why', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    const { signal } = new AbortController();
+    await workspaces.acquire(scope, signal);
+    answers.renew = refuse('Your access has ended.', 403);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(relays[0]?.aborted).toBe(true);
+    await vi.waitFor(() => expect(status()).toContain('Your access has ended. Work stopped;'));
+    expect(requests.slice(1)).toEqual(['POST renew', `DELETE ${run.id}`]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('an AI tab has a folder of its own, and nothing real is replaced in it', async () => {
+  const asked = { scope, shared: folder, resume: false, program: 'codex' } as const;
+  await expect(conversationDirectory(base, { ...asked, resume: true })).rejects.toThrow(
+    'This older Codex tab has no saved resume location.',
+  );
+  const own = await conversationDirectory(base, asked);
+  expect(await conversationDirectory(base, { ...asked, resume: true })).toBe(own);
+  expect(readlinkSync(join(own, '.trellane'))).toBe(join(folder, '.trellane'));
+
+  const other = { ...asked, scope: { ...scope, tabId: id(4) } };
+  const edited = join(await conversationDirectory(base, other), 'notes');
+  writeFileSync(edited, 'mine');
+  renameSync(edited, join(edited, '../trellane.md'));
+  await expect(conversationDirectory(base, other)).rejects.toThrow(
+    'This terminal has local context edits. They were preserved.',
+  );
+  expect(readFileSync(join(edited, '../trellane.md'), 'utf8')).toBe('mine');
+});

@@ -1,0 +1,98 @@
+import { optionalContext } from '../optional-context/index.ts';
+import { withTimeLimit } from '../time-limit/index.ts';
+import {
+  loadWebsiteDocuments,
+  terminalWebsite,
+  type WorkspacePreparation,
+} from '../workspaces/index.ts';
+import type { TerminalIdentity } from './identity.ts';
+import { attachSavedSsh, type SavedSshOptions } from './saved-ssh.ts';
+
+export interface TerminalWorkspacesOptions extends SavedSshOptions {
+  /** The folder that everything lies in that the AI tools work with. */
+  base(): string;
+  preparation: Pick<WorkspacePreparation, 'prepareWebsiteWorkspace'>;
+}
+
+interface SharedWorkspace {
+  lifetime: AbortController;
+  ready: Promise<string>;
+  users: number;
+}
+
+const PREPARATION_LIMIT = 90_000;
+
+/** One working folder, and one connection to the server, for all terminals of a website. */
+export class TerminalWorkspaces {
+  readonly #options: TerminalWorkspacesOptions;
+  readonly #shared = new Map<string, SharedWorkspace>();
+
+  constructor(options: TerminalWorkspacesOptions) {
+    this.#options = options;
+  }
+
+  base() {
+    return this.#options.base();
+  }
+
+  /** Answers the website's folder, and holds it until the signal fires. The last holder gives it back. */
+  async acquire(scope: TerminalIdentity, signal: AbortSignal): Promise<string> {
+    signal.throwIfAborted();
+    const { userId, orgId, siteId } = scope;
+    const key = JSON.stringify([userId, orgId, siteId]);
+    const workspace = this.#shared.get(key) ?? this.#prepareAnew(scope, key);
+    workspace.users += 1;
+    const release = () => {
+      signal.removeEventListener('abort', release);
+      workspace.users -= 1;
+      if (workspace.users > 0) return;
+      this.#shared.delete(key);
+      workspace.lifetime.abort(signal.reason);
+    };
+    signal.addEventListener('abort', release, { once: true });
+    try {
+      const folder = await workspace.ready;
+      signal.throwIfAborted();
+      return folder;
+    } catch (error) {
+      if (!signal.aborted) release();
+      throw error;
+    }
+  }
+
+  #prepareAnew(scope: TerminalIdentity, key: string): SharedWorkspace {
+    const lifetime = new AbortController();
+    const workspace = { lifetime, ready: this.#prepare(scope, lifetime.signal), users: 0 };
+    this.#shared.set(key, workspace);
+    return workspace;
+  }
+
+  async #prepare(scope: TerminalIdentity, lifetime: AbortSignal): Promise<string> {
+    const { api, base, preparation } = this.#options;
+    const { userId, orgId, siteId } = scope;
+    const folder = await withTimeLimit(PREPARATION_LIMIT, lifetime, async (limit) => {
+      const limited = api(scope, limit);
+      const website = await terminalWebsite(limited, scope);
+      const folder = await preparation.prepareWebsiteWorkspace(
+        base(),
+        { userId, orgId, chatId: siteId },
+        {
+          model: true,
+          syncUserSkills: true,
+          website,
+          documents: await loadWebsiteDocuments(limited, orgId, siteId, limit),
+          connection: null,
+          repositories: { siteId, api: limited },
+          signal: limit,
+        },
+      );
+      limit.throwIfAborted();
+      return folder;
+    });
+    await optionalContext(
+      (limit) => attachSavedSsh(this.#options, { folder, scope, lifetime, limit }),
+      lifetime,
+    );
+    return folder;
+  }
+}
