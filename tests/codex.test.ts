@@ -75,17 +75,26 @@ test.each([
 });
 
 test('the app’s tools answer, and what the agent draws arrives as a picture', async () => {
-  const call = vi.fn(async (_name: string, args: unknown) => ({ user: 'Robin', args }));
+  const commandLines: string[] = [];
+  const call = vi.fn(async (_name: string, args: unknown) => {
+    commandLines.push(...running());
+    return { user: 'Robin', args };
+  });
   const tools: ToolGroup = {
     definitions: [{ name: 'trellane_account', description: 'Reads', inputSchema: {} }],
     call,
   };
   const work = ['#tool trellane_account {"a":1}', '#tool trellane_secret', '#image A blue door'];
-  const { result, events } = await say(work.join('\n'), { tools });
+  const { result, events } = await say(work.join('\n'), {
+    tools,
+    nativeContext: 'Between us',
+  });
   const { text } = await result;
   expect(text).toMatch(/^trellane_account answered: {"user":"Robin","args":{"a":1}}\n\n\n/);
   expect(text).toContain('refused: The admitted project tool could not complete.');
   expect(call).toHaveBeenCalledOnce();
+  expect(commandLines).toHaveLength(1);
+  expect(commandLines.join()).not.toContain('Between us');
   const steps = events.filter((event) => event.type === 'activity');
   expect(steps.map(({ name, state }) => `${name} ${state}`)).toEqual(
     ['dynamicToolCall', 'dynamicToolCall', 'imageGeneration'].flatMap((name) => [

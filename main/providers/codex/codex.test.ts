@@ -1,14 +1,16 @@
 import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { codexArguments, personalCodexSetupOff } from './configuration.ts';
+import type { CodexConnection } from './connection.ts';
 import { codexTurnFailure } from './failure.ts';
 import { codexGeneratedImage } from './generated-image.ts';
 import { personalInstructionSources } from './isolation.ts';
 import { codexOutput } from './output.ts';
 import { unsupportedItem } from './restricted-items.ts';
 import { signInPage } from './sign-in.ts';
+import { codexStatus } from './status.ts';
 import { codexTokenCounter } from './token-counter.ts';
 
 test('a restricted run gets its settings on the command line, and its tools when it has some', () => {
@@ -131,4 +133,26 @@ test('a person signs in only on a page of Codex’s maker', () => {
     'nowhere',
   ])
     expect(page(address)).toThrow();
+});
+
+test('an account counts as connected even when its models cannot be read', async () => {
+  const close = vi.fn();
+  const request = async (method: string) => {
+    if (method === 'account/read') return { account: { type: 'chatgpt', email: 'a@b.example' } };
+    return { data: [{ model: 'not a model' }], nextCursor: null };
+  };
+  const connection = { request, close } as Partial<CodexConnection> as CodexConnection;
+  const connections = {
+    findCodex: async () => '/codex',
+    codexVersion: async () => '0.161.0',
+    connect: async () => connection,
+    openCodex: async () => connection,
+  };
+  expect(await codexStatus(connections, '/')).toMatchObject({
+    connected: true,
+    canSignOut: true,
+    label: 'Could not check Codex. Check your login and try again.',
+    models: [],
+  });
+  expect(close).toHaveBeenCalled();
 });
