@@ -60,12 +60,7 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
       ({ ended }) => ended,
       () => {},
     );
-    const target = this.#chromium.then((chromium) =>
-      joinWindow(chromium, {
-        onTitle: (title) => this.#followTitle(title),
-        onOtherWindow: (address) => this.webContents.refuseWindow(address),
-      }),
-    );
+    const target = this.#chromium.then(joinWindow);
     const { minWidth = 0, minHeight = 0 } = options;
     this.#place = new WindowPlace(target, { width: minWidth, height: minHeight });
     const { preload, nodeIntegrationInSubFrames = false } = options.webPreferences ?? {};
@@ -80,6 +75,7 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
       },
     );
     this.webContents.once('first-paint', () => this.emit('ready-to-show'));
+    this.webContents.on('page-title-updated', (_event, title) => this.#followTitle(title));
     open.add(this);
     app.windowOpened(this);
     this.#chromium.then(
@@ -206,7 +202,7 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   }
 
   #followTitle(title: string) {
-    if (title === this.#title || !this.webContents.getURL()) return;
+    if (title === this.#title) return;
     const follows = preventable((event) => this.emit('page-title-updated', event, title, true));
     if (follows) this.#title = title;
     else this.setTitle(this.#title);

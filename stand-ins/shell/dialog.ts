@@ -27,7 +27,7 @@ export const dialog = {
   async showMessageBox(...values: Shown<MessageBoxOptions>): Promise<MessageBoxReturnValue> {
     const { options, window } = shown(values);
     const { message, detail = '', buttons = ['OK'], defaultId = 0, cancelId = 0 } = options;
-    const question = { kind: 'box' as const, message, detail, buttons, defaultId, cancelId };
+    const question = { kind: 'box' as const, message, detail, buttons, defaultId };
     const choice = await window?.webContents.ask(question);
     return { response: choice?.index ?? cancelId, checkboxChecked: false };
   },
@@ -76,7 +76,6 @@ async function typedFolder(
     detail: 'Path of the folder:',
     buttons: ['Cancel', buttonLabel],
     defaultId: 1,
-    cancelId: 0,
     text: defaultPath,
   });
   return choice?.index === 1 ? choice.text?.trim() : undefined;

@@ -77,13 +77,16 @@ function holderLives(lock: string) {
   }
 }
 
-/** When a process started, in the words of the system; empty where the system doesn't say. */
+/**
+ * When a process started, in the words of the system; empty where the system doesn't say. A process that
+ * was killed and that nobody has cleared away yet still has its number, but no time.
+ */
 function startOf(pid: number) {
   try {
     const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
       .replace(/^.*\) /s, '')
       .split(' ');
-    return fields[19] ?? '';
+    return fields[0] === 'Z' ? 'ended' : (fields[19] ?? '');
   } catch {
     return '';
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type Copies, createCopies, type Tagged } from './copies.ts';
-import { type DesktopMessage, type Question, runDesktop } from './page-desktop.ts';
+import { type DesktopMessage, runDesktop } from './page-desktop.ts';
+import { type Answer, askPerson, type Question } from './page-questions.ts';
 
 // The page has two worlds over the same document. The bridge script lives in one of its own, where the
 // messaging is; the page's world gets plain frozen objects whose functions call over. Both scripts below
@@ -22,7 +23,8 @@ export const FROM_MAIN = 'shellFromMain';
 export type PageMessage =
   | { kind: 'invoke'; id: number; channel: string; values: unknown[] }
   | { kind: 'send'; channel: string; values: unknown[] }
-  | DesktopMessage;
+  | DesktopMessage
+  | Answer;
 
 /** What the main process tells the isolated world. */
 export type MainMessage =
@@ -36,7 +38,7 @@ export function pageScripts(bridgeScript: string, options: { subFrames: boolean 
   const settings = JSON.stringify({ ...options, TAG, TO_MAIN, FROM_MAIN });
   return {
     page: `(${runPageWorld})(${settings}, ${linkWorlds}, ${createCopies});`,
-    bridge: `(${runBridgeWorld})(${settings}, ${linkWorlds}, ${createCopies}, ${runDesktop},
+    bridge: `(${runBridgeWorld})(${settings}, ${linkWorlds}, ${createCopies}, ${runDesktop}, ${askPerson},
       function (require, module, exports) {\n${bridgeScript}\n});`,
   };
 }
@@ -163,6 +165,7 @@ function runBridgeWorld(
   link: typeof linkWorlds,
   createCopies: CreateCopies,
   desktop: typeof runDesktop,
+  questions: typeof askPerson,
   bridgeScript: (require: AnyFunction, module: { exports: object }, exports: object) => void,
 ) {
   if (location.protocol === 'data:' || (window.top !== window && !subFrames)) return;
@@ -171,7 +174,8 @@ function runBridgeWorld(
   const copies = createCopies(TAG);
   const post = (message: PageMessage) => world[TO_MAIN]?.(copies.toText(message));
 
-  const ask = window.top === window ? desktop(post) : undefined;
+  if (window.top === window) desktop(post);
+  const ask = questions(post);
 
   const requests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Listener[]>();
@@ -204,7 +208,7 @@ function runBridgeWorld(
       return;
     }
     if (message.kind === 'ask') {
-      ask?.(message.id, message.question);
+      ask(message.id, message.question);
       return;
     }
     const request = requests.get(message.id);

@@ -3,8 +3,9 @@ import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
 import type { Session } from './connection.ts';
 import { createCopies } from './copies.ts';
 import { deliver, invoke } from './ipc-main.ts';
-import type { Choice, PageWindowState, PointerMenu, Question } from './page-desktop.ts';
+import type { PageWindowState, PointerMenu } from './page-desktop.ts';
 import { PageFrames } from './page-frames.ts';
+import type { Choice, Question } from './page-questions.ts';
 import { answerRequest, REQUESTS } from './page-requests.ts';
 import {
   FROM_MAIN,
@@ -125,7 +126,7 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
   }
 
   /** Refuses an address that would have opened a window of its own; the app hears of it. */
-  refuseWindow(url: string) {
+  #refuseWindow(url: string) {
     this.#windowOpenHandler?.({ url } as Parameters<WindowOpenHandler>[0]);
   }
 
@@ -146,7 +147,7 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
         this.#receive(copies.fromText(payload) as PageMessage, executionContextId);
     });
     page.on('Runtime.executionContextsCleared', () => this.#dismissQuestions());
-    page.on('Page.windowOpen', ({ url }) => this.refuseWindow(url));
+    page.on('Page.windowOpen', ({ url }) => this.#refuseWindow(url));
     page.on('Page.lifecycleEvent', ({ name, frameId }) => {
       if (name === 'firstPaint' && frameId === this.#frames.mainId && this.#loading)
         this.emit('first-paint');
@@ -232,6 +233,12 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
         break;
       case 'window':
         this.#options.onWindowState(message.state);
+        break;
+      case 'title':
+        this.emit('page-title-updated', {}, message.title, true);
+        break;
+      case 'open-window':
+        this.#refuseWindow(message.address);
         break;
       case 'pointer-menu':
         this.#askForMenu(message.menu);

@@ -7,14 +7,11 @@ export interface WindowTarget {
   targetId: string;
 }
 
-export interface WindowTargetEvents {
-  onTitle(title: string): void;
-  /** Something wanted a window of its own; it was closed before it showed anything. */
-  onOtherWindow(address: string): void;
-}
-
-/** Joins the browser's one window, whose page waits until its session is set up. */
-export function joinWindow(chromium: Chromium, events: WindowTargetEvents): Promise<WindowTarget> {
+/**
+ * Joins the browser's one window, whose page waits until its session is set up. Whatever wants a window of
+ * its own later is closed before it shows anything.
+ */
+export function joinWindow(chromium: Chromium): Promise<WindowTarget> {
   const { browser, ended } = chromium;
   let own: string | undefined;
   const joined = new Promise<WindowTarget>((resolve) => {
@@ -28,22 +25,16 @@ export function joinWindow(chromium: Chromium, events: WindowTargetEvents): Prom
         void page.send('Runtime.runIfWaitingForDebugger').catch(() => {});
       } else {
         void browser.send('Target.closeTarget', { targetId }).catch(() => {});
-        events.onOtherWindow(url);
       }
     });
   });
-  browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
-    if (targetInfo.targetId === own) events.onTitle(targetInfo.title);
-  });
-  const filter = [{ type: 'page' }];
   const commands = [
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    browser.send('Target.setDiscoverTargets', { discover: true, filter }),
     browser.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter,
+      filter: [{ type: 'page' }],
     }),
   ];
   for (const command of commands) command.catch(() => {});
