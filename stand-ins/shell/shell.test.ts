@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -14,14 +14,14 @@ const log = join(folder, 'log.txt');
 
 const MAIN = `
 import { appendFileSync } from 'node:fs';
-import { app, BrowserWindow, ipcMain } from 'electron';
+import { app, BrowserWindow, dialog, ipcMain, Menu } from 'electron';
 const note = (...words) => appendFileSync(${JSON.stringify(log)}, words.join(' ') + '\\n');
 app.setPath('userData', app.commandLine.getSwitchValue('user-data-dir'));
 if (!app.requestSingleInstanceLock()) app.quit();
 else app.whenReady().then(async () => {
   const window = new BrowserWindow({ title: 'Test', backgroundColor: '#123', webPreferences: { preload: ${JSON.stringify(join(folder, 'bridge.cjs'))} } });
-  let held = true;
-  window.on('close', (event) => { note('close'); if (held) event.preventDefault(); held = false; });
+  let holds = 2;
+  window.on('close', (event) => { note('close'); if (holds-- > 0) event.preventDefault(); });
   window.webContents.on('will-navigate', (event, url) => { note('navigate', url); event.preventDefault(); });
   window.webContents.setWindowOpenHandler(({ url }) => { note('open', url); return { action: 'deny' }; });
   window.webContents.on('render-process-gone', () => { note('gone'); window.loadFile(${JSON.stringify(join(folder, 'page.html'))}); });
@@ -31,6 +31,10 @@ else app.whenReady().then(async () => {
     return { values, main: senderFrame === sender.mainFrame, url: senderFrame.url };
   });
   ipcMain.on('say', (event, value) => window.webContents.send('said', value));
+  ipcMain.on('sender', ({ sender, senderFrame }, from) => note(from, senderFrame === sender.mainFrame, senderFrame.url));
+  ipcMain.handle('question', async () => (await dialog.showMessageBox(window, { message: 'Stop?', buttons: ['Keep open', 'Stop'], cancelId: 0 })).response);
+  window.webContents.on('context-menu', () => Menu.buildFromTemplate([{ role: 'cut' }, { role: 'paste' }]).popup());
+  window.on('page-title-updated', (event) => event.preventDefault());
   app.on('second-instance', (event, values) => note('second', values.at(-1)));
   app.on('before-quit', () => note('before-quit'));
   app.on('will-quit', () => note('will-quit'));
@@ -39,9 +43,11 @@ else app.whenReady().then(async () => {
 });`;
 const BRIDGE = `
 const { contextBridge, ipcRenderer } = require('electron');
+ipcRenderer.send('sender', 'first');
 contextBridge.exposeInMainWorld('bridge', {
   echo: (...values) => ipcRenderer.invoke('echo', ...values),
   say: (value) => ipcRenderer.send('say', value),
+  question: () => ipcRenderer.invoke('question'),
   onSaid(callback) {
     const listener = (event, value) => callback(value);
     ipcRenderer.on('said', listener);
@@ -92,7 +98,10 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'main.mjs'), MAIN);
   writeFileSync(join(folder, 'bridge.cjs'), BRIDGE);
   writeFileSync(join(folder, 'frame.html'), 'A frame');
-  writeFileSync(join(folder, 'page.html'), '<title>Page</title><iframe src="frame.html"></iframe>');
+  writeFileSync(
+    join(folder, 'page.html'),
+    '<title>Page</title><input value="words"><a href="https://example.org/beside">Link</a><iframe src="frame.html"></iframe>',
+  );
   port = await new Promise((resolve) => {
     const server = createServer().listen(0, '127.0.0.1', () => {
       const address = server.address();
@@ -108,6 +117,7 @@ afterAll(async () => {
   app.kill('SIGKILL');
   await browser.close().catch(() => {});
   await until(() => browserProcesses().length === 0);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
 });
 
 const run = <Result>(code: string): Promise<Result> => page.evaluate(`(async () => ${code})()`);
@@ -139,12 +149,61 @@ test('the page reaches nothing of the messaging, and a frame in it has no bridge
   expect(await run('(window.bridge = 1, typeof bridge.echo)')).toBe('function');
 });
 
+test('a message names its frame by the word of the browser, from the first line of the bridge script', async () => {
+  expect(noted()).toContain(`first true ${pathToFileURL(join(folder, 'page.html')).href}`);
+
+  const session = await page.context().newCDPSession(page);
+  const worlds: number[] = [];
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name === 'trellane-bridge') worlds.push(context.id);
+  });
+  await session.send('Runtime.enable');
+  const message = JSON.stringify({ kind: 'send', channel: 'sender', values: ['embedded'] });
+  for (const contextId of worlds)
+    await session.send('Runtime.evaluate', {
+      expression: `if (window.top !== window) shellToMain(${JSON.stringify(message)})`,
+      contextId,
+    });
+  const frame = pathToFileURL(join(folder, 'frame.html')).href;
+  await until(() => noted().includes(`embedded false ${frame}`));
+});
+
+test('a question in the window is answered by the person, not by the page', async () => {
+  const answer = run('bridge.question()');
+  const stop = page.getByRole('button', { name: 'Stop' });
+  await stop.evaluate((button) => (button as HTMLElement).click());
+  await stop.click();
+  expect(await answer).toBe(1);
+  const dismissed = run('bridge.question()');
+  await stop.waitFor();
+  await page.keyboard.press('Escape');
+  expect(await dismissed).toBe(0);
+});
+
+test('the menu at the pointer cuts and pastes what is selected in the page', async () => {
+  const field = page.locator('input');
+  await field.selectText();
+  for (const [label, left] of [
+    ['Cut', ''],
+    ['Paste', 'words'],
+  ] as const) {
+    await field.click({ button: 'right' });
+    await page.getByRole('button', { name: label }).click();
+    await until(async () => (await field.inputValue()) === left);
+  }
+});
+
+test('the page cannot take a title that the app keeps', async () => {
+  await run('void (document.title = "Other")');
+  await until(async () => (await page.title()) === 'Test');
+});
+
 test('pop-ups and other documents are refused, with their address to the app', async () => {
   await run('void window.open("https://example.org/popup")');
   await run('void (location.href = "https://example.org/elsewhere")');
-  await until(() => noted().length >= 3);
-  expect(noted()).toContain('open https://example.org/popup');
-  expect(noted()).toContain('navigate https://example.org/elsewhere');
+  await page.getByRole('link').click({ modifiers: ['Control'] });
+  for (const refusal of ['open popup', 'navigate elsewhere', 'open beside'])
+    await until(() => noted().includes(refusal.replace(' ', ' https://example.org/')));
   expect(page.url()).toContain('page.html');
   expect(browser.contexts()[0]?.pages()).toHaveLength(1);
 });
@@ -159,18 +218,25 @@ test('when the page’s process dies, the window loads again', async () => {
   const session = await page.context().newCDPSession(page);
   void session.send('Page.crash').catch(() => {});
   await until(() => noted().includes('gone'));
-  await until(async () => {
-    const answer = await fetch(`http://127.0.0.1:${port}/json/list`);
-    const pages = (await answer.json()) as { url: string }[];
-    return pages.some(({ url }) => url.endsWith('page.html'));
-  });
+  await until(() => noted().filter((line) => line.startsWith('first')).length === 2);
+  await browser.close();
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  page = browser.contexts()[0]?.pages()[0] as Page;
+  expect(await run('bridge.echo(1)')).toMatchObject({ values: [1], main: true });
 });
 
 test('a held close keeps the app, the next one ends everything', async () => {
+  const closes = () => noted().filter((line) => line === 'close').length;
+  const session = await page.context().newCDPSession(page);
+  // Without a listener the test's own connection would answer the browser's question first.
+  page.on('dialog', () => {});
+  void session.send('Page.close').catch(() => {});
+  await until(() => closes() === 1);
   app.kill('SIGTERM');
-  await until(() => noted().includes('close'));
+  await until(() => closes() === 2);
   await pause(200);
   expect(app.exitCode).toBeNull();
+  expect(await run('bridge.echo(1)')).toMatchObject({ values: [1] });
   app.kill('SIGTERM');
   await new Promise((resolve) => app.once('exit', resolve));
   expect(noted().slice(-1)).toEqual(['will-quit']);
