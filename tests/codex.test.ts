@@ -16,7 +16,7 @@ const answered = async (prompt: string, options?: Partial<ProviderRunOptions>) =
   (await say(prompt, options)).result;
 const nothingLeft = () => vi.waitFor(() => expect(running()).toEqual([]), 5_000);
 
-test('one press signs in to ChatGPT, and the models come from every page', async () => {
+test('one press signs in to ChatGPT, another out, and the models come from every page', async () => {
   expect(await codex.status()).toMatchObject({
     installed: true,
     connected: false,
@@ -30,6 +30,9 @@ test('one press signs in to ChatGPT, and the models come from every page', async
   stopped.abort();
   await expect(signIn).rejects.toThrow('Sign-in canceled.');
 
+  await codex.signIn(new AbortController().signal);
+  await codex.signOut();
+  expect(await codex.status()).toMatchObject({ connected: false });
   await codex.signIn(new AbortController().signal);
   const status = await codex.status();
   expect(status).toMatchObject({

@@ -140,15 +140,17 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     cloudFails = false;
   });
 
-  test.runIf(connection === 'ChatGPT')('a picture that the agent draws is saved', async () => {
-    const message = '#image A blue door';
-    await say(message);
-    expect(await savedReply(message)).toMatchObject({
-      content: 'Generated image.',
-      status: 'complete',
+  const draws = connection === 'ChatGPT';
+  if (draws)
+    test('a picture that the agent draws is saved', async () => {
+      const message = '#image A blue door';
+      await say(message);
+      expect(await savedReply(message)).toMatchObject({
+        content: 'Generated image.',
+        status: 'complete',
+      });
+      await conversation().getByRole('img', { name: 'Generated image 1.png' }).waitFor();
     });
-    await conversation().getByRole('img', { name: 'Generated image 1.png' }).waitFor();
-  });
 
   test('signing out in the middle of a reply ends everything that runs', async () => {
     const { page } = started.app;
