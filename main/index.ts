@@ -30,6 +30,7 @@ import {
   readDeveloperProfile,
 } from './platform/index.ts';
 import { createAiTools } from './providers/index.ts';
+import { type SshRelayOptions, startNativeSsh } from './relay/index.ts';
 import { prepareBrightfenCore, prepareWindowsCore } from './runtime-content/index.ts';
 import {
   createAuthStorage,
@@ -170,6 +171,9 @@ const chatRuns = createChatRuns({
 });
 personalServices.stopContextUploads = chatRuns.stopUploads;
 
+const startRelay = (options: Omit<SshRelayOptions, 'localSsh'>) =>
+  startNativeSsh({ ...options, localSsh: desktopPlatform.localSsh });
+
 const terminals = createTerminals({
   state,
   cookie: authClient.getCookie,
@@ -179,7 +183,7 @@ const terminals = createTerminals({
   programs: aiTools.programs,
   base: providerWorkspace,
   preparation: workspaces,
-  startRelay: notBuilt,
+  startRelay,
   directory: profileFile('local-terminals'),
   event: (event) => push(state.window?.webContents, 'onTerminalEvent', event),
 });
