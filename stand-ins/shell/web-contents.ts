@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
 import type { Session } from './connection.ts';
 import { createCopies } from './copies.ts';
@@ -44,6 +44,9 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
   pointer = { x: 0, y: 0 };
   readonly #options: PageOptions;
   readonly #page: Promise<Session>;
+  #prepared: Promise<unknown> | undefined;
+  /** Ids of the documents that have loaded; the start page can do so after the app's own is asked for. */
+  readonly #loaded = new Set<string>();
   readonly #frames = new PageFrames();
   readonly #questions = new Map<number, (choice: Choice) => void>();
   #lastQuestion = 0;
@@ -56,7 +59,7 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
     super();
     this.#options = options;
     this.#page = page.then((session) => {
-      this.#setUp(session);
+      this.#prepared = this.#setUp(session);
       return session;
     });
     this.#page.catch(() => {});
@@ -96,17 +99,14 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
   /** Loads an address; completes when the page has loaded. */
   async load(address: string) {
     const page = await this.#page;
+    await this.#prepared;
     this.#loading = address;
-    const loaded = new Promise<void>((resolve, reject) => {
-      page.once('Page.loadEventFired', () => resolve());
-      this.once('destroyed', () =>
-        reject(new Error(`The window closed while loading '${address}'`)),
-      );
-    });
-    loaded.catch(() => {});
-    const { errorText } = await page.send('Page.navigate', { url: address });
+    const { errorText, loaderId = '' } = await page.send('Page.navigate', { url: address });
     if (errorText) throw new Error(`${errorText.replace(/^net::/, '')} loading '${address}'`);
-    await loaded;
+    while (!this.#loaded.has(loaderId)) {
+      if (this.#destroyed) throw new Error(`The window closed while loading '${address}'`);
+      await Promise.race([once(this, 'document-loaded'), once(this, 'destroyed')]);
+    }
     await page.send('Page.resetNavigationHistory');
     this.emit('did-finish-load');
   }
@@ -136,7 +136,10 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
     this.emit('destroyed');
   }
 
-  /** All in one go: a page that waits for the debugger answers nothing before it runs. */
+  /**
+   * All in one go: a page that waits for the debugger answers nothing before it runs. Only what the page
+   * has answered reaches the process of the next document, so nothing may be loaded before that.
+   */
   #setUp(page: Session) {
     const { bridgeScript, subFrames } = this.#options;
     const scripts = pageScripts(bridgeScript, { subFrames });
@@ -148,7 +151,11 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
     });
     page.on('Runtime.executionContextsCleared', () => this.#dismissQuestions());
     page.on('Page.windowOpen', ({ url }) => this.#refuseWindow(url));
-    page.on('Page.lifecycleEvent', ({ name, frameId }) => {
+    page.on('Page.lifecycleEvent', ({ name, frameId, loaderId }) => {
+      if (name === 'load') {
+        this.#loaded.add(loaderId);
+        this.emit('document-loaded');
+      }
       if (name === 'firstPaint' && frameId === this.#frames.mainId && this.#loading)
         this.emit('first-paint');
     });
@@ -171,7 +178,7 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
       page.send('Fetch.enable', { patterns: REQUESTS }),
       page.send('Runtime.runIfWaitingForDebugger'),
     ];
-    for (const command of commands) command.catch(() => {});
+    return Promise.allSettled(commands);
   }
 
   /**
