@@ -3,8 +3,14 @@ import { fileURLToPath } from 'node:url';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
-import { SIGN_IN_PATHS, signInCallback } from '../shared/cloud/index.ts';
+import { signInCookie, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import {
+  registrationRequests,
+  SIGN_IN_PATHS,
+  signInCallback,
+  workspaceRequests,
+} from '../shared/cloud/index.ts';
+import { SCHEME } from '../shared/product.ts';
 import { pause, type RunningApp, startApp } from './support/app.ts';
 
 const PASSWORD = 'a password for this test';
@@ -109,4 +115,38 @@ test('a sign-out that the cloud does not confirm ends the session here, and says
   broken = '';
   await app.openLink(await signInAt(await beginSignIn()));
   await bakery().waitFor();
+});
+
+test('the browser’s link to a website opens it in the app, once', async () => {
+  await signOut();
+  const robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT, PASSWORD));
+  const [example] = (await robin.ask(workspaceRequests.list, {})).workspaces;
+  const workspaceId = example?.id ?? '';
+  const { sites } = await robin.ask(workspaceRequests.snapshot, { org: workspaceId });
+  await robin.ask(workspaceRequests.create, { body: { name: 'Another studio' } });
+  const siteId = sites.find(({ name }) => name === 'Pinewood Dental')?.id;
+  const handoff = await robin.ask(registrationRequests.makeHandoff, {
+    body: { workspaceId, siteId },
+  });
+
+  const before = app.opened().length;
+  await app.openLink(`${SCHEME}:/onboarding#intent=${handoff.id}`);
+  while (app.opened().length === before) await pause(50);
+  await app.openLink(await signInAt(app.opened().at(-1) ?? ''));
+  await app.page.getByRole('heading', { name: 'Get started' }).waitFor();
+  const site = (name: string) => app.page.getByRole('button', { name, exact: true });
+  await expect.poll(() => site('Pinewood Dental').getAttribute('aria-current')).toBe('page');
+  await expect
+    .poll(() => robin.ask(registrationRequests.handoff, { handoff: handoff.id }))
+    .toMatchObject({ acknowledged: true });
+
+  await bakery().click();
+  const choose = async (workspace: string) => {
+    await site('Choose workspace').click();
+    await app.page.getByRole('menuitem', { name: workspace }).click();
+  };
+  await choose('Another studio');
+  await bakery().waitFor({ state: 'detached' });
+  await choose(example?.name ?? '');
+  await expect.poll(() => bakery().getAttribute('aria-current')).toBe('page');
 });
