@@ -1,9 +1,11 @@
 import { randomBytes } from 'node:crypto';
+import { readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { signInCookie, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import {
   registrationRequests,
   SIGN_IN_PATHS,
@@ -12,8 +14,8 @@ import {
 } from '../shared/cloud/index.ts';
 import { SCHEME } from '../shared/product.ts';
 import { pause, type RunningApp, startApp } from './support/app.ts';
+import { signInAt } from './support/signed-in-app.ts';
 
-const PASSWORD = 'a password for this test';
 let cloud: TestCloud;
 let browser: Browser;
 let app: RunningApp;
@@ -55,20 +57,6 @@ async function beginSignIn(): Promise<string> {
   return app.opened().at(-1) ?? '';
 }
 
-/** Signs in there, and answers the link with which the browser would open the app. */
-async function signInAt(address: string): Promise<string> {
-  const page = await (await browser.newContext()).newPage();
-  await page.goto(address);
-  await page.getByRole('button', { name: /Already have an account/ }).click();
-  await page.getByLabel('Work email').fill(EXAMPLE_ACCOUNT);
-  await page.getByLabel('Password', { exact: true }).fill(PASSWORD);
-  const transfer = page.waitForResponse((answer) => answer.url().endsWith(SIGN_IN_PATHS.transfer));
-  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
-  const { link } = await (await transfer).json();
-  await page.context().close();
-  return link;
-}
-
 async function signOut() {
   await app.page.getByRole('button', { name: 'Choose workspace' }).click();
   await app.page.getByRole('menuitem', { name: 'Sign out' }).click();
@@ -76,8 +64,12 @@ async function signOut() {
 }
 
 test('a sign-in in the browser opens the app on the workspace, also after a restart', async () => {
-  await app.openLink(await signInAt(await beginSignIn()));
+  await app.openLink(await signInAt(browser, await beginSignIn()));
   await bakery().click();
+  const session = join(app.profile, 'sign-in.json');
+  expect(statSync(session).mode & 0o777).toBe(0o600);
+  expect(readFileSync(session, 'utf8')).not.toContain('session_token');
+
   await restart();
   await bakery().waitFor();
   await expect.poll(() => bakery().getAttribute('aria-current')).toBe('page');
@@ -89,7 +81,7 @@ test('a sign-in in the browser opens the app on the workspace, also after a rest
 test('only the link that the app waits for signs somebody in, and only once', async () => {
   const address = await beginSignIn();
   const state = new URL(address).searchParams.get('state') ?? '';
-  const link = await signInAt(address);
+  const link = await signInAt(browser, address);
   const secret = () => randomBytes(32).toString('base64url');
   for (const foreign of [signInCallback(secret(), secret()), signInCallback(secret(), state)]) {
     await app.openLink(foreign);
@@ -107,19 +99,19 @@ test('only the link that the app waits for signs somebody in, and only once', as
 });
 
 test('a sign-out that the cloud does not confirm ends the session here, and says so', async () => {
-  await app.openLink(await signInAt(await beginSignIn()));
+  await app.openLink(await signInAt(browser, await beginSignIn()));
   await bakery().waitFor();
   broken = SIGN_IN_PATHS.signOut;
   await signOut();
   await app.page.getByText('Could not sign out. Please try again.').waitFor();
   broken = '';
-  await app.openLink(await signInAt(await beginSignIn()));
+  await app.openLink(await signInAt(browser, await beginSignIn()));
   await bakery().waitFor();
 });
 
 test('the browser’s link to a website opens it in the app, once', async () => {
   await signOut();
-  const robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT, PASSWORD));
+  const robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const [example] = (await robin.ask(workspaceRequests.list, {})).workspaces;
   const workspaceId = example?.id ?? '';
   const { sites } = await robin.ask(workspaceRequests.snapshot, { org: workspaceId });
@@ -132,7 +124,7 @@ test('the browser’s link to a website opens it in the app, once', async () => 
   const before = app.opened().length;
   await app.openLink(`${SCHEME}:/onboarding#intent=${handoff.id}`);
   while (app.opened().length === before) await pause(50);
-  await app.openLink(await signInAt(app.opened().at(-1) ?? ''));
+  await app.openLink(await signInAt(browser, app.opened().at(-1) ?? ''));
   await app.page.getByRole('heading', { name: 'Get started' }).waitFor();
   const site = (name: string) => app.page.getByRole('button', { name, exact: true });
   await expect.poll(() => site('Pinewood Dental').getAttribute('aria-current')).toBe('page');

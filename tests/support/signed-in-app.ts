@@ -31,7 +31,8 @@ export async function startSignedIn(
   };
 }
 
-async function signInAt(browser: Browser, address: string): Promise<string> {
+/** Signs in on the page that the app has opened, and answers the link with which the browser opens the app. */
+export async function signInAt(browser: Browser, address: string): Promise<string> {
   const page = await browser.newPage();
   await page.goto(address);
   await page.getByRole('button', { name: /Already have an account/ }).click();
@@ -40,5 +41,6 @@ async function signInAt(browser: Browser, address: string): Promise<string> {
   const transfer = page.waitForResponse((answer) => answer.url().endsWith(SIGN_IN_PATHS.transfer));
   await page.getByRole('button', { name: 'Sign in', exact: true }).click();
   const { link } = await (await transfer).json();
+  await page.close();
   return link;
 }
