@@ -1,4 +1,6 @@
 import { SquareTerminal } from 'lucide-react';
+import { lazy, Suspense } from 'react';
+import type { TerminalProgram } from '../../shared/bridge/index.ts';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -16,14 +18,24 @@ type TabSurfaceProps = WorkbenchConversationProps & {
   /** A terminal is drawn only while somebody sees it; its process goes on without. */
   showsTerminal: boolean;
   isChatPage: boolean;
+  userId: string;
+  openTerminal: (program: TerminalProgram, newConversation?: boolean) => void;
   onConnections: () => void;
   onOpenDocument: (document: CloudDocument) => void;
 };
+
+/** With its emulator it is as large as a page, and many people never open one. */
+const TerminalSurface = lazy(async () => {
+  const terminal = await import('../terminal/index.ts');
+  return { default: terminal.TerminalSurface };
+});
 
 /** What a tab shows, by its kind. */
 export function TabSurface({
   showsTerminal,
   isChatPage,
+  userId,
+  openTerminal,
   onConnections,
   onOpenDocument,
   ...conversation
@@ -42,7 +54,18 @@ export function TabSurface({
       );
     case 'terminal':
       if (tab.siteId === GENERAL) return <NoWebsite />;
-      return showsTerminal ? <NotBuilt screen="The terminal" /> : null;
+      return showsTerminal ? (
+        <Suspense fallback={<OpeningTerminal />}>
+          <TerminalSurface
+            key={`${userId}:${conversation.orgId}:${tab.id}`}
+            orgId={conversation.orgId}
+            siteId={tab.siteId}
+            tabId={tab.id}
+            initialProgram={tab.terminalProgram ?? 'shell'}
+            openTerminal={openTerminal}
+          />
+        </Suspense>
+      ) : null;
     case 'context': {
       const siteId = tab.siteId === GENERAL ? undefined : tab.siteId;
       const { orgId } = conversation;
@@ -55,6 +78,15 @@ export function TabSurface({
     case 'skill':
       return <NotBuilt screen="The skill" />;
   }
+}
+
+function OpeningTerminal() {
+  const t = useT();
+  return (
+    <p role="status" className="p-4 text-muted">
+      {t('common.WorkbenchOpeningTerminal')}
+    </p>
+  );
 }
 
 function NoWebsite() {

@@ -216,6 +216,8 @@ export function Workbench(props: WorkbenchProps) {
       busy={busy}
       messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
       isChatPage={isChatPage}
+      userId={user.id}
+      openTerminal={tabs.openWebsiteTerminal}
       showsTerminal={
         shown ||
         (isChatPage &&

@@ -1,3 +1,7 @@
+import type { TerminalProgram } from '../../../shared/bridge/index.ts';
+
+export type { TerminalProgram };
+
 /** The key of the view for the workspace as a whole, beside those of its websites. */
 export const GENERAL = 'general';
 
@@ -5,8 +9,6 @@ export const MAX_PANES = 4;
 /** Of a pane and, by the workbench's own rule, of a whole view. */
 export const MAX_TABS = 32;
 export const COLUMN_WIDTH = { least: 220, most: 500, left: 270, right: 300 };
-
-export type TerminalProgram = 'shell' | 'claude-code' | 'codex';
 
 export type TabKind = 'chat' | 'terminal' | 'context' | 'skill';
 

@@ -1,0 +1,82 @@
+import { FitAddon } from '@xterm/addon-fit';
+import { Terminal } from '@xterm/xterm';
+import '@xterm/xterm/css/xterm.css';
+import type { TerminalSize } from '../../shared/bridge/index.ts';
+
+/** What draws a terminal and takes the keys that are pressed in it. */
+export interface Emulator {
+  size(): TerminalSize;
+  /** Whether the person can see it. */
+  isVisible(): boolean;
+  /** Takes the size of its area. */
+  fit(): void;
+  focus(): void;
+  /** `written` is called once the text is drawn and everything before it. */
+  write(text: string, written?: () => void): void;
+  clear(): void;
+  enableInput(enabled: boolean): void;
+  onInput(listener: (text: string) => void): void;
+  close(): void;
+}
+
+/** Above fifty times as much the emulator loses text. */
+const MOST_AT_ONCE = 1024 * 1024;
+
+export function openEmulator(area: HTMLElement): Emulator {
+  const { backgroundColor, color } = getComputedStyle(area);
+  const terminal = new Terminal({
+    fontFamily: 'ui-monospace, SFMono-Regular, Menlo, monospace',
+    fontSize: 12,
+    scrollback: 3000,
+    cursorBlink: true,
+    disableStdin: true,
+    theme: { background: backgroundColor, foreground: color, cursor: color },
+  });
+  const fitting = new FitAddon();
+  terminal.loadAddon(fitting);
+  terminal.open(area);
+
+  let waiting: { text: string; written?: (() => void) | undefined }[] = [];
+  let underWay = 0;
+  function hand() {
+    while (waiting.length && underWay < MOST_AT_ONCE) {
+      const [next, ...others] = waiting;
+      waiting = others;
+      if (!next) return;
+      underWay += next.text.length;
+      terminal.write(next.text, () => {
+        underWay -= next.text.length;
+        next.written?.();
+        hand();
+      });
+    }
+  }
+
+  return {
+    size: () => ({ cols: within(terminal.cols, 500), rows: within(terminal.rows, 300) }),
+    isVisible: () =>
+      area.clientWidth > 0 &&
+      area.clientHeight > 0 &&
+      area.checkVisibility({ visibilityProperty: true }),
+    fit: () => fitting.fit(),
+    focus: () => terminal.focus(),
+    write(text, written) {
+      waiting.push({ text, written });
+      hand();
+    },
+    clear() {
+      waiting = [];
+      terminal.reset();
+    },
+    enableInput(enabled) {
+      terminal.options.disableStdin = !enabled;
+    },
+    onInput: (listener) => void terminal.onData(listener),
+    close() {
+      waiting = [];
+      terminal.dispose();
+    },
+  };
+}
+
+const within = (length: number, most: number) => Math.min(Math.max(length, 2), most);

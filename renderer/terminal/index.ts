@@ -1,0 +1,1 @@
+export { TerminalSurface, type TerminalSurfaceProps } from './terminal-surface.tsx';
