@@ -185,7 +185,7 @@ test.each<[string, string, () => unknown]>([
   terminals = open(async (asked) => {
     ({ signal } = asked);
     await slow;
-    return { write() {}, resize() {}, kill, onOutput() {}, onExit() {} };
+    return { write() {}, resize() {}, kill, listen() {} };
   });
   await terminals.handle({ ...tab(3), action: 'attach' });
   const starting = terminals.handle({ ...tab(3), ...start() });
@@ -221,8 +221,12 @@ test('an AI conversation is resumed with its own id, and only in its own program
   const exits: ((code: number) => void)[] = [];
   const spawn = async (asked: TerminalStart) => {
     started.push(asked);
-    const onExit = (listener: (code: number) => void) => exits.push(listener);
-    return { write() {}, resize() {}, kill() {}, onOutput() {}, onExit };
+    return {
+      write() {},
+      resize() {},
+      kill() {},
+      listen: ({ onExit }: { onExit: (code: number) => void }) => void exits.push(onExit),
+    };
   };
   terminals = open(spawn);
   await terminals.handle({ ...tab(3), action: 'attach' });

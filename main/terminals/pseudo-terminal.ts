@@ -12,6 +12,8 @@ export interface TerminalLaunch {
 
 /** How long a program may take to end once its terminal is gone. */
 const GRACE = 2_000;
+/** The system hands over output in crumbs; gathered for so long, they reach the window several times as fast. */
+const GATHERING = 5;
 
 export async function startInPseudoTerminal(
   { executable, args, cwd, env, family }: TerminalLaunch,
@@ -41,11 +43,24 @@ export async function startInPseudoTerminal(
       terminal.kill();
       force ??= setTimeout(() => family.end(terminal.pid, 'SIGKILL'), GRACE).unref();
     },
-    onOutput: (listener) => void terminal.onData(listener),
-    onExit: (listener) =>
-      void terminal.onExit(({ exitCode, signal }) =>
+    listen({ onOutput, onExit }) {
+      let gathered = '';
+      let pending: NodeJS.Timeout | undefined;
+      const hand = () => {
+        clearTimeout(pending);
+        pending = undefined;
+        if (gathered) onOutput(gathered);
+        gathered = '';
+      };
+      terminal.onData((data) => {
+        gathered += data;
+        pending ??= setTimeout(hand, GATHERING);
+      });
+      terminal.onExit(({ exitCode, signal }) => {
+        hand();
         // As shells count: a program that was ended from outside has not succeeded.
-        listener(signal ? 128 + signal : exitCode),
-      ),
+        onExit(signal ? 128 + signal : exitCode);
+      });
+    },
   };
 }

@@ -16,12 +16,20 @@ export interface TerminalProcess {
   write(data: string): void;
   resize(size: TerminalSize): void;
   kill(): void;
-  onOutput(listener: (data: string) => void): void;
-  /** Called once, after the last output. */
-  onExit(listener: (exitCode: number) => void): void;
+  listen(listeners: {
+    onOutput: (data: string) => void;
+    /** Called once, after the last output. */
+    onExit: (exitCode: number) => void;
+  }): void;
 }
 
 const SAVE_DELAY = 500;
+
+/**
+ * A program that was stopped could not tidy up: ends its full screen, its mouse and its other modes, so that
+ * the next one begins on a plain new line.
+ */
+const FRESH_START = '\x1b[?47;1000;1006l\x1b[!p\r\n';
 
 /** One tab's terminal: what it has shown, and the program that runs in it. */
 export class TerminalSession {
@@ -93,21 +101,21 @@ export class TerminalSession {
     this.#program = program;
     this.#exitCode = null;
     this.#claudeSession = claudeSession;
-    process.onOutput((data) => {
-      if (this.#process !== process) return;
-      this.#output += data;
-      // Every cut copies the text, so there is one for many pieces of output.
-      if (this.#output.length > 2 * maxOutput) this.#output = this.#keptOutput();
-      this.push({ type: 'output', data });
-      this.#pendingSave ??= setTimeout(() => this.#save(), SAVE_DELAY);
-    });
-    process.onExit((exitCode) => {
-      if (this.#process !== process) return;
-      this.giveUp(new Error('This terminal’s program has ended.'));
-      this.#process = undefined;
-      this.#exitCode = exitCode;
-      this.#save();
-      this.#pushState();
+    if (this.#output) this.#say(FRESH_START);
+    process.listen({
+      onOutput: (data) => {
+        if (this.#process !== process) return;
+        this.#say(data);
+        this.#pendingSave ??= setTimeout(() => this.#save(), SAVE_DELAY);
+      },
+      onExit: (exitCode) => {
+        if (this.#process !== process) return;
+        this.giveUp(new Error('This terminal’s program has ended.'));
+        this.#process = undefined;
+        this.#exitCode = exitCode;
+        this.#save();
+        this.#pushState();
+      },
     });
     this.#save();
     this.#pushState();
@@ -135,6 +143,13 @@ export class TerminalSession {
     const { orgId, siteId, tabId } = this.scope;
     this.#sequence += 1;
     this.#event({ orgId, siteId, tabId, sequence: this.#sequence, ...change });
+  }
+
+  #say(data: string) {
+    this.#output += data;
+    // Every cut copies the text, so there is one for many pieces of output.
+    if (this.#output.length > 2 * maxOutput) this.#output = this.#keptOutput();
+    this.push({ type: 'output', data });
   }
 
   #pushState() {

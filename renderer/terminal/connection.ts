@@ -107,16 +107,19 @@ export function connectTerminal(options: ConnectionOptions) {
     for (const event of early) apply(event);
     early = [];
     const isFresh = allowed && state.program === null && !state.historyError;
-    if (isFresh) void start(initialProgram);
-    else show({ working: false });
-    if (!isFresh && !running) return;
-    if (!isFresh) void ask({ action: 'resize', size: emulator.size() });
+    if (isFresh) return void start(initialProgram);
+    show({ working: false });
+    if (!running) return;
+    void ask({ action: 'resize', size: emulator.size() });
     if (emulator.isVisible()) emulator.focus();
   }
 
   async function start(program: TerminalProgram, resume = false) {
     show({ working: true, error: '' });
-    if (emulator.isVisible()) emulator.fit();
+    if (emulator.isVisible()) {
+      emulator.fit();
+      emulator.focus();
+    }
     await ask({ action: 'start', program, size: emulator.size(), resume });
     show({ working: false });
   }

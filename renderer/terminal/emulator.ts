@@ -30,6 +30,7 @@ export function openEmulator(area: HTMLElement): Emulator {
     scrollback: 3000,
     cursorBlink: true,
     disableStdin: true,
+    minimumContrastRatio: 4.5,
     theme: { background: backgroundColor, foreground: color, cursor: color },
   });
   const fitting = new FitAddon();

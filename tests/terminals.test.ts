@@ -1,0 +1,116 @@
+import { readdirSync, readFileSync, realpathSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { placeAiTools } from './support/ai-tools.ts';
+import { startSignedIn } from './support/signed-in-app.ts';
+
+const tools = placeAiTools();
+let started: Awaited<ReturnType<typeof startSignedIn>>;
+
+beforeAll(async () => {
+  started = await startSignedIn({ TRELLANE_AI_TOOLS: tools.folder });
+  const { page } = started.app;
+  page.setDefaultTimeout(15_000);
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Settings' }).click();
+  const claude = page.getByRole('group', { name: 'Claude' });
+  await claude.getByRole('button', { name: 'Connect' }).click();
+  await claude.getByText('@stand-in.example').waitFor();
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+});
+afterAll(() => started?.stop());
+
+const tab = (name: string) => started.app.page.getByRole('tab', { name, exact: true });
+const terminal = () =>
+  started.app.page.locator('.surface[data-shown]').getByLabel('Local website terminal');
+const button = (name: string) => terminal().getByRole('button', { name, exact: true });
+const status = (text: string) => terminal().getByRole('status').getByText(text).waitFor();
+const lines = () => terminal().locator('.xterm-rows').innerText();
+const says = (text: string) => expect.poll(lines, { timeout: 15_000 }).toContain(text);
+async function type(line: string) {
+  await started.app.page.keyboard.type(line);
+  await started.app.page.keyboard.press('Enter');
+}
+async function shellNumber() {
+  await type('echo "shell=$$="');
+  await says('shell=');
+  await expect.poll(lines).toMatch(/shell=\d+=/);
+  return Number((await lines()).match(/shell=(\d+)=/)?.[1]);
+}
+const runs = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+test('a terminal opens in the website’s folder, and a reload finds it as it was', async () => {
+  const { page } = started.app;
+  await page.getByRole('button', { name: 'Open new tab' }).click();
+  await page.getByRole('menuitem', { name: 'Terminal' }).click();
+  await tab('Shell').click();
+  await status('Shell');
+  await type("PS1='$ '; clear; head -1 AGENTS.md trellane.md .trellane/terminal-ssh.md");
+  await says('# Trellane website terminal');
+  await says('# Website context entry point');
+  await says('# Saved website SSH');
+  const shell = await shellNumber();
+
+  await page.reload();
+  await status('Shell');
+  await says(`shell=${shell}=`);
+  await type('clear');
+  expect(await shellNumber()).toBe(shell);
+});
+
+test('the command key of the app belongs to the shell while one types in it', async () => {
+  const { page } = started.app;
+  await page.keyboard.type('echo kept lost');
+  for (let step = 0; step < 5; step++) await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('Control+k');
+  await type(' "$((20 + 1))"');
+  await says('kept 21');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
+test('an AI tool has a folder of its own, and goes on with its conversation after a stop', async () => {
+  await tab('Claude Code').click();
+  await status('Claude Code');
+  await says('The stand-in for Claude Code');
+  await type('#permission head -1 trellane.md > seen.txt');
+  await says('Allow head');
+  await type('y');
+  const folder = join(started.app.profile, 'provider-workspace/terminal-conversations');
+  const own = () => join(folder, readdirSync(folder)[0] ?? '');
+  await expect
+    .poll(
+      () =>
+        readdirSync(own()).includes('seen.txt') && readFileSync(join(own(), 'seen.txt'), 'utf8'),
+    )
+    .toBe('# Website context entry point\n');
+  expect(realpathSync(join(own(), '.trellane'))).toContain('/websites/');
+
+  await button('Stop').click();
+  await status('Terminal stopped');
+  await expect.poll(tools.running).toEqual([]);
+  await button('Resume Claude Code').click();
+  await says('We go on after: #permission head');
+});
+
+test('closing a tab ends its program, and signing out ends all others', async () => {
+  const { page } = started.app;
+  await tab('Shell').click();
+  await type('clear');
+  const shell = await shellNumber();
+  expect(tools.running()).toHaveLength(1);
+  await page.getByRole('button', { name: 'Close Claude Code' }).click();
+  await page.getByRole('button', { name: 'Stop and close' }).click();
+  await expect.poll(tools.running).toEqual([]);
+  expect(runs(shell)).toBe(true);
+
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  await expect.poll(() => runs(shell)).toBe(false);
+});
