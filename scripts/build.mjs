@@ -10,9 +10,9 @@ import { plugins } from './plugins.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-/** A program for Node: its packages stay outside, its own code becomes one module an entry. */
-const nodeProgram = (side, input) => ({
-  ssr: { target: 'node', external: ['electron'] },
+/** A program for Node: its packages stay outside but for those named, its own code becomes one module an entry. */
+const nodeProgram = (side, input, noExternal = []) => ({
+  ssr: { target: 'node', external: ['electron'], noExternal },
   build: {
     ssr: true,
     target: 'node20',
@@ -24,7 +24,12 @@ const nodeProgram = (side, input) => ({
 });
 
 const sides = {
-  main: nodeProgram('main', { index: join(root, 'main/index.ts') }),
+  // As hundreds of files of their own, these packages would delay the window.
+  main: nodeProgram('main', { index: join(root, 'main/index.ts') }, [
+    'zod',
+    'isomorphic-git',
+    'pako',
+  ]),
   cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }),
   'stand-ins': nodeProgram('stand-ins', {
     shell: join(root, 'stand-ins/shell/register.ts'),
