@@ -1,7 +1,7 @@
 import type { Database } from './database/index.ts';
 
 /** Its holder goes on for eight minutes without a renewal, so the access has to last longer. */
-const LEASE = 12 * 60_000;
+const LEASE = 15 * 60_000;
 
 const leaseStart = () => new Date(Date.now() - LEASE);
 

@@ -9,7 +9,7 @@ export function trellaneTools(options: {
   showStep: (step: ToolActivityStep) => void;
 }): ToolGroup {
   const { signal, showStep } = options;
-  return combineTools(chatProgressTools(showStep, signal), ownTools(options));
+  return combineTools(ownTools(options), chatProgressTools(showStep, signal));
 }
 
 function ownTools({ signal, showStep }: Parameters<typeof trellaneTools>[0]): ToolGroup {

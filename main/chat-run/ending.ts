@@ -22,13 +22,12 @@ interface EndingOptions {
 }
 
 /** Tells the cloud how a reply ended that did not end by itself. */
-export function settleTurn({ options, input, reservation, reporter }: Run) {
-  const { aborted } = reservation.signal;
+export function settleTurn({ options, input, reservation, reporter }: Run, stopped: boolean) {
   return options.api(
     `/api/workspaces/${input.orgId}/workflow/chats/${input.chatId}/settle`,
     'POST',
-    { canceled: aborted && reporter.lastError() === undefined },
-    aborted ? LIMIT_AFTER_STOP : undefined,
+    { canceled: stopped && reporter.lastError() === undefined },
+    reservation.signal.aborted ? LIMIT_AFTER_STOP : undefined,
   );
 }
 
@@ -68,7 +67,7 @@ export function createEnding({
     const closed = endReply({ text, activity: live.activity, over: over(), waited });
     for (const step of closed.changed) reporter.showStep(step);
     if (over())
-      await settleTurn(run).catch(() =>
+      await settleTurn(run, stopped).catch(() =>
         reporter.send({ type: 'warning', message: PROGRESS_NOT_SYNCED }),
       );
     const saved = await saveReply(closed.text, stopped);
@@ -136,6 +135,7 @@ export function createEnding({
     } catch (error) {
       if (turns > ended) return true;
       reporter.continueAfter('');
+      if (signal.aborted) return false;
       reporter.send({ type: 'error', message: cloudErrorMessage(error, CANNOT_CONTINUE) });
       return false;
     }

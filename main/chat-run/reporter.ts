@@ -33,10 +33,18 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
   let earlierText = '';
   let earlierUsage: TokenUsage | undefined;
   let lastError: string | undefined;
+  let ended = false;
 
-  function send(event: Report) {
-    if (event.type === 'error') lastError = event.message || 'The response failed.';
+  /** After "done" nothing more is sent: a command that is ended with the reply reports back later. */
+  function send(report: Report) {
+    if (ended) return;
+    const event =
+      report.type === 'error' && !report.message
+        ? { ...report, message: 'The response failed.' }
+        : report;
+    if (event.type === 'error') lastError = event.message;
     if (event.type === 'text') live.text = event.text;
+    if (event.type === 'done') ended = true;
     push({ runId: live.runId, ...event } as RunEvent);
   }
 

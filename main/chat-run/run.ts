@@ -275,7 +275,7 @@ async function abandonStart(run: Run) {
   const { options, input, reservation, reporter } = run;
   for (const step of [...reservation.live.activity])
     if (step.state === 'running') reporter.showStep({ ...step, state: 'failed' });
-  await settleTurn(run).catch(() => {});
+  await settleTurn(run, reservation.signal.aborted).catch(() => {});
   options.aiTools.clearProviderSessions(input.orgId, input.chatId);
   run.access?.close();
   reservation.release();
