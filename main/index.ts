@@ -158,6 +158,9 @@ const cloudGate = createCloudGate({
   clearProviderSessions: aiTools.clearProviderSessions,
 });
 
+const startRelay = (options: Omit<SshRelayOptions, 'localSsh'>) =>
+  startNativeSsh({ ...options, localSsh: desktopPlatform.localSsh });
+
 const chatRuns = createChatRuns({
   state,
   apiOrigin,
@@ -168,11 +171,9 @@ const chatRuns = createChatRuns({
   providerRequestWaits: aiTools.providerRequestWaits,
   workspace: providerWorkspace,
   workspaces,
+  startRelay,
 });
 personalServices.stopContextUploads = chatRuns.stopUploads;
-
-const startRelay = (options: Omit<SshRelayOptions, 'localSsh'>) =>
-  startNativeSsh({ ...options, localSsh: desktopPlatform.localSsh });
 
 const terminals = createTerminals({
   state,

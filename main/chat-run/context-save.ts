@@ -38,12 +38,10 @@ export function createContextSave(options: {
 
   return {
     saveContext,
-    async saveAll(signal: AbortSignal) {
-      await saveContext(signal);
+    async saveSkills(signal: AbortSignal) {
       if (!ofWebsite) return;
       const copy = join(folder, '.trellane/skills');
       await saveContextRepository(copy, `${base}/repositories/skills`, bound(signal), []);
     },
   };
 }
-export type ContextSave = ReturnType<typeof createContextSave>;

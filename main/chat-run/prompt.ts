@@ -1,5 +1,6 @@
 import type { SavedMessage } from '../../shared/cloud/index.ts';
 import { brightfenRuntime } from '../runtime-content/index.ts';
+import type { Admission } from './admission.ts';
 import { completionInstruction } from './continuation.ts';
 import { replayToolMemory, savedQuestion } from './messages.ts';
 
@@ -23,10 +24,12 @@ export function turnRecord(options: {
   appVersion: string;
   orgId: string;
   chatId: string;
+  admission: Admission;
   website: SelectedWebsite | undefined;
   messages: readonly SavedMessage[];
 }) {
-  const { appVersion, orgId, chatId, messages } = options;
+  const { appVersion, orgId, chatId, messages, admission } = options;
+  const { task, studyWarning, workflowSetup, skillDraft } = admission;
   const website = options.website && {
     name: options.website.name,
     url: options.website.url,
@@ -40,15 +43,15 @@ export function turnRecord(options: {
       workspaceId: orgId,
       chatId,
       project: website ?? null,
-      surface: 'Conversation',
-      taskId: null,
+      surface: task ? 'Actions task conversation' : 'Conversation',
+      taskId: task?.id ?? null,
     },
     process: null,
-    taskDiscussion: null,
-    websiteStudyWarning: null,
-    workflowSetup: null,
+    taskDiscussion: task,
+    websiteStudyWarning: studyWarning,
+    workflowSetup,
     deviceSource: null,
-    skillDraft: false,
+    skillDraft,
     toolHistory: replayToolMemory(messages),
     toolHistoryPolicy: HISTORY_POLICY,
     conversation: messages.slice(-MOST_MESSAGES).map(conversationMessage),
@@ -65,5 +68,10 @@ function conversationMessage({ role, content, images, tool_activity }: SavedMess
   };
 }
 
-export const turnInstructions = (website: SelectedWebsite | undefined) =>
-  website ? completionInstruction : `${completionInstruction} ${GENERAL_INSTRUCTION}`;
+export const turnInstructions = (
+  { task, skillDraft }: Admission,
+  website: SelectedWebsite | undefined,
+) =>
+  website || task || skillDraft
+    ? completionInstruction
+    : `${completionInstruction} ${GENERAL_INSTRUCTION}`;

@@ -1,25 +1,17 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { z } from 'zod';
-import type { SavedMessage } from '../../shared/cloud/index.ts';
 import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
 import { trellaneTools } from '../agent-tools/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
 import type { AiTools, ProviderRunOptions, SessionDescriptor } from '../providers/index.ts';
-import {
-  chatProviderPrompts,
-  loadWebsiteDocuments,
-  type WorkspacePreparation,
-  websiteProviderContext,
-} from '../workspaces/index.ts';
-import { createContextSave } from './context-save.ts';
+import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
+import { runtimeMode } from './admission.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
-import { loadChatImages } from './images.ts';
-import { savedChatTurn } from './messages.ts';
-import { type SelectedWebsite, turnInstructions, turnRecord } from './prompt.ts';
+import { prepareReply } from './preparation.ts';
+import { turnInstructions, turnRecord } from './prompt.ts';
 import { createReporter } from './reporter.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './reservation.ts';
-import { openWebsiteAccess, type WebsiteAccess } from './website-access.ts';
+import type { StartRelay, WebsiteAccess } from './website-access.ts';
 
 export interface ChatRunOptions {
   state: RunState;
@@ -39,15 +31,11 @@ export interface ChatRunOptions {
   /** The folder in which the AI tools work. */
   workspace: () => string;
   workspaces: WorkspacePreparation;
+  /** Carries the agent's commands to the website's server. */
+  startRelay: StartRelay;
   /** Keeps the upload that goes on after a reply, so that sign-out can end it and wait for it. */
   keepInBackground: (work: (signal: AbortSignal) => Promise<unknown>) => void;
 }
-
-const admission = z.object({ userId: z.string().optional() });
-const chatAnswer = z.object({
-  chat: z.looseObject({ id: z.string(), site_id: z.string().nullable() }),
-  messages: z.array(z.custom<SavedMessage>((value) => typeof value === 'object' && value !== null)),
-});
 
 /** Answers one message of a saved conversation. Completes when the AI tool works on it; the rest are events. */
 export async function runChat(
@@ -84,64 +72,41 @@ export interface Run {
 async function startReply(run: Run) {
   const { options, input, reservation, reporter } = run;
   const { orgId, chatId, selection } = input;
-  const { signal, live } = reservation;
+  const { signal } = reservation;
   const { aiTools } = options;
-  const base = `/api/workspaces/${orgId}`;
   const api = boundTo(options.api, signal);
-  const preparing = { id: randomUUID(), name: 'Prepare conversation context' };
-  reporter.showStep({ ...preparing, state: 'running' });
-
-  reservation.assertCurrent();
-  const admitted = admission.parse(await api(`${base}/chats/${chatId}/run-admission`, 'POST', {}));
-  const tool = await aiTools.status(selection.provider, signal);
-  reservation.assertCurrent();
-  if (!tool.connected || !tool.models.some(({ id }) => id === selection.model))
-    throw new Error('Connect your AI account and choose an available model in Get started.');
-  const saved = chatAnswer.parse(await api(`${base}/chats/${chatId}/messages`));
-  const turn = savedChatTurn(saved.messages, input.messageId);
-  live.messageId = turn.answered.id;
-
-  const prepared = await prepareWorkspace(run, api, saved.chat, turn.answered.id, admitted.userId);
-  const { website, folder, documents, context } = prepared;
-  const images = await loadChatImages(api, { orgId, chatId }, turn.messages, signal);
-  reporter.showStep({ ...preparing, state: 'complete' });
-
-  const record = turnRecord({
-    appVersion: options.appVersion,
-    orgId,
-    chatId,
-    website,
-    messages: turn.messages,
-  });
+  const prepared = await prepareReply(run, api);
+  const { admission, chat, turn, images, website, folder, nativeContext } = prepared;
   const project = run.access?.project;
+
   const prompts = chatProviderPrompts(
-    record,
+    turnRecord({
+      appVersion: options.appVersion,
+      orgId,
+      chatId,
+      admission,
+      website,
+      messages: turn.messages,
+    }),
     project?.context ?? null,
-    false,
+    prepared.sshAttached,
     turn.answered.content,
-    saved.chat.site_id,
-  );
-  const nativeContext = await websiteProviderContext(
-    options.workspace(),
-    { userId: prepared.userId, orgId },
-    folder,
-    documents,
-    website !== undefined,
+    chat.site_id,
   );
   const replyId = randomUUID();
-  const session: SessionDescriptor | undefined = admitted.userId
+  const session: SessionDescriptor | undefined = admission.userId
     ? {
         key: sessionKey([
           options.apiOrigin,
           'project-actions-v4-mcp',
           nativeContext,
-          admitted.userId,
+          admission.userId,
           orgId,
           chatId,
-          saved.chat.site_id,
+          chat.site_id,
           selection,
-          project?.context.website.connection ?? null,
-          null,
+          project?.context.website.connection,
+          prepared.connection,
         ]),
         orgId,
         chatId,
@@ -155,7 +120,11 @@ async function startReply(run: Run) {
   const continuation = chatContinuation({
     chatId,
     signal,
-    read: (id) => api(`${base}/workflow/chats/${chatId}/tool`, 'POST', { operation: 'task', id }),
+    read: (id) =>
+      api(`/api/workspaces/${orgId}/workflow/chats/${chatId}/tool`, 'POST', {
+        operation: 'task',
+        id,
+      }),
   });
   const connecting = {
     id: randomUUID(),
@@ -168,12 +137,11 @@ async function startReply(run: Run) {
     signal,
     selection,
     cwd: folder,
-    mode: project ? 'project' : 'conversation',
+    mode: runtimeMode(admission, project !== undefined),
     prompt: prompts.prompt,
-    images: images.images,
-    continuedImages: images.continuedImages,
-    nativeContext,
-    instructions: turnInstructions(website),
+    ...images,
+    ...(nativeContext && { nativeContext }),
+    instructions: turnInstructions(admission, website),
     tools: continuation.wrap(trellaneTools({ signal, showStep: reporter.showStep })),
     ...(session && { session }),
     onInteraction: (method, params) =>
@@ -196,79 +164,10 @@ async function startReply(run: Run) {
     providerOptions,
     continuation,
     replyId,
-    upload: (background) =>
-      options.workspaces.holdWorkspace(
-        options.workspace(),
-        { userId: prepared.userId, orgId, chatId },
-        () => context.saveAll(background),
-      ),
+    upload: prepared.upload,
   });
   await aiTools.startTurn(providerOptions);
 }
-
-/** The working folder, with the website's access and documents as far as they come in time. */
-async function prepareWorkspace(
-  run: Run,
-  api: CloudCall,
-  chat: { id: string; site_id: string | null },
-  incidentId: string,
-  admittedUser: string | undefined,
-) {
-  const { options, input, reservation, reporter } = run;
-  const { signal } = reservation;
-  const { orgId, chatId } = input;
-  const siteId = chat.site_id;
-  run.access = await openWebsiteAccess({
-    api: options.api,
-    orgId,
-    chat: { id: chatId, site_id: siteId },
-    incidentId,
-    signal,
-    lost(message) {
-      reporter.send({ type: 'error', message });
-      reservation.stop();
-    },
-  });
-  const website =
-    (run.access.project?.context.website as SelectedWebsite | undefined) ??
-    (siteId ? { id: siteId, name: 'Selected website', url: '', status: 'unknown' } : undefined);
-  const documents = siteId ? await loadWebsiteDocuments(api, orgId, siteId, signal) : [];
-  const userId = admittedUser ?? options.state.repositoryUser ?? '';
-  const folder = await options.workspaces.prepareWebsiteWorkspace(
-    options.workspace(),
-    { userId, orgId, chatId },
-    {
-      website: website ?? null,
-      documents,
-      connection: null,
-      repositories: { siteId, api },
-      signal,
-      indexWebsiteSkills: website !== undefined,
-    },
-  );
-  const context = createContextSave({
-    api: forPerson(options, userId),
-    folder,
-    base: `/api/workspaces/${orgId}${siteId ? `/sites/${siteId}` : ''}`,
-    documents,
-    ofWebsite: siteId !== null,
-  });
-  return { userId, website, documents, folder, context };
-}
-
-/** A call that outlives the reply still belongs to the person who had it written. */
-const forPerson =
-  ({ api, state }: ChatRunOptions, userId: string): CloudCall =>
-  async (...request) => {
-    const check = () => {
-      if (state.signingOut || state.repositoryUser !== userId)
-        throw new Error('The signed-in account changed.');
-    };
-    check();
-    const answer = await api(...request);
-    check();
-    return answer;
-  };
 
 /** The AI tool never started, so there is no reply to save; the request itself tells the person why. */
 async function abandonStart(run: Run) {

@@ -1,28 +1,97 @@
 import type { CloudCall } from '../cloud-call/index.ts';
 import { optionalContext } from '../optional-context/index.ts';
+import type { ChannelState, SshRelay, SshRelayOptions } from '../relay/index.ts';
 import { chatProject, type ProjectRun } from '../workspaces/index.ts';
 import { keepProjectRunAlive } from './keep-alive.ts';
 
+export type StartRelay = (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
+
 export interface WebsiteAccess {
-  /** Nothing when the cloud did not admit the access in time: the reply then goes on without it. */
-  project: ProjectRun | undefined;
-  /** Gives the access back; called again it does nothing. */
+  project: ProjectRun;
+  /** What the agent has to know of the website's server; nothing when the reply may not use it. */
+  connection(): Promise<unknown>;
+  /** Lets the agent's commands in this folder reach the server. Answers whether they do. */
+  startSsh(folder: string): Promise<boolean>;
+  /** Ends the commands and gives the access back; called again it does nothing. */
   close(): void;
 }
 
-/** A reply's access to the website of its conversation, renewed while the reply runs. */
-export async function openWebsiteAccess(options: {
+interface AccessOptions {
   api: CloudCall;
+  origin: string;
+  cookie: () => string;
+  startRelay: StartRelay;
   orgId: string;
   chat: { id: string; site_id: string | null };
   incidentId: string;
   signal: AbortSignal;
   lost: (message: string) => void;
-}): Promise<WebsiteAccess> {
-  const { api, orgId, chat, incidentId, signal, lost } = options;
+  onCommand: (id: string, state: ChannelState) => void;
+}
+
+/**
+ * A reply's access to the website of its conversation, renewed while the reply runs. Nothing when the cloud
+ * did not admit it in time: the reply then goes on without.
+ */
+export async function openWebsiteAccess(
+  options: AccessOptions,
+): Promise<WebsiteAccess | undefined> {
+  const { api, orgId, signal, lost } = options;
   const runs = `/api/workspaces/${orgId}/project-runs`;
   const end = (id: string) => void api(`${runs}/${id}`, 'DELETE').catch(() => {});
+  const project = await admittedProject(options, end);
+  if (!project) return undefined;
 
+  const run = `${runs}/${project.id}`;
+  const stopRenewal = keepProjectRunAlive({
+    renew: () => api(`${run}/renew`, 'POST', {}, undefined, signal),
+    signal,
+    lost,
+  });
+  let relay: SshRelay | undefined;
+  let closed = false;
+  return {
+    project,
+    async connection() {
+      if (!offersSsh(project)) return undefined;
+      return optionalContext((limit) => api(`${run}/ssh`, 'POST', {}, undefined, limit), signal);
+    },
+    async startSsh(folder) {
+      const { origin, cookie, startRelay, onCommand } = options;
+      relay = await optionalContext(
+        (limit) =>
+          startRelay({
+            cwd: folder,
+            runId: project.id,
+            orgId,
+            origin,
+            cookie,
+            signal: limit,
+            onActivity: onCommand,
+          }),
+        signal,
+      );
+      if (closed) relay?.close();
+      return relay !== undefined;
+    },
+    close() {
+      if (closed) return;
+      closed = true;
+      stopRenewal();
+      relay?.close();
+      end(project.id);
+    },
+  };
+}
+
+const offersSsh = ({ context }: ProjectRun) =>
+  context.websiteWritesAvailable === true &&
+  (context.website.connection as { sshAvailable?: unknown } | undefined)?.sshAvailable === true;
+
+async function admittedProject(
+  { api, orgId, chat, incidentId, signal }: AccessOptions,
+  end: (id: string) => void,
+): Promise<ProjectRun | undefined> {
   // Not bound to the reply's cancellation: an access that is granted late has to be given back.
   const create: typeof api = async (path, method, body) => {
     const answer = await api(path, method, { ...(body as object), incidentId });
@@ -31,34 +100,12 @@ export async function openWebsiteAccess(options: {
     return answer;
   };
   let granted: string | undefined;
-  let expected = true;
-  const project = await optionalContext(async (late) => {
-    try {
-      return (await chatProject(create, orgId, chat.id, chat)) ?? undefined;
-    } catch (error) {
-      if (granted) end(granted);
-      throw error;
-    } finally {
-      if ((late.aborted || !expected) && granted) end(granted);
-    }
-  }, signal).finally(() => {
-    expected = false;
-  });
-  if (!project) return { project, close() {} };
-
-  const stopRenewal = keepProjectRunAlive({
-    renew: () => api(`${runs}/${project.id}/renew`, 'POST', {}, undefined, signal),
-    signal,
-    lost,
-  });
-  let closed = false;
-  return {
-    project,
-    close() {
-      if (closed) return;
-      closed = true;
-      stopRenewal();
-      end(project.id);
-    },
-  };
+  const admitting = chatProject(create, orgId, chat.id, chat);
+  let project: ProjectRun | null | undefined;
+  try {
+    project = await optionalContext(() => admitting, signal);
+    return project ?? undefined;
+  } finally {
+    if (!project) void admitting.catch(() => {}).then(() => granted && end(granted));
+  }
 }

@@ -1,0 +1,129 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import type { SavedMessage } from '../../shared/cloud/index.ts';
+import type { CloudCall } from '../cloud-call/index.ts';
+import { loadWebsiteDocuments, websiteProviderContext } from '../workspaces/index.ts';
+import { type Admission, readAdmission } from './admission.ts';
+import { createContextSave } from './context-save.ts';
+import { loadChatImages } from './images.ts';
+import { savedChatTurn } from './messages.ts';
+import type { SelectedWebsite } from './prompt.ts';
+import type { ChatRunOptions, Run } from './run.ts';
+import { openWebsiteAccess } from './website-access.ts';
+
+const chatAnswer = z.object({
+  chat: z.looseObject({ id: z.string(), site_id: z.string().nullable() }),
+  messages: z.array(z.custom<SavedMessage>((value) => typeof value === 'object' && value !== null)),
+});
+type Chat = z.infer<typeof chatAnswer>['chat'];
+
+/** Finds out what is to be answered, and for whom, and makes the place in which the AI tool works. */
+export async function prepareReply(run: Run, api: CloudCall) {
+  const { options, input, reservation, reporter } = run;
+  const { orgId, chatId, selection } = input;
+  const { signal, live } = reservation;
+  const chatPath = `/api/workspaces/${orgId}/chats/${chatId}`;
+  const step = { id: randomUUID(), name: 'Prepare conversation context' };
+  reporter.showStep({ ...step, state: 'running' });
+
+  reservation.assertCurrent();
+  const admission = readAdmission(await api(`${chatPath}/run-admission`, 'POST', {}));
+  const tool = await options.aiTools.status(selection.provider, signal);
+  reservation.assertCurrent();
+  if (!tool.connected || !tool.models.some(({ id }) => id === selection.model))
+    throw new Error('Connect your AI account and choose an available model in Get started.');
+  const { chat, messages } = chatAnswer.parse(await api(`${chatPath}/messages`));
+  const turn = savedChatTurn(messages, input.messageId);
+  live.messageId = turn.answered.id;
+
+  const place = await prepareFolder(run, api, chat, turn.answered.id, admission);
+  const images = await loadChatImages(api, { orgId, chatId }, turn.messages, signal);
+  reporter.showStep({ ...step, state: 'complete' });
+  return { admission, chat, turn, images, ...place };
+}
+
+/** The working folder, with the website's access and documents as far as they come in time. */
+async function prepareFolder(
+  run: Run,
+  api: CloudCall,
+  { site_id: siteId }: Chat,
+  incidentId: string,
+  admission: Admission,
+) {
+  const { options, input, reservation, reporter } = run;
+  const { signal } = reservation;
+  const { orgId, chatId } = input;
+  run.access = await openWebsiteAccess({
+    api: options.api,
+    origin: options.apiOrigin,
+    cookie: options.cookie,
+    startRelay: options.startRelay,
+    orgId,
+    chat: { id: chatId, site_id: siteId },
+    incidentId,
+    signal,
+    lost(message) {
+      reporter.send({ type: 'error', message });
+      reservation.stop();
+    },
+    onCommand: (id, state) => reporter.showStep({ id, name: 'SSH command', state }),
+  });
+  const website =
+    (run.access?.project.context.website as SelectedWebsite | undefined) ??
+    (siteId ? { id: siteId, name: 'Selected website', url: '', status: 'unknown' } : undefined);
+  const documents = siteId ? await loadWebsiteDocuments(api, orgId, siteId, signal) : [];
+  const connection = await run.access?.connection();
+
+  const root = options.workspace();
+  const userId = admission.userId ?? options.state.repositoryUser ?? '';
+  const identity = { userId, orgId, chatId };
+  const draftsSkill = admission.skillDraft !== false;
+  const indexWebsiteSkills = website !== undefined && !admission.task && !draftsSkill;
+  const folder = await options.workspaces.prepareWebsiteWorkspace(root, identity, {
+    website: website ?? null,
+    documents,
+    connection: connection ?? null,
+    repositories: { siteId, api },
+    signal,
+    indexWebsiteSkills,
+  });
+  const sshAttached = connection ? ((await run.access?.startSsh(folder)) ?? false) : false;
+  const nativeContext = draftsSkill
+    ? undefined
+    : await websiteProviderContext(root, identity, folder, documents, indexWebsiteSkills);
+
+  const save = createContextSave({
+    api: forPerson(options, userId),
+    folder,
+    base: `/api/workspaces/${orgId}${siteId ? `/sites/${siteId}` : ''}`,
+    documents,
+    ofWebsite: siteId !== null,
+  });
+  return {
+    website,
+    folder,
+    connection,
+    sshAttached,
+    nativeContext,
+    /** Brings the agent's edits to the cloud, while nobody prepares the folder anew. */
+    upload: (background: AbortSignal) =>
+      options.workspaces.holdWorkspace(root, identity, async () => {
+        if (!draftsSkill) await save.saveContext(background);
+        await save.saveSkills(background);
+      }),
+  };
+}
+
+/** A call that outlives the reply still belongs to the person who had it written. */
+const forPerson =
+  ({ api, state }: ChatRunOptions, userId: string): CloudCall =>
+  async (...request) => {
+    const check = () => {
+      if (state.signingOut || state.repositoryUser !== userId)
+        throw new Error('The signed-in account changed.');
+    };
+    check();
+    const answer = await api(...request);
+    check();
+    return answer;
+  };
