@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs';
 import { lstat, rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { inGroups } from './groups.ts';
@@ -32,7 +33,7 @@ export async function checkOut(
   });
   if (conflicts.length) return conflicts.sort();
 
-  const absent = await absentFiles(
+  const absent = absentFiles(
     dir,
     [...to.keys()].filter((path) => !changed.has(path)),
   );
@@ -50,16 +51,15 @@ export async function checkOut(
   return [];
 }
 
-/** Which of the files are not there at all. */
-export async function absentFiles(dir: string, paths: string[]): Promise<string[]> {
-  const absent: string[] = [];
-  await inGroups(paths, (path) =>
-    lstat(join(dir, path)).catch((error) => {
-      if (error.code === 'ENOENT') absent.push(path);
-    }),
-  );
-  return absent;
-}
+/** Which of the files are not there at all. Asking for thousands one promise each takes many times as long. */
+export const absentFiles = (dir: string, paths: string[]): string[] =>
+  paths.filter((path) => {
+    try {
+      return !lstatSync(join(dir, path), { throwIfNoEntry: false });
+    } catch {
+      return false;
+    }
+  });
 
 /** Whether a folder where a file comes, or a file where a folder comes, leaves with this checkout. */
 async function givesWay(dir: string, path: string, leaves: (path: string) => boolean) {

@@ -26,10 +26,11 @@ export async function downloadHistory(
   const seen = new Set<string>();
   const commits = new Set<string>();
   let pending = [head];
+  // The next objects are already on their way while the last ones are written.
+  let writing: Promise<unknown> = Promise.resolve();
 
-  const accept = async (id: string, data: Buffer, received: boolean) => {
+  const accept = (id: string, data: Buffer) => {
     const { type, refs } = decode(data, id);
-    if (received) await writeStored(dir, id, data);
     if (type === 'commit') commits.add(id);
     seen.add(id);
     for (const ref of refs) if (!seen.has(ref)) pending.push(ref);
@@ -49,29 +50,37 @@ export async function downloadHistory(
     const expected = new Set(ids);
     for (const { oid } of objects)
       if (!expected.delete(oid)) throw new Error('Unexpected repository object.');
-    await inGroups(objects, ({ oid, data }) => accept(oid, Buffer.from(data, 'base64'), true));
+    const received = objects.map(({ oid, data }) => ({ oid, data: Buffer.from(data, 'base64') }));
+    for (const { oid, data } of received) accept(oid, data);
+    await writing;
+    writing = inGroups(received, ({ oid, data }) => writeStored(dir, oid, data));
+    writing.catch(() => {});
     if (expected.size)
       throw new Error('Repository download is incomplete; local edits were preserved.');
   };
 
-  while (pending.length) {
-    const round = new Set(pending.slice(0, MAX_OBJECTS_PER_REQUEST));
-    pending = pending.slice(MAX_OBJECTS_PER_REQUEST);
-    const missing: string[] = [];
-    await inGroups(
-      [...round].filter((id) => !seen.has(id)),
-      async (id) => {
-        const stored = await readStored(dir, id);
-        if (stored) await accept(id, stored, false);
-        else missing.push(id);
-      },
-    );
-    if (missing.length) await fetchObjects(missing);
-    if (seen.size > MOST_OBJECTS)
-      throw new Error(
-        'Repository history needs a larger supported download; local files were preserved.',
+  try {
+    while (pending.length) {
+      const round = new Set(pending.slice(0, MAX_OBJECTS_PER_REQUEST));
+      pending = pending.slice(MAX_OBJECTS_PER_REQUEST);
+      const missing: string[] = [];
+      await inGroups(
+        [...round].filter((id) => !seen.has(id)),
+        async (id) => {
+          const stored = await readStored(dir, id);
+          if (stored) accept(id, stored);
+          else missing.push(id);
+        },
       );
-    progress?.(seen.size);
+      if (missing.length) await fetchObjects(missing);
+      if (seen.size > MOST_OBJECTS)
+        throw new Error(
+          'Repository history needs a larger supported download; local files were preserved.',
+        );
+      progress?.(seen.size);
+    }
+  } finally {
+    await writing;
   }
   return commits;
 }

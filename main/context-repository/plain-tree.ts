@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -18,7 +19,9 @@ export async function plainContextTree(path: string): Promise<void> {
       const childPath = join(path, child.name);
       if (child.isDirectory()) return plainContextTree(childPath);
       if (!child.isFile()) throw linked();
-      await plainFile(childPath);
+      // A copy's history has thousands of files, and a promise for each would take most of a sync's time.
+      const state = lstatSync(childPath, { throwIfNoEntry: false });
+      if (state && (!state.isFile() || state.nlink !== 1)) throw linked();
     }),
   );
 }

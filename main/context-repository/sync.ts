@@ -32,8 +32,8 @@ export async function syncContextRepository(
   const localHead = await headOf(dir);
   let missesFiles = false;
   if (localHead === head) {
-    const tracked = await listCommit(dir, head);
-    missesFiles = (await absentFiles(dir, [...tracked.files.keys()])).length > 0;
+    const tracked = snapshot.files.map(({ path }) => path);
+    missesFiles = absentFiles(dir, tracked).length > 0;
     if (!missesFiles) {
       if ((await cloudCommitOf(dir)) !== head) await pointTo(dir, head);
       return snapshot;

@@ -2,13 +2,22 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { constants, deflate, inflate } from 'node:zlib';
-
-const packed = promisify(deflate);
-const unpacked = promisify(inflate);
+import { constants, deflate, deflateSync, inflate, inflateSync } from 'node:zlib';
 
 /** The largest stored form that both sides take: a file of 8,000,000 bytes with its header. */
 export const MAX_STORED_BYTES = 8_001_000;
+
+// Most objects are so small that handing one to another thread takes ten times as long as the work itself.
+const SMALL = 64 * 1024;
+const inThread = { deflate: promisify(deflate), inflate: promisify(inflate) };
+
+const fastest = { level: constants.Z_BEST_SPEED };
+const packed = (data: Uint8Array) =>
+  data.length > SMALL ? inThread.deflate(data, fastest) : deflateSync(data, fastest);
+
+const limited = { maxOutputLength: MAX_STORED_BYTES };
+const unpacked = (data: Uint8Array) =>
+  data.length > SMALL ? inThread.inflate(data, limited) : inflateSync(data, limited);
 
 export type ObjectType = 'blob' | 'tree' | 'commit';
 
@@ -28,7 +37,7 @@ const objectPath = (id: string) => `objects/${id.slice(0, 2)}/${id.slice(2)}`;
 export async function readObject(gitFolder: string, id: string): Promise<Buffer | undefined> {
   try {
     const data = await readFile(join(gitFolder, objectPath(id)));
-    return await unpacked(data, { maxOutputLength: MAX_STORED_BYTES });
+    return await unpacked(data);
   } catch {
     return undefined;
   }
@@ -36,7 +45,7 @@ export async function readObject(gitFolder: string, id: string): Promise<Buffer 
 
 /** Keeps an object whose id is known to be right. */
 export async function writeObject(gitFolder: string, id: string, stored: Uint8Array) {
-  const content = await packed(stored, { level: constants.Z_BEST_SPEED });
+  const content = await packed(stored);
   await placeFile(gitFolder, join(gitFolder, objectPath(id)), content, 0o444);
 }
 
