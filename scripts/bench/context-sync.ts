@@ -1,0 +1,154 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
+import { PASSWORD, signInCookie } from '../../cloud/test-cloud.ts';
+import { createCloudCall } from '../../main/cloud-call/index.ts';
+import { type RepositoryApi, syncContextRepository } from '../../main/context-repository/index.ts';
+import { savedHead } from '../../shared/cloud/index.ts';
+
+const FILES = 1000;
+const COMMITS = 200;
+const FILES_PER_SAVE = 100;
+const FIRST_RUNS = 5;
+const NEXT_RUNS = 15;
+
+/** Bringing a context to a computer costs little more than its download, and looking for news next to nothing. */
+export async function measure() {
+  const folder = mkdtempSync(join(tmpdir(), 'context-sync-'));
+  const cloud = await startCloud(join(folder, 'cloud'));
+  const cookie = await signInCookie(cloud.origin, EXAMPLE_ACCOUNT, PASSWORD);
+  const call = createCloudCall({
+    apiOrigin: cloud.origin,
+    cookie: () => cookie,
+    startBrowserBridge: async () => ({ ready: false }),
+  });
+  const created = await call('/api/workspaces', 'POST', { name: 'Notes' });
+  const endpoint = `/api/workspaces/${(created as { id: string }).id}/repositories/context`;
+  await fillRepository(call, endpoint);
+
+  const first: number[] = [];
+  const bare: number[] = [];
+  let copy = '';
+  for (let run = 0; run < FIRST_RUNS; run++) {
+    copy = join(folder, `copy-${run}`);
+    const requests: Parameters<RepositoryApi>[] = [];
+    const noted: RepositoryApi = (...request) => {
+      requests.push(request);
+      return call(...request);
+    };
+    first.push(await timed(() => sync(copy, endpoint, noted)));
+    bare.push(
+      await timed(async () => {
+        for (const request of requests) await call(...request);
+        checkOut(copy, join(folder, `bare-${run}`));
+      }),
+    );
+  }
+
+  const next: number[] = [];
+  const look: number[] = [];
+  for (let run = 0; run < NEXT_RUNS; run++) {
+    next.push(await timed(() => sync(copy, endpoint, call)));
+    look.push(
+      await timed(async () => {
+        await call(endpoint);
+        execFileSync('git', ['status', '--porcelain'], { cwd: copy });
+      }),
+    );
+  }
+  await cloud.stop();
+  rmSync(folder, { recursive: true });
+  return [
+    {
+      name: `a first sync of ${FILES} files and ${COMMITS} commits, to its bare requests and a checkout`,
+      ratio: median(first) / median(bare),
+      limit: 1.5,
+    },
+    {
+      name: 'a sync without news, to one request and a Git status',
+      ratio: median(next) / median(look),
+      limit: 3,
+    },
+  ];
+}
+
+const sync = (copy: string, endpoint: string, api: RepositoryApi) =>
+  syncContextRepository(copy, endpoint, api, undefined, undefined, true);
+
+/** The cloud service as a program of its own, so that it and the sync do not wait for each other. */
+async function startCloud(data: string) {
+  const { DATABASE_URL: _, ...environment } = process.env;
+  const child = spawn(process.execPath, ['dist/cloud/index.js', '--with-parent'], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+    env: {
+      ...environment,
+      PORT: '0',
+      TRELLANE_CLOUD_DATA: data,
+      TRELLANE_SEED_PASSWORD: PASSWORD,
+    },
+  });
+  const ended = once(child, 'exit');
+  let origin: string | undefined;
+  for await (const line of createInterface(child.stdout)) {
+    origin = /answers at (\S+)/.exec(line)?.[1];
+    if (origin) break;
+  }
+  if (!origin) throw new Error('The cloud service did not start.');
+  child.stdout.resume();
+  return {
+    origin,
+    async stop() {
+      child.kill();
+      await ended;
+    },
+  };
+}
+
+/** Git's own checkout of a copy's newest commit into an empty folder. */
+function checkOut(copy: string, target: string) {
+  mkdirSync(target);
+  execFileSync('git', ['--work-tree', target, 'checkout', '-q', '-f', 'HEAD', '--', '.'], {
+    cwd: copy,
+    env: { ...process.env, GIT_INDEX_FILE: `${target}.index` },
+  });
+}
+
+/** The first saves bring the files, the others change one each. */
+async function fillRepository(api: RepositoryApi, endpoint: string) {
+  let expectedHead: string | null = null;
+  const file = (number: number, version: number) => ({
+    path: `notes/topic-${number % 40}/note-${number}.md`,
+    executable: false,
+    data: Buffer.from(`# Note ${number}\n\n${`Version ${version} of it. `.repeat(80)}\n`).toString(
+      'base64',
+    ),
+  });
+  for (let commit = 0; commit < COMMITS; commit++) {
+    const start = commit * FILES_PER_SAVE;
+    const files =
+      start < FILES
+        ? Array.from({ length: FILES_PER_SAVE }, (_, number) => file(start + number, 0))
+        : [file((commit * 7) % FILES, commit)];
+    const saved = await api(`${endpoint}/files`, 'POST', {
+      expectedHead,
+      operationId: randomUUID(),
+      message: `Save ${commit}`,
+      files,
+    });
+    expectedHead = savedHead.parse(saved).head;
+  }
+}
+
+async function timed(work: () => Promise<unknown>) {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+const median = (times: number[]) =>
+  times.toSorted((one, other) => one - other)[Math.floor(times.length / 2)] ?? 0;
