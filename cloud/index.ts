@@ -27,6 +27,7 @@ try {
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     deliver,
     gitFolder,
+    keyFile: join(folder, 'server-access-key'),
     prepare: prepareFirstUse,
   });
   console.log(`The cloud service answers at ${cloud.origin}`);
@@ -59,7 +60,9 @@ async function prepareFirstUse({ database, origin, signIn }: Omit<Cloud, 'close'
       .returning('id')
       .executeTakeFirstOrThrow();
     const email = env.TRELLANE_OWNER.toLowerCase();
-    const services = { database, origin, deliver, gitFolder };
-    await invite(services, { workspaceId: workspace.id, email, role: 'owner' });
+    await invite(
+      { database, origin, deliver },
+      { workspaceId: workspace.id, email, role: 'owner' },
+    );
   }
 }

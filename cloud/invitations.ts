@@ -23,7 +23,7 @@ export async function openInvitation(database: Database, token: string) {
  * address to the same thing stops working.
  */
 export async function invite(
-  { database, origin, deliver }: Services,
+  { database, origin, deliver }: Pick<Services, 'database' | 'origin' | 'deliver'>,
   invitation: {
     workspaceId: string;
     email: string;

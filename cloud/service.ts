@@ -11,7 +11,9 @@ import { webBuild } from './http/web-build.ts';
 import type { DeliverMail } from './mail.ts';
 import { sweepGitFolders } from './repositories/index.ts';
 import { ROUTES } from './routes/index.ts';
+import { type Secrets, secretsWithKeyIn } from './secrets.ts';
 import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
+import { WebsiteServers } from './website-server/index.ts';
 
 export interface CloudOptions {
   database: DatabasePlace;
@@ -24,6 +26,8 @@ export interface CloudOptions {
   deliver: DeliverMail;
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
+  /** The file of the key that seals what the service signs in to servers with. */
+  keyFile: string;
   /** Fills an empty service. Requests wait until it is done. */
   prepare?: (service: Omit<Cloud, 'close'>) => Promise<void>;
   /** For tests: asked before each request whether, and how, it shall fail. */
@@ -36,6 +40,7 @@ export interface Cloud {
   origin: string;
   database: Database;
   signIn: SignIn;
+  secrets: Secrets;
   close(): Promise<void>;
 }
 
@@ -53,7 +58,9 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const origin = options.origin ?? `http://localhost:${port}`;
     const signIn = createSignIn({ database, origin, secret });
     const { deliver, gitFolder } = options;
-    const services: Services = { database, origin, deliver, gitFolder };
+    const secrets = secretsWithKeyIn(options.keyFile);
+    const servers = new WebsiteServers({ database, secrets, origin, user: signIn.user });
+    const services: Services = { database, origin, deliver, gitFolder, secrets, servers };
     await sweepGitFolders(services);
     const app = createApp({
       services,
@@ -62,7 +69,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       pages: [gitHubPages(services), webBuild(options.webFolder)],
       fault: options.fault,
     });
-    const prepared = options.prepare?.({ database, origin, signIn });
+    const prepared = options.prepare?.({ database, origin, signIn, secrets });
     server.on(
       'request',
       getRequestListener(async (request, bindings) => {
@@ -72,12 +79,15 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         return app.fetch(request, bindings);
       }),
     );
+    server.on('upgrade', (request, socket, head) => servers.upgrade(request, socket, head));
     await prepared;
     return {
       origin,
       database,
       signIn,
+      secrets,
       async close() {
+        servers.close();
         await new Promise((resolve) => {
           server.close(resolve);
           server.closeIdleConnections();

@@ -36,6 +36,8 @@ const sides = {
     electron: join(root, 'stand-ins/shell/index.ts'),
     claude: join(root, 'stand-ins/ai/claude.ts'),
     codex: join(root, 'stand-ins/ai/codex.ts'),
+    'website-server': join(root, 'stand-ins/website-server/index.ts'),
+    wp: join(root, 'stand-ins/website-server/wp.ts'),
   }),
   // The window's sandbox loads a single plain script and no packages.
   bridge: {

@@ -59,6 +59,7 @@ export interface Tables {
     connection: Json<HostingConnection>;
     created_at: Time;
   };
+  hosting_secrets: { hosting_id: string; sealed: string };
   hosting_servers: {
     id: Generated<string>;
     hosting_id: string;
@@ -177,7 +178,9 @@ export interface Tables {
     site_id: string;
     chat_id: string | null;
     renewed_at: Time;
+    request_id: string | null;
   };
+  ssh_channels: { id: string; run_id: string };
   repositories: {
     id: Generated<string>;
     workspace_id: string;

@@ -2,6 +2,8 @@ import type { z } from 'zod';
 import type { AnswerOf, CloudRequest, PathPartsOf, User } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import type { DeliverMail } from '../mail.ts';
+import type { Secrets } from '../secrets.ts';
+import type { WebsiteServers } from '../website-server/index.ts';
 
 /** What every request may use. */
 export interface Services {
@@ -11,6 +13,8 @@ export interface Services {
   deliver: DeliverMail;
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
+  secrets: Secrets;
+  servers: Pick<WebsiteServers, 'endRun'>;
 }
 
 /** A request on its way in, before anything but its path was read. */

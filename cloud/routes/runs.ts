@@ -1,8 +1,10 @@
 import type { runRequests } from '../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { endExpiredRuns, liveProjectRun } from '../project-runs.ts';
+import { liveProjectRun } from '../project-runs.ts';
 import { atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
+import { connectionRecord, grantTerminalAccess, grantWebsiteAccess } from '../website-access.ts';
+import { serverOf } from '../website-server/index.ts';
 
 export const runRoutes: Routes<typeof runRequests> = {
   admit: inWorkspace('see', async ({ user }) => ({
@@ -14,48 +16,15 @@ export const runRoutes: Routes<typeof runRequests> = {
 
   settle: inWorkspace('see', async () => ({})),
 
-  createProjectRun: inWorkspace('see', async ({ database, parts, user, access }) => {
+  createProjectRun: inWorkspace('see', async (request) => {
+    const { database, parts, user, access } = request;
     const { site_id } = await database
       .selectFrom('chats')
       .select('site_id')
       .where('id', '=', parts.chat)
       .executeTakeFirstOrThrow();
     if (!site_id) throw new Refusal(400, 'This conversation belongs to no website.');
-    const { hosting_id, status } = await visibleSite(database, access, site_id);
-    if (status === 'disabled') throw new Refusal(403, 'This website is disabled.');
-    await endExpiredRuns(database);
-    const { id } = await database
-      .insertInto('project_runs')
-      .values({
-        workspace_id: access.workspaceId,
-        user_id: user.id,
-        site_id,
-        chat_id: parts.chat,
-      })
-      .returning('id')
-      .executeTakeFirstOrThrow();
-    const { kind, ...website } = await database
-      .selectFrom('websites')
-      .select(['id', 'name', 'url', 'status', 'kind'])
-      .where('id', '=', site_id)
-      .executeTakeFirstOrThrow();
-    const level = access.toSite({ id: site_id, hosting_id });
-    return {
-      id,
-      tools: [],
-      context: {
-        website: {
-          ...website,
-          ...(kind && { kind }),
-          hostingId: hosting_id,
-          connection: { sshAvailable: false },
-        },
-        websiteWritesAvailable: atLeast(level, 'operate'),
-        contextEditingAvailable: atLeast(level, 'context-edit'),
-        repository: null,
-        onboarding: null,
-      },
-    };
+    return grantWebsiteAccess(request, { access, user, siteId: site_id, chatId: parts.chat });
   }),
 
   renewProjectRun: inWorkspace('see', async ({ database, parts, user, access }) => {
@@ -70,12 +39,49 @@ export const runRoutes: Routes<typeof runRequests> = {
     return {};
   }),
 
-  endProjectRun: inWorkspace('see', async ({ database, parts, user }) => {
-    await database
+  endProjectRun: inWorkspace('see', async ({ database, servers, parts, user }) => {
+    const ended = await database
       .deleteFrom('project_runs')
       .where('id', '=', parts.run)
       .where('user_id', '=', user.id)
-      .execute();
+      .returning('id')
+      .executeTakeFirst();
+    if (ended) servers.endRun(ended.id);
     return {};
+  }),
+
+  openSsh: inWorkspace('see', async (request) => {
+    const { database, parts, user, access } = request;
+    const run = await liveProjectRun(database, parts.run, user.id);
+    if (!run) throw notFound('website access');
+    const level = access.toSite(await visibleSite(database, access, run.site_id));
+    const server = await serverOf(request, run.site_id);
+    if (!server || !atLeast(level, 'operate'))
+      throw new Refusal(403, 'There is no saved access to this website’s server.');
+    return connectionRecord(server);
+  }),
+
+  generalAccess: inWorkspace('see', async (request) => {
+    const { database, parts, user, access, body } = request;
+    const chat = await database
+      .selectFrom('chats')
+      .select('id')
+      .where('id', '=', body.sourceChatId)
+      .where('user_id', '=', user.id)
+      .executeTakeFirst();
+    if (!chat) throw notFound('conversation');
+    const { requestId } = body;
+    return grantWebsiteAccess(request, {
+      access,
+      user,
+      siteId: parts.site,
+      chatId: chat.id,
+      requestId,
+    });
+  }),
+
+  terminalAccess: inWorkspace('see', (request) => {
+    const { parts, user, access } = request;
+    return grantTerminalAccess(request, { access, user, siteId: parts.site });
   }),
 };

@@ -1,8 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { Website } from '../../shared/cloud/index.ts';
+import { EXAMPLE_WEBSITES, exampleSitePath } from '../../shared/example-websites.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { SignIn } from '../sign-in/index.ts';
 import { CONVERSATIONS } from './conversations.ts';
+
+export { connectExampleServer } from './server.ts';
 
 export const EXAMPLE_ACCOUNT = 'robin@studio.example';
 
@@ -13,46 +16,6 @@ const HOSTINGS = [
   { name: 'Studio server', provider: 'manual', hostname: 'server1.studio.example' },
   { name: 'Client SiteGround', provider: 'siteground', hostname: 'gb12.hosting.example' },
 ] as const;
-
-interface ExampleWebsite {
-  name: string;
-  host: string;
-  hosting: (typeof HOSTINGS)[number]['name'];
-  wordpress: string;
-  studied?: true;
-  /** The host name of the website that this one is the staging copy of. */
-  stagingOf?: string;
-}
-
-const WEBSITES: readonly ExampleWebsite[] = [
-  {
-    name: 'Harbor Bakery',
-    host: 'harborbakery.example',
-    hosting: 'Studio server',
-    wordpress: '6.9.1',
-    studied: true,
-  },
-  {
-    name: 'North Trail Outfitters',
-    host: 'northtrail.example',
-    hosting: 'Studio server',
-    wordpress: '6.8.3',
-  },
-  {
-    name: 'Pinewood Dental',
-    host: 'pinewooddental.example',
-    hosting: 'Client SiteGround',
-    wordpress: '6.9.1',
-    studied: true,
-  },
-  {
-    name: 'Pinewood Dental staging',
-    host: 'staging.pinewooddental.example',
-    hosting: 'Client SiteGround',
-    wordpress: '6.9.1',
-    stagingOf: 'pinewooddental.example',
-  },
-];
 
 /** Fills an empty database with one account and a workspace to try everything in. */
 export async function seedExample(
@@ -128,10 +91,10 @@ async function seedWebsites(
   servers: Servers,
 ): Promise<Map<string, string>> {
   const websites = new Map<string, string>();
-  for (const { name, host, hosting, wordpress, studied, stagingOf } of WEBSITES) {
+  for (const { name, host, hosting, wordpress, studied, stagingOf } of EXAMPLE_WEBSITES) {
     const place = servers.get(hosting);
     if (!place) continue;
-    const sitePath = `/home/studio/${host}/public_html`;
+    const sitePath = exampleSitePath('/home/studio', host);
     const verification: Website['verification'] = { wordpress, wpCli: '2.12.0', sitePath };
     const { id } = await open
       .insertInto('websites')

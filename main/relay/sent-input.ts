@@ -25,13 +25,12 @@ export class SentInput {
     return first !== undefined && this.#sent - first.end + first.data.length >= WINDOW;
   }
 
-  /** What the server lacks when it has received this many bytes. */
+  /** What has to be sent again when the server has received this many bytes. */
   after(count: number): { end: number; data: Buffer }[] {
-    return this.#waiting
-      .filter(({ end }) => end > count)
-      .map(({ end, data }) => ({
-        end,
-        data: data.subarray(Math.max(0, count - end + data.length)),
-      }));
+    this.confirm(count);
+    return this.#waiting.map(({ end, data }) => ({
+      end,
+      data: data.subarray(Math.max(0, count - end + data.length)),
+    }));
   }
 }

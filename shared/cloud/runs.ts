@@ -23,6 +23,9 @@ export const projectRun = z.object({
   }),
 });
 
+/** What commands on the website's server run in. Stands in the key of the AI session, too. */
+const serverConnection = z.object({ root: z.string(), php: z.string(), scope: z.string() });
+
 export const runRequests = {
   /** Asked before every reply: who it is for, and what its conversation belongs to. */
   admit: request('POST', '/api/workspaces/{org}/chats/{chat}/run-admission', {
@@ -43,5 +46,27 @@ export const runRequests = {
   }),
   /** Refused only when the access is really gone: a refusal ends the work at once. */
   renewProjectRun: request('POST', '/api/workspaces/{org}/project-runs/{run}/renew'),
+  /** Ends its commands on the website's server as well. */
   endProjectRun: request('DELETE', '/api/workspaces/{org}/project-runs/{run}'),
+  /** Before the first command. */
+  openSsh: request('POST', '/api/workspaces/{org}/project-runs/{run}/ssh', {
+    answer: serverConnection,
+  }),
+  /** For a General conversation. Asked again with the same request id, it answers a live access. */
+  generalAccess: request('POST', '/api/workspaces/{org}/sites/{site}/general-access', {
+    body: z.strictObject({
+      sourceChatId: id,
+      incidentId: id,
+      requestId: id,
+      parentRunId: id.optional(),
+    }),
+    answer: projectRun,
+  }),
+  /** Nothing when the person has no access to the website's server. */
+  terminalAccess: request('POST', '/api/workspaces/{org}/sites/{site}/terminal-access', {
+    answer: z.union([
+      z.object({ id, connection: serverConnection }),
+      z.object({ id: z.null(), connection: z.null() }),
+    ]),
+  }),
 };

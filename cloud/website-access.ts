@@ -1,0 +1,87 @@
+import type { AnswerOf, runRequests, User } from '../shared/cloud/index.ts';
+import { Refusal } from './http/refusal.ts';
+import type { Services } from './http/route.ts';
+import { endExpiredRuns } from './project-runs.ts';
+import { type Access, atLeast, visibleSite } from './rights/index.ts';
+import { type ServerPlace, serverOf } from './website-server/index.ts';
+
+interface Request {
+  access: Access;
+  user: User;
+  siteId: string;
+  chatId?: string;
+  /** The caller's own id: asked again, it gets the same access while that lives. */
+  requestId?: string;
+}
+
+/** Gives a piece of work its access to a website, as far as the person themselves has it. */
+export async function grantWebsiteAccess(
+  services: Services,
+  request: Request,
+): Promise<AnswerOf<typeof runRequests.createProjectRun>> {
+  const { database } = services;
+  const { access, siteId } = request;
+  const site = await visibleSite(database, access, siteId);
+  if (site.status === 'disabled') throw new Refusal(403, 'This website is disabled.');
+  const id = await begin(services, request);
+  const { kind, ...website } = await database
+    .selectFrom('websites')
+    .select(['id', 'name', 'url', 'status', 'kind'])
+    .where('id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  const level = access.toSite(site);
+  return {
+    id,
+    tools: [],
+    context: {
+      website: {
+        ...website,
+        ...(kind && { kind }),
+        hostingId: site.hosting_id,
+        connection: { sshAvailable: (await serverOf(services, siteId)) !== undefined },
+      },
+      websiteWritesAvailable: atLeast(level, 'operate'),
+      contextEditingAvailable: atLeast(level, 'context-edit'),
+      repository: null,
+      onboarding: null,
+    },
+  };
+}
+
+/** The access of a terminal, or nothing when the person may not work on the website's server. */
+export async function grantTerminalAccess(services: Services, request: Request) {
+  const site = await visibleSite(services.database, request.access, request.siteId);
+  const server = await serverOf(services, site.id);
+  if (!server || !atLeast(request.access.toSite(site), 'operate'))
+    return { id: null, connection: null };
+  return { id: await begin(services, request), connection: connectionRecord(server) };
+}
+
+/** Read by agents. The same at every reply, or each message would begin a new AI session. */
+export const connectionRecord = ({ folder, php }: ServerPlace) => ({
+  root: folder,
+  php,
+  scope: 'hosting',
+});
+
+async function begin({ database }: Services, { access, user, siteId, chatId, requestId }: Request) {
+  await endExpiredRuns(database);
+  const { id } = await database
+    .insertInto('project_runs')
+    .values({
+      workspace_id: access.workspaceId,
+      user_id: user.id,
+      site_id: siteId,
+      chat_id: chatId ?? null,
+      request_id: requestId ?? null,
+    })
+    .onConflict((conflict) =>
+      conflict
+        .columns(['user_id', 'request_id'])
+        .doUpdateSet({ renewed_at: new Date() })
+        .where('project_runs.site_id', '=', siteId),
+    )
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  return id;
+}

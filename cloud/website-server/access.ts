@@ -1,0 +1,200 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { text } from 'node:stream/consumers';
+import { type WebSocket, WebSocketServer } from 'ws';
+import {
+  type OpenSshChannel,
+  readToSshServer,
+  sshChannelParts,
+  type User,
+} from '../../shared/cloud/index.ts';
+import { SCHEME } from '../../shared/product.ts';
+import type { Database } from '../database/index.ts';
+import { liveProjectRun } from '../project-runs.ts';
+import { atLeast, readAccess } from '../rights/index.ts';
+import type { Secrets } from '../secrets.ts';
+import { RemoteChannel, UNKNOWN } from './channel.ts';
+import {
+  commandOf,
+  FIND_TRANSFER_PROGRAM,
+  isSignal,
+  signalCommand,
+  transferCommand,
+} from './commands.ts';
+import { NothingStarted, ServerConnections } from './connections.ts';
+import { type ServerPlace, serverOf } from './place.ts';
+
+interface Options {
+  database: Database;
+  secrets: Secrets;
+  /** The service's own address. */
+  origin: string;
+  user: (headers: Headers) => Promise<User | null>;
+}
+
+type Parts = NonNullable<ReturnType<typeof sshChannelParts>>;
+
+interface OpenChannel {
+  channel: RemoteChannel;
+  parts: Parts;
+  userId: string;
+}
+
+const MOST_MESSAGE_BYTES = 4 * 1024 * 1024;
+const SWEEP = 60_000;
+const GRACE = 10_000;
+
+const ACCESS_ENDED = 'This access to the website has ended. Start the work again to renew it.';
+const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
+
+/** Runs on websites' servers what the desktop app's people and agents ask for. */
+export class WebsiteServers {
+  readonly #options: Options;
+  readonly #servers = new ServerConnections();
+  readonly #channels = new Map<string, OpenChannel>();
+  readonly #sweep: NodeJS.Timeout;
+  readonly #sockets = new WebSocketServer({
+    noServer: true,
+    // Answered when the server has taken the input that came before.
+    autoPong: false,
+    maxPayload: MOST_MESSAGE_BYTES,
+  });
+
+  constructor(options: Options) {
+    this.#options = options;
+    this.#sweep = setInterval(() => void this.#endLapsed().catch(() => {}), SWEEP).unref();
+  }
+
+  /** Takes a request for a WebSocket. A browser's page of another website gets none. */
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
+    const { origin } = request.headers;
+    const parts = sshChannelParts(request.url ?? '');
+    const foreign = origin && origin !== `${SCHEME}:/` && origin !== this.#options.origin;
+    if (!parts || foreign) {
+      socket.end(`HTTP/1.1 ${parts ? '403 Forbidden' : '404 Not Found'}\r\n\r\n`);
+      return;
+    }
+    const headers = new Headers({ cookie: request.headers.cookie ?? '' });
+    this.#sockets.handleUpgrade(request, socket, head, (connection) =>
+      this.#serve(connection, parts, headers),
+    );
+  }
+
+  /** Ends what still runs with an access that is over. */
+  endRun(runId: string) {
+    for (const { channel, parts } of this.#channels.values())
+      if (parts.run === runId) channel.hangUp(GRACE);
+  }
+
+  close() {
+    clearInterval(this.#sweep);
+    for (const client of this.#sockets.clients) client.terminate();
+    this.#servers.close();
+  }
+
+  #serve(socket: WebSocket, parts: Parts, headers: Headers) {
+    let opened: Promise<RemoteChannel | undefined> | undefined;
+    socket.on('error', () => {});
+    socket.on('message', (data) => {
+      const message = readToSshServer(String(data));
+      if (!message) return;
+      if (opened) void opened.then((channel) => channel?.receive(message, socket));
+      else if (message.type === 'open')
+        opened = this.#open(message, socket, parts, headers).catch(() => {
+          // The desktop comes back for it.
+          socket.terminate();
+          return undefined;
+        });
+    });
+  }
+
+  async #open(request: OpenSshChannel, socket: WebSocket, parts: Parts, headers: Headers) {
+    const user = await this.#options.user(headers);
+    const place = user ? await this.#admitted(user.id, parts) : ACCESS_ENDED;
+    const known = this.#channels.get(parts.channel);
+    if (!user || typeof place === 'string') {
+      const answer = known ? UNKNOWN : { type: 'refused', reason: place };
+      socket.send(JSON.stringify(answer));
+      return;
+    }
+    if (known) {
+      if (known.userId !== user.id || known.parts.run !== parts.run) return;
+      known.channel.attach(socket, request);
+      return known.channel;
+    }
+    const channel = new RemoteChannel({
+      signal: (name) => this.#signal(place, parts.channel, name),
+      done: () => this.#channels.delete(parts.channel),
+    });
+    this.#channels.set(parts.channel, { channel, parts, userId: user.id });
+    channel.attach(socket, request);
+    void this.#start(channel, request, parts, place);
+    return channel;
+  }
+
+  /** Where the person's access leads, or why it leads nowhere. */
+  async #admitted(userId: string, { org, run }: Parts): Promise<ServerPlace | string> {
+    const { database } = this.#options;
+    const live = await liveProjectRun(database, run, userId);
+    const access = live?.workspace_id === org && (await readAccess(database, org, userId));
+    if (!live || !access) return ACCESS_ENDED;
+    const site = await database
+      .selectFrom('websites')
+      .select(['id', 'hosting_id'])
+      .where('id', '=', live.site_id)
+      .executeTakeFirst();
+    if (!site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
+    return (await serverOf(this.#options, site.id)) ?? NO_SERVER;
+  }
+
+  async #start(channel: RemoteChannel, request: OpenSshChannel, parts: Parts, place: ServerPlace) {
+    try {
+      const first = await this.#options.database
+        .insertInto('ssh_channels')
+        .values({ id: parts.channel, run_id: parts.run })
+        .onConflict((conflict) => conflict.column('id').doNothing())
+        .returning('id')
+        .executeTakeFirst();
+      // It ran before this service was started anew, and its result went with the old one.
+      if (!first) return channel.end(UNKNOWN);
+    } catch {
+      return channel.end({ type: 'refused', reason: ACCESS_ENDED });
+    }
+    try {
+      channel.start(await this.#run(request, parts.channel, place));
+    } catch (error) {
+      channel.end(
+        error instanceof NothingStarted ? { type: 'refused', reason: error.message } : UNKNOWN,
+      );
+    }
+  }
+
+  async #run(request: OpenSshChannel, id: string, { signIn, folder }: ServerPlace) {
+    if (request.kind !== 'sftp')
+      return this.#servers.run(signIn, commandOf(request, id, folder), request.pty);
+    const search = await this.#servers.run(signIn, FIND_TRANSFER_PROGRAM).catch(() => undefined);
+    search?.stderr.resume();
+    const program = search && (await text(search)).trim();
+    // Relative paths then begin in the website's folder, as they do in commands.
+    return program
+      ? this.#servers.run(signIn, transferCommand(id, folder, program))
+      : this.#servers.fileTransfer(signIn);
+  }
+
+  #signal({ signIn }: ServerPlace, id: string, name: string) {
+    if (!isSignal(name)) return;
+    void this.#servers.run(signIn, signalCommand(id, name)).then(
+      (sent) => {
+        sent.resume();
+        sent.stderr.resume();
+      },
+      () => {},
+    );
+  }
+
+  async #endLapsed() {
+    const runs = new Map([...this.#channels.values()].map((open) => [open.parts.run, open]));
+    for (const { parts, userId } of runs.values())
+      if (typeof (await this.#admitted(userId, parts)) === 'string') this.endRun(parts.run);
+  }
+}

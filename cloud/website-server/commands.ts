@@ -1,0 +1,32 @@
+import type { SshChannelRequest } from '../../shared/cloud/index.ts';
+
+const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+
+/** Marks everything that a channel starts, so that a signal finds it. */
+const MARK = 'TRELLANE_CHANNEL';
+
+const inFolder = (channel: string, folder: string, command: string) =>
+  `export ${MARK}=${channel}; cd ${quoted(folder)} || exit\n${command}`;
+
+/** The command as the server's shell reads it: it runs in the website's folder. */
+export const commandOf = (
+  request: Exclude<SshChannelRequest, { kind: 'sftp' }>,
+  channel: string,
+  folder: string,
+) => inFolder(channel, folder, request.kind === 'exec' ? request.command : 'exec "$SHELL" -l');
+
+/**
+ * Sends a signal to all that a channel runs. The SSH protocol has a request for it, but older servers ignore
+ * it, and so do newer ones for their administrator's account.
+ */
+export const signalCommand = (channel: string, signal: string) =>
+  `for p in /proc/[0-9]*; do [ "$p" = "/proc/$$" ] || ! grep -qs ${MARK}=${channel} "$p/environ" "$p/cmdline" || kill -${signal} "\${p#/proc/}"; done`;
+
+/** Names the server's own program for file transfer, where it lies in one of the usual places. */
+export const FIND_TRANSFER_PROGRAM =
+  'for f in /usr/lib/openssh /usr/libexec/openssh /usr/lib/ssh /usr/lib64/ssh /usr/libexec; do if [ -x "$f/sftp-server" ]; then echo "$f/sftp-server"; break; fi; done';
+
+export const transferCommand = (channel: string, folder: string, program: string) =>
+  inFolder(channel, folder, `exec ${quoted(program)}`);
+
+export const isSignal = (name: string) => /^[A-Z][A-Z0-9]{1,9}$/.test(name);

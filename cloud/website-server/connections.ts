@@ -1,0 +1,159 @@
+import ssh2, { type Client, type ClientChannel, type PseudoTtyOptions } from 'ssh2';
+import { fingerprintOf, type ServerSignIn } from './place.ts';
+
+/** Its message is for the person; nothing has run on the server. */
+export class NothingStarted extends Error {}
+
+type Begin = (
+  client: Client,
+  done: (error: Error | undefined, channel: ClientChannel) => void,
+) => void;
+
+interface Connection {
+  client: Promise<Client>;
+  lost: boolean;
+  channels: number;
+  idle: NodeJS.Timeout | undefined;
+}
+
+/** Servers commonly allow ten on one connection. */
+const MOST_CHANNELS = 8;
+const IDLE = 60_000;
+
+/** What the library says when a request never reached the server. */
+const NO_CHANNEL = /^(Not connected|No response from server|\(SSH\) Channel open failure)/;
+
+const NO_ANSWER =
+  'The website’s server does not answer. Check its address in the hosting’s settings.';
+const OTHER_IDENTITY =
+  'The website’s server has another identity than the one you confirmed. Check it in the hosting’s settings.';
+const NOT_LET_IN =
+  'The website’s server did not accept Trellane’s saved access. Check it in the hosting’s settings.';
+const NO_COMMAND = 'The website’s server does not run commands for this account.';
+
+/**
+ * Signs in to websites' servers. Commands on one server share a connection, so that a short one does not pay
+ * for a sign-in of its own.
+ */
+export class ServerConnections {
+  readonly #connections = new Map<string, Set<Connection>>();
+
+  /** Runs one command. Fails with `NothingStarted` when it surely did not begin. */
+  run(server: ServerSignIn, command: string, pty?: PseudoTtyOptions): Promise<ClientChannel> {
+    return this.#open(server, (client, done) => client.exec(command, pty ? { pty } : {}, done));
+  }
+
+  fileTransfer(server: ServerSignIn): Promise<ClientChannel> {
+    return this.#open(server, (client, done) => client.subsys('sftp', done));
+  }
+
+  close() {
+    for (const connections of this.#connections.values())
+      for (const { client } of connections) end(client);
+  }
+
+  async #open(server: ServerSignIn, begin: Begin, mayRetry = true): Promise<ClientChannel> {
+    const connection = this.#connection(server);
+    const release = this.#hold(connection);
+    try {
+      const client = await connection.client;
+      const channel = await new Promise<ClientChannel>((resolve, reject) =>
+        begin(client, (error, opened) => (error ? reject(error) : resolve(opened))),
+      );
+      channel.once('close', release);
+      return channel;
+    } catch (error) {
+      release();
+      if (error instanceof NothingStarted) throw error;
+      const { message } = error as Error;
+      if (NO_CHANNEL.test(message)) {
+        this.#forget(server, connection);
+        if (mayRetry) return this.#open(server, begin, false);
+        throw new NothingStarted(NO_COMMAND);
+      }
+      // The library says the same when the connection was lost after the request, and then it may have begun.
+      if (message.startsWith('Unable to') && !connection.lost) throw new NothingStarted(NO_COMMAND);
+      throw error;
+    }
+  }
+
+  #connection(server: ServerSignIn): Connection {
+    const key = JSON.stringify(server);
+    const open = this.#connections.get(key) ?? new Set();
+    this.#connections.set(key, open);
+    for (const connection of open) if (connection.channels < MOST_CHANNELS) return connection;
+    const connection: Connection = {
+      client: signIn(server, () => {
+        connection.lost = true;
+        this.#forget(server, connection);
+      }),
+      lost: false,
+      channels: 0,
+      idle: undefined,
+    };
+    open.add(connection);
+    return connection;
+  }
+
+  /** New commands go elsewhere; those that run stay. */
+  #forget(server: ServerSignIn, connection: Connection) {
+    const key = JSON.stringify(server);
+    const open = this.#connections.get(key);
+    open?.delete(connection);
+    if (open?.size === 0) this.#connections.delete(key);
+  }
+
+  #hold(connection: Connection): () => void {
+    clearTimeout(connection.idle);
+    connection.channels++;
+    let held = true;
+    return () => {
+      if (!held) return;
+      held = false;
+      connection.channels--;
+      if (connection.channels) return;
+      connection.idle = setTimeout(() => end(connection.client), IDLE).unref();
+    };
+  }
+}
+
+const end = (client: Promise<Client>) =>
+  void client.then(
+    (open) => open.end(),
+    () => {},
+  );
+
+function signIn(server: ServerSignIn, gone: () => void): Promise<Client> {
+  const { hostname, port, username, fingerprint, secret } = server;
+  const client = new ssh2.Client();
+  let recognized = true;
+  return new Promise((resolve, reject) => {
+    client.on('ready', () => resolve(client));
+    client.on('close', () => {
+      gone();
+      reject(new NothingStarted(NO_ANSWER));
+    });
+    client.on('error', ({ level }: Error & { level?: string }) => {
+      gone();
+      const refused = level === 'client-authentication';
+      reject(new NothingStarted(!recognized ? OTHER_IDENTITY : refused ? NOT_LET_IN : NO_ANSWER));
+    });
+    // Some servers ask for the password as a question.
+    client.on('keyboard-interactive', (_name, _instructions, _language, prompts, answer) =>
+      answer(prompts.map(() => ('password' in secret ? secret.password : ''))),
+    );
+    client.connect({
+      host: hostname,
+      port,
+      username,
+      ...secret,
+      tryKeyboard: 'password' in secret,
+      readyTimeout: 20_000,
+      keepaliveInterval: 15_000,
+      hostVerifier(key: Buffer) {
+        recognized = fingerprintOf(key) === fingerprint;
+        return recognized;
+      },
+    });
+  });
+}

@@ -1,0 +1,77 @@
+import { createHash } from 'node:crypto';
+import { z } from 'zod';
+import type { Database } from '../database/index.ts';
+import type { Secrets } from '../secrets.ts';
+
+const secret = z.union([z.object({ privateKey: z.string() }), z.object({ password: z.string() })]);
+export type ServerSecret = z.infer<typeof secret>;
+
+/** How the service signs in to a server. */
+export interface ServerSignIn {
+  hostname: string;
+  port: number;
+  username: string;
+  /** Of the server's key, as a person has confirmed it. */
+  fingerprint: string;
+  secret: ServerSecret;
+}
+
+/** Where a website lies: the server's own folder of it, and the PHP that runs it there. */
+export interface ServerPlace {
+  signIn: ServerSignIn;
+  folder: string;
+  php: string;
+}
+
+/** The verified server of a website; nothing while there is none that the service may sign in to. */
+export async function serverOf(
+  { database, secrets }: { database: Database; secrets: Secrets },
+  siteId: string,
+): Promise<ServerPlace | undefined> {
+  const found = await database
+    .selectFrom('websites')
+    .innerJoin('hostings', 'hostings.id', 'websites.hosting_id')
+    .innerJoin('hosting_secrets', 'hosting_secrets.hosting_id', 'hostings.id')
+    .select([
+      'hostings.connection',
+      'hosting_secrets.sealed',
+      'websites.verification',
+      'websites.connection as site',
+    ])
+    .where('websites.id', '=', siteId)
+    .where('websites.status', '!=', 'disabled')
+    .where('hostings.status', '=', 'verified')
+    .executeTakeFirst();
+  const { ssh } = found?.connection ?? {};
+  const folder = found?.verification.sitePath;
+  if (!found || !ssh?.fingerprint || !folder) return undefined;
+  const { hostname, port, username, fingerprint } = ssh;
+  return {
+    signIn: {
+      hostname,
+      port,
+      username,
+      fingerprint,
+      secret: secret.parse(JSON.parse(secrets.open(found.sealed))),
+    },
+    folder,
+    php: found.site.phpBinary ?? '',
+  };
+}
+
+export const saveServerSecret = (
+  { database, secrets }: { database: Database; secrets: Secrets },
+  hostingId: string,
+  value: ServerSecret,
+) => {
+  const sealed = secrets.seal(JSON.stringify(value));
+  return database
+    .insertInto('hosting_secrets')
+    .values({ hosting_id: hostingId, sealed })
+    .onConflict((conflict) => conflict.column('hosting_id').doUpdateSet({ sealed }))
+    .execute();
+};
+
+/** As SSH programs show it. */
+export const fingerprintOf = (key: Buffer) =>
+  `SHA256:${createHash('sha256').update(key).digest('base64').replace(/=+$/, '')}`;

@@ -1,0 +1,144 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { DATA_FILE, type SiteData } from './websites.ts';
+
+// Stands in for WP-CLI on the example server: it answers from the website's folder, without PHP or a database.
+
+type Record_ = Record<string, string | number>;
+
+const flags = new Map<string, string>();
+const words: string[] = [];
+for (const argument of process.argv.slice(2)) {
+  const [, name, value = ''] = /^--([\w-]+)(?:=(.*))?$/s.exec(argument) ?? [];
+  if (name) flags.set(name, value);
+  else words.push(argument);
+}
+
+const COMMANDS: Record<string, (...args: string[]) => void> = {
+  'cli version': () => print('WP-CLI 2.12.0'),
+  'core version': () => print(/\$wp_version = '(.+?)'/.exec(read('wp-includes/version.php'))?.[1]),
+  'core is-installed': () => void site(),
+  'option get': (name = '') => {
+    const value = data().options[name];
+    if (value === undefined) fail(`Could not get '${name}' option. Does it exist?`);
+    print(value);
+  },
+  'option update': (name = '', value = '') => {
+    change((all) => {
+      all.options[name] = value;
+    });
+    print(`Success: Updated '${name}' option.`);
+  },
+  'option list': () =>
+    list(
+      Object.entries(data().options).map(([option_name, option_value]) => ({
+        option_name,
+        option_value,
+      })),
+    ),
+  'plugin list': () => list(installed('plugins', (name) => data().activePlugins.includes(name))),
+  'plugin activate': (name = '') => {
+    known(name);
+    change((all) => {
+      all.activePlugins = [...new Set([...all.activePlugins, name])];
+    });
+    print(`Plugin '${name}' activated.\nSuccess: Activated 1 of 1 plugins.`);
+  },
+  'plugin deactivate': (name = '') => {
+    known(name);
+    change((all) => {
+      all.activePlugins = all.activePlugins.filter((active) => active !== name);
+    });
+    print(`Plugin '${name}' deactivated.\nSuccess: Deactivated 1 of 1 plugins.`);
+  },
+  'theme list': () => list(installed('themes', (name) => data().theme === name)),
+  'post list': () => list(data().posts),
+  'post create': () => {
+    const title = flags.get('post_title') ?? '';
+    const ID = Math.max(0, ...data().posts.map((post) => post.ID)) + 1;
+    change(({ posts }) =>
+      posts.push({
+        ID,
+        post_title: title,
+        post_name: title.toLowerCase().replace(/\W+/g, '-'),
+        post_status: flags.get('post_status') ?? 'draft',
+      }),
+    );
+    print(flags.has('porcelain') ? ID : `Success: Created post ${ID}.`);
+  },
+  'user list': () => list(data().users),
+};
+
+const command = COMMANDS[words.slice(0, 2).join(' ')];
+if (command) command(...words.slice(2));
+else
+  fail(
+    `'${words.join(' ')}' is not a command of this small stand-in for WP-CLI. It knows: ${Object.keys(COMMANDS).join(', ')}.`,
+  );
+
+function site(): string {
+  let folder = resolve(flags.get('path') ?? '.');
+  while (!existsSync(join(folder, 'wp-config.php'))) {
+    if (dirname(folder) === folder)
+      fail('This does not seem to be a WordPress installation.\nPass --path=`path/to/wordpress`.');
+    folder = dirname(folder);
+  }
+  return folder;
+}
+
+function read(path: string): string {
+  return readFileSync(join(site(), path), 'utf8');
+}
+
+function data(): SiteData {
+  return JSON.parse(read(`../${DATA_FILE}`));
+}
+
+function change(edit: (all: SiteData) => void) {
+  const all = data();
+  edit(all);
+  writeFileSync(join(site(), '..', DATA_FILE), JSON.stringify(all, null, 2));
+}
+
+function installed(kind: 'plugins' | 'themes', active: (name: string) => boolean): Record_[] {
+  return readdirSync(join(site(), 'wp-content', kind)).map((name) => {
+    const main = kind === 'plugins' ? `${name}.php` : 'style.css';
+    const version = /Version: (.+)/.exec(read(`wp-content/${kind}/${name}/${main}`))?.[1] ?? '';
+    return { name, status: active(name) ? 'active' : 'inactive', update: 'none', version };
+  });
+}
+
+function known(plugin: string) {
+  if (!installed('plugins', () => false).some(({ name }) => name === plugin))
+    fail(`The '${plugin}' plugin could not be found.`);
+}
+
+function list(rows: Record_[]) {
+  const field = flags.get('field');
+  const fields = flags.get('fields')?.split(',') ?? Object.keys(rows[0] ?? {});
+  const cells = rows.map((row) => fields.map((name) => String(row[name] ?? '')));
+  if (field) return print(rows.map((row) => row[field]).join('\n'));
+  switch (flags.get('format')) {
+    case 'json':
+      return print(
+        JSON.stringify(
+          rows.map((row) => Object.fromEntries(fields.map((name) => [name, row[name]]))),
+        ),
+      );
+    case 'count':
+      return print(rows.length);
+    case 'csv':
+      return print([fields, ...cells].map((row) => row.join(',')).join('\n'));
+    default:
+      return print([fields, ...cells].map((row) => row.join('\t')).join('\n'));
+  }
+}
+
+function print(text: string | number | undefined) {
+  process.stdout.write(`${text}\n`);
+}
+
+function fail(text: string): never {
+  process.stderr.write(`Error: ${text}\n`);
+  process.exit(1);
+}

@@ -1,0 +1,117 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync } from 'node:fs';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { buffer, text } from 'node:stream/consumers';
+import { connectExampleServer, EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
+import { PASSWORD, signInCookie, startTestCloud } from '../../cloud/test-cloud.ts';
+import { type SshRelayOptions, startNativeSsh } from '../../main/relay/index.ts';
+import { runRequests } from '../../shared/cloud/index.ts';
+import { startWebsiteServer } from '../../stand-ins/website-server/index.ts';
+
+export { sshServerProgram } from '../../stand-ins/website-server/index.ts';
+
+/** The example websites on a real server, a cloud that reaches it, and a person who may work there. */
+export async function startServedWebsites() {
+  const folder = mkdtempSync(join(tmpdir(), 'server-'));
+  const server = await startWebsiteServer({ folder, port: 0, wp: resolve('dist/stand-ins/wp.js') });
+  const cloud = await startTestCloud();
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  await connectExampleServer(cloud, server);
+  const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const road = await interruptibleRoad(new URL(cloud.origin));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  const org = site.workspace_id;
+
+  return {
+    cloud,
+    server,
+    person,
+    site,
+    siteFolder: join(server.home, 'harborbakery.example/public_html'),
+    /** Takes the connections of the desktop away, and lets none through for a while. */
+    cut: road.cut,
+    /** An access to the website, and a relay in a new working folder that uses it. */
+    async openRelay(options: Partial<SshRelayOptions> = {}) {
+      const access = await person.ask(runRequests.terminalAccess, { org, site: site.id });
+      if (!access.id) throw new Error('The website has no server.');
+      const activity: string[] = [];
+      const cwd = mkdtempSync(join(tmpdir(), 'work-'));
+      const relay = await startNativeSsh({
+        cwd,
+        runId: access.id,
+        orgId: org,
+        origin: road.origin,
+        cookie: () => person.cookie,
+        signal: new AbortController().signal,
+        localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
+        onActivity: (_id, state) => activity.push(state),
+        ...options,
+      });
+      return { ...relay, cwd, runId: access.id, activity };
+    },
+    async close() {
+      road.close();
+      await cloud.close();
+      server.close();
+    },
+  };
+}
+export type ServedWebsites = Awaited<ReturnType<typeof startServedWebsites>>;
+
+/** Runs the system's own SSH client to its end. */
+export async function ssh(config: string, args: string[], input?: Buffer | string) {
+  const child = spawn('ssh', ['-F', config, 'trellane-site', ...args]);
+  const ended = new Promise<number | null>((done) => child.on('exit', done));
+  child.stdin.on('error', () => {});
+  child.stdin.end(input);
+  const [output, errors, code] = await Promise.all([
+    buffer(child.stdout),
+    text(child.stderr),
+    ended,
+  ]);
+  return { output, errors, code };
+}
+
+async function interruptibleRoad({ hostname, port }: URL) {
+  const sockets = new Set<Socket>();
+  let open = true;
+  const road = createServer((near) => {
+    if (!open) return near.destroy();
+    const far = connect(Number(port), hostname);
+    for (const socket of [near, far]) {
+      sockets.add(socket);
+      socket
+        .on('error', () => {})
+        .on('close', () => {
+          sockets.delete(socket);
+          near.destroy();
+          far.destroy();
+        });
+    }
+    near.pipe(far).pipe(near);
+  });
+  await new Promise<void>((done) => road.listen(0, '127.0.0.1', done));
+  const drop = () => {
+    for (const socket of sockets) socket.destroy();
+  };
+  return {
+    origin: `http://127.0.0.1:${(road.address() as AddressInfo).port}`,
+    cut(milliseconds: number) {
+      open = false;
+      drop();
+      setTimeout(() => {
+        open = true;
+      }, milliseconds);
+    },
+    close() {
+      drop();
+      road.close();
+    },
+  };
+}

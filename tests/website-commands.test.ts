@@ -1,0 +1,91 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { runRequests } from '../shared/cloud/index.ts';
+import {
+  type ServedWebsites,
+  ssh,
+  sshServerProgram,
+  startServedWebsites,
+} from './support/website-server.ts';
+
+const missing = !sshServerProgram();
+if (missing)
+  console.warn(
+    'OpenSSH’s server is not installed: commands on a website’s server were NOT tested.',
+  );
+
+describe.skipIf(missing)('commands on a website’s server', () => {
+  let websites: ServedWebsites;
+  let relay: Awaited<ReturnType<ServedWebsites['openRelay']>>;
+  beforeAll(async () => {
+    websites = await startServedWebsites();
+    relay = await websites.openRelay();
+  });
+  afterAll(async () => {
+    relay?.close();
+    await websites?.close();
+  });
+
+  test('run in the website’s folder, and end with their own status', async () => {
+    const { output, code } = await ssh(relay.config, ['pwd; wp core version; exit 3']);
+    expect(output.toString()).toBe(`${websites.siteFolder}\n6.9.1\n`);
+    expect(code).toBe(3);
+    expect(await ssh(relay.config, ['kill -TERM $$'])).toMatchObject({ code: 143 });
+  });
+
+  test('take and give 50 MB unchanged', async () => {
+    const bytes = randomBytes(50 * 1024 * 1024);
+    const { output, errors, code } = await ssh(relay.config, ['cat'], bytes);
+    expect({ errors, code, same: output.equals(bytes) }).toEqual({
+      errors: '',
+      code: 0,
+      same: true,
+    });
+  });
+
+  test('go on where they were when the connection to the cloud is lost', async () => {
+    const runs = join(websites.siteFolder, 'runs');
+    const counting = ssh(relay.config, [
+      'echo run >> runs; for i in $(seq 40); do echo $i; sleep 0.1; done; exit 4',
+    ]);
+    await pause(1000);
+    websites.cut(2000);
+    const { output, errors, code } = await counting;
+    const expected = Array.from({ length: 40 }, (_, index) => `${index + 1}\n`).join('');
+    expect({ output: output.toString(), errors, code }).toEqual({
+      output: expected,
+      errors: '',
+      code: 4,
+    });
+    expect(readFileSync(runs, 'utf8')).toBe('run\n');
+  });
+
+  test('get all of their input when the connection is lost meanwhile', async () => {
+    const bytes = randomBytes(30 * 1024 * 1024);
+    const slowly =
+      'while [ $(head -c 1000000 | tee -a upload | wc -c) -gt 0 ]; do sleep 0.03; done';
+    const upload = ssh(relay.config, [slowly], bytes);
+    await pause(700);
+    websites.cut(500);
+    expect(await upload).toMatchObject({ errors: '' });
+    expect(readFileSync(join(websites.siteFolder, 'upload')).equals(bytes)).toBe(true);
+  });
+
+  test('end with the access', async () => {
+    const other = await websites.openRelay();
+    const running = ssh(other.config, ['echo $$ > pid; sleep 60; true']);
+    const pidFile = join(websites.siteFolder, 'pid');
+    await expect.poll(() => existsSync(pidFile) && readFileSync(pidFile, 'utf8')).toBeTruthy();
+    const { org, run } = { org: websites.site.workspace_id, run: other.runId };
+    await websites.person.ask(runRequests.endProjectRun, { org, run });
+    expect((await running).code).not.toBe(0);
+    expect(existsSync(`/proc/${readFileSync(pidFile, 'utf8').trim()}`)).toBe(false);
+    const late = await ssh(other.config, ['echo late']);
+    expect(late).toMatchObject({ code: 255, output: Buffer.alloc(0) });
+    expect(late.errors).toContain('This access to the website has ended.');
+    other.close();
+  });
+});
