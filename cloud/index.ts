@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { SUPPORT_ADDRESS } from '../shared/product.ts';
 import { invite } from './invitations.ts';
 import { printMail, sendmail } from './mail.ts';
-import { EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
+import { connectExampleServer, EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
 import { type Cloud, startCloud } from './service.ts';
 
 const { env } = process;
@@ -42,7 +42,8 @@ try {
 }
 
 /** An empty service gets its first account: an example to try things with, or the owner who was named. */
-async function prepareFirstUse({ database, origin, signIn }: Omit<Cloud, 'close'>): Promise<void> {
+async function prepareFirstUse(cloud: Omit<Cloud, 'close'>): Promise<void> {
+  const { database, origin, signIn } = cloud;
   const empty = !(await database.selectFrom('workspaces').select('id').limit(1).execute()).length;
   if (withParent && !env.DATABASE_URL) {
     const passwordFile = join(folder, 'example-password');
@@ -51,6 +52,8 @@ async function prepareFirstUse({ database, origin, signIn }: Omit<Cloud, 'close'
       writeFileSync(passwordFile, password, { mode: 0o600 });
       await seedExample(database, signIn, password);
     }
+    if (env.TRELLANE_EXAMPLE_SERVER)
+      await connectExampleServer(cloud, readFileSync(env.TRELLANE_EXAMPLE_SERVER, 'utf8'));
     if (existsSync(passwordFile))
       console.log(`Sign in as ${EXAMPLE_ACCOUNT} with ${readFileSync(passwordFile, 'utf8')}`);
   } else if (empty && env.TRELLANE_OWNER) {

@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url';
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
 const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+const SSH_SERVER = '/usr/sbin/sshd';
 const MACOS_BROWSERS = [
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   '/Applications/Chromium.app/Contents/MacOS/Chromium',
@@ -35,17 +36,20 @@ export function electronProgram() {
 }
 
 /** An installed Chromium; fetched from the system's packages where this account may do that. */
-export function chromium() {
-  const found = findChromium();
-  if (found) return found;
-  if (process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
-    console.log('Installing Chromium…');
-    const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    const options = { stdio: ['ignore', 'ignore', 'inherit'], env: environment };
-    spawnSync('apt-get', ['update', '-qq'], options);
-    spawnSync('apt-get', ['install', '-qq', '-y', 'chromium'], options);
-    return findChromium();
-  }
+export const chromium = () => findChromium() ?? installed('Chromium', 'chromium', findChromium);
+
+/** Fetches OpenSSH's server in the same way: the example websites and their tests need it. */
+export const installSshServer = () =>
+  executable(SSH_SERVER) || installed('OpenSSH’s server', 'openssh-server', () => SSH_SERVER);
+
+function installed(name, systemPackage, find) {
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return undefined;
+  console.log(`Installing ${name}…`);
+  const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const options = { stdio: ['ignore', 'ignore', 'inherit'], env: environment };
+  spawnSync('apt-get', ['update', '-qq'], options);
+  spawnSync('apt-get', ['install', '-qq', '-y', systemPackage], options);
+  return find();
 }
 
 function findChromium() {

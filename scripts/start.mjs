@@ -4,9 +4,10 @@ import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { missingTools, placeStandIns } from './ai-tools.mjs';
-import { chromium, electronProgram, installPackages, root } from './set-up.mjs';
+import { chromium, electronProgram, installPackages, installSshServer, root } from './set-up.mjs';
 
 const CLOUD_PORT = 4310;
+const WEBSITE_SERVER_PORT = 4311;
 const DEBUGGING_PORT = 9222;
 const workFolder = join(root, '.trellane');
 const runningFile = join(workFolder, 'running');
@@ -37,7 +38,7 @@ if (!alreadyRuns) {
 
 const ownCloud = process.env.TRELLANE_API_ORIGIN;
 const cloudOrigin = ownCloud || `http://localhost:${CLOUD_PORT}`;
-const cloud = ownCloud || alreadyRuns ? undefined : await startCloud();
+const cloud = ownCloud || alreadyRuns ? undefined : await startCloud(await startWebsiteServer());
 
 const environment = { ...process.env, TRELLANE_API_ORIGIN: cloudOrigin };
 if (process.platform === 'linux') {
@@ -93,14 +94,33 @@ app.on('exit', (code) => {
   cloud.kill('SIGTERM');
 });
 
+/** Gives the example websites a server. Answers the file that tells the cloud service how to reach it. */
+async function startWebsiteServer() {
+  const folder = join(workFolder, 'website-server');
+  installSshServer();
+  try {
+    const { startWebsiteServer: start } = await import('../dist/stand-ins/website-server.js');
+    const wp = join(root, 'dist/stand-ins/wp.js');
+    const { close, ...server } = await start({ folder, port: WEBSITE_SERVER_PORT, wp });
+    process.on('exit', close);
+    const file = join(folder, 'server.json');
+    rmSync(file, { force: true });
+    writeFileSync(file, JSON.stringify(server), { mode: 0o600 });
+    return file;
+  } catch (error) {
+    console.log(`The example websites have no server: ${error.message}`);
+  }
+}
+
 /** Starts the cloud service and waits until it answers; it ends by itself when this process does. */
-async function startCloud() {
+async function startCloud(websiteServer) {
   const child = spawn(process.execPath, [join(root, 'dist/cloud/index.js'), '--with-parent'], {
     stdio: ['pipe', 'inherit', 'inherit'],
     env: {
       ...process.env,
       PORT: String(CLOUD_PORT),
       TRELLANE_CLOUD_DATA: join(workFolder, 'cloud'),
+      ...(websiteServer && { TRELLANE_EXAMPLE_SERVER: websiteServer }),
     },
   });
   while (child.exitCode === null) {

@@ -4,9 +4,10 @@ import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium, installPackages, root } from './set-up.mjs';
+import { chromium, installPackages, installSshServer, root } from './set-up.mjs';
 
 installPackages();
+installSshServer();
 const browser = chromium();
 if (!browser) {
   console.error('The tests drive a real Chromium. Install Chromium or Google Chrome first.');

@@ -5,19 +5,18 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { runRequests } from '../shared/cloud/index.ts';
 import {
+  hasSshServer,
   type ServedWebsites,
   ssh,
-  sshServerProgram,
   startServedWebsites,
 } from './support/website-server.ts';
 
-const missing = !sshServerProgram();
-if (missing)
+if (!hasSshServer)
   console.warn(
     'OpenSSH’s server is not installed: commands on a website’s server were NOT tested.',
   );
 
-describe.skipIf(missing)('commands on a website’s server', () => {
+describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
   let websites: ServedWebsites;
   let relay: Awaited<ReturnType<ServedWebsites['openRelay']>>;
   beforeAll(async () => {

@@ -214,6 +214,13 @@ const CASES: readonly Case[] = [
   refusal(runRequests.createProjectRun, ownerOnly, { org, chat, body: {} }),
   refusal(runRequests.renewProjectRun, ownerOnly, { org, run: entry }),
   refusal(runRequests.endProjectRun, { stranger: 404 }, { org, run: entry }),
+  refusal(runRequests.openSsh, ownerOnly, { org, run: entry }),
+  refusal(runRequests.generalAccess, noContext, {
+    org,
+    site: otherSite,
+    body: { sourceChatId: chat, incidentId: message, requestId: entry },
+  }),
+  refusal(runRequests.terminalAccess, noContext, { org, site: otherSite }),
   refusal(skillRequests.ofWebsite, noContext, { org, site: otherSite }),
   refusal(connectorRequests.ofWebsite, noContext, { org, site: otherSite }),
   refusal(documentRequests.list, noContext, { org, site: otherSite }),

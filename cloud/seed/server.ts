@@ -4,7 +4,7 @@ import type { Database } from '../database/index.ts';
 import type { Secrets } from '../secrets.ts';
 import { saveServerSecret } from '../website-server/index.ts';
 
-export const exampleServer = z.object({
+const exampleServer = z.object({
   hostname: z.string(),
   port: z.number(),
   username: z.string(),
@@ -13,13 +13,13 @@ export const exampleServer = z.object({
   home: z.string(),
 });
 
-/** Gives the example websites a real server. Done at each start, as its address may have changed. */
+/** Gives the example websites a real server, told in JSON. Done at each start: it may be another one. */
 export async function connectExampleServer(
   services: { database: Database; secrets: Secrets },
-  server: z.infer<typeof exampleServer>,
+  server: string,
 ): Promise<void> {
   const { database } = services;
-  const { home, privateKey, ...ssh } = server;
+  const { home, privateKey, ...ssh } = exampleServer.parse(JSON.parse(server));
   for (const { host, hosting } of EXAMPLE_WEBSITES) {
     const site = await database
       .selectFrom('websites')

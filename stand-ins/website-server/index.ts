@@ -18,10 +18,8 @@ export interface WebsiteServer {
   home: string;
 }
 
-const PROGRAMS = ['/usr/sbin/sshd', '/usr/local/sbin/sshd', '/opt/homebrew/sbin/sshd'];
-
-/** OpenSSH's server, where this computer has one. */
-export const sshServerProgram = () => PROGRAMS.find((program) => existsSync(program));
+const SSH_SERVER = '/usr/sbin/sshd';
+export const hasSshServer = existsSync(SSH_SERVER);
 
 /**
  * Runs OpenSSH's own server for the example websites, on this computer only. It lets in the account that
@@ -34,10 +32,9 @@ export async function startWebsiteServer(options: {
   /** The program that stands in for WP-CLI. */
   wp: string;
 }): Promise<WebsiteServer & { close(): void }> {
+  if (!hasSshServer) throw new Error('OpenSSH’s server is not installed.');
   const { folder } = options;
   const port = options.port || (await freePort());
-  const program = sshServerProgram();
-  if (!program) throw new Error('OpenSSH’s server is not installed.');
   const home = join(folder, 'home');
   const { username, uid } = userInfo();
   mkdirSync(join(folder, 'bin'), { recursive: true });
@@ -55,7 +52,7 @@ export async function startWebsiteServer(options: {
   // The server wants this folder when the administrator starts it; the system makes it only for its own one.
   if (uid === 0) mkdirSync('/run/sshd', { recursive: true, mode: 0o755 });
 
-  const server = spawn(program, ['-D', '-e', '-f', join(folder, 'sshd_config')], {
+  const server = spawn(SSH_SERVER, ['-D', '-e', '-f', join(folder, 'sshd_config')], {
     stdio: ['ignore', 'ignore', 'pipe'],
   });
   let report = '';

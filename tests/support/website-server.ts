@@ -10,7 +10,7 @@ import { type SshRelayOptions, startNativeSsh } from '../../main/relay/index.ts'
 import { runRequests } from '../../shared/cloud/index.ts';
 import { startWebsiteServer } from '../../stand-ins/website-server/index.ts';
 
-export { sshServerProgram } from '../../stand-ins/website-server/index.ts';
+export { hasSshServer } from '../../stand-ins/website-server/index.ts';
 
 /** The example websites on a real server, a cloud that reaches it, and a person who may work there. */
 export async function startServedWebsites() {
@@ -18,7 +18,7 @@ export async function startServedWebsites() {
   const server = await startWebsiteServer({ folder, port: 0, wp: resolve('dist/stand-ins/wp.js') });
   const cloud = await startTestCloud();
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
-  await connectExampleServer(cloud, server);
+  await connectExampleServer(cloud, JSON.stringify(server));
   const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const road = await interruptibleRoad(new URL(cloud.origin));
   const site = await cloud.database
