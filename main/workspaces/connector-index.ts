@@ -15,10 +15,16 @@ const connector = z.object({
   accounts: z.array(z.object({ status: z.enum(['connected', 'reconnect']) })),
 });
 const reference = z.object({
-  url: z.string().max(512),
-  nodeId: z.string().nullable(),
-  title: z.string().nullable(),
-  notes: z.string(),
+  url: z
+    .string()
+    .max(512)
+    .regex(/^https:\/\/www\.figma\.com\/design\/[A-Za-z0-9]+(?:\?node-id=[0-9]+-[0-9]+)?$/),
+  nodeId: z
+    .string()
+    .regex(/^[0-9]{1,20}:[0-9]{1,20}$/)
+    .nullable(),
+  title: z.string().max(300).nullable(),
+  notes: z.string().max(601),
   notesInDocument: z.boolean(),
   verification: z.enum(['unverified', 'verified', 'unavailable']),
 });
