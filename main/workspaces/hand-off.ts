@@ -27,6 +27,8 @@ export async function syncWebsiteContext(
       .map((value) => contextDocument.parse(value))
       .map((document) => [localDocumentPath(document), document]),
   );
+  // Through a linked folder the files of anybody would be taken for the website's.
+  await ownFolder(join(folder, '.trellane'));
   const files = await markdownFiles(context);
   const missing = [...known].filter(([path]) => !files.has(path)).map(([, document]) => document);
 
@@ -60,8 +62,7 @@ async function markdownFiles(context: string): Promise<Map<string, string>> {
   const files = new Map<string, string>();
   const walk = async (prefix: string) => {
     const folder = join(context, prefix);
-    if (!(await standingAt(folder))?.isDirectory())
-      throw new Error('Context directory was replaced; local edits were not uploaded.');
+    await ownFolder(folder);
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       const path = `${prefix}${entry.name}`;
       if (entry.name === '.git') continue;
@@ -73,4 +74,9 @@ async function markdownFiles(context: string): Promise<Map<string, string>> {
   };
   await walk('');
   return files;
+}
+
+async function ownFolder(path: string) {
+  if (!(await standingAt(path))?.isDirectory())
+    throw new Error('Context directory was replaced; local edits were not uploaded.');
 }
