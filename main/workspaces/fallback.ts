@@ -94,8 +94,11 @@ export async function buildFallback(
     bases[path] = document.content_hash;
   }
 
-  const paths = [...files.keys()].sort();
-  for (const path of paths) await writeNew(join(context, path), files.get(path) ?? '');
+  const paths: string[] = [];
+  // The carried files stand first in the map, so that none of them finds its name taken.
+  for (const [path, content] of files)
+    if (await fits(join(context, path), content)) paths.push(path);
+  paths.sort();
   await atomicFile(join(folder, 'website-context.md'), fallbackContext(options.website, paths));
   retainContextLocally(context);
   await atomicFile(join(folder, 'trellane.md'), FALLBACK_ENTRY);
@@ -121,6 +124,21 @@ async function carriedEdits(fallbacks: string, key: string | undefined) {
     return { files: new Map<string, Buffer>(), bases: {}, read: false };
   }
 }
+
+const TAKEN = new Set(['EEXIST', 'ENOTDIR', 'EISDIR']);
+
+/**
+ * Writes a file unless its name is taken: an agent's own file may stand where a document's folder comes, or
+ * have a document's name in other letters. The document then waits, and the reply does not fail for it.
+ */
+const fits = (file: string, content: string | Uint8Array) =>
+  writeNew(file, content).then(
+    () => true,
+    (error) => {
+      if (TAKEN.has(error.code)) return false;
+      throw error;
+    },
+  );
 
 async function writeNew(file: string, content: string | Uint8Array) {
   await privateFolder(dirname(file));
