@@ -3,11 +3,7 @@ import { mkdtempSync } from 'node:fs';
 import { readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Fault } from '../cloud/http/faults.ts';
-import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
-import { createCloudCall } from '../main/cloud-call/index.ts';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { saveContextRepository } from '../main/context-repository/index.ts';
 import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
 import {
@@ -17,9 +13,9 @@ import {
   syncWebsiteContext,
   type WorkspaceApi,
 } from '../main/workspaces/index.ts';
+import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
 
-let cloud: TestCloud;
-let fault: ((method: string, path: string) => Fault | undefined) | undefined;
+let example: ExampleWebsite;
 let api: WorkspaceApi;
 let userId: string;
 let orgId: string;
@@ -28,33 +24,18 @@ let root: string;
 const preparation = createWorkspacePreparation(prepareBrightfenCore);
 
 beforeAll(async () => {
-  cloud = await startTestCloud({ fault: (method, path) => fault?.(method, path) });
-  await seedExample(cloud.database, cloud.signIn, PASSWORD);
-  const cookie = await signInCookie(cloud.origin, EXAMPLE_ACCOUNT);
-  const call = createCloudCall({
-    apiOrigin: cloud.origin,
-    cookie: () => cookie,
-    startBrowserBridge: async () => ({ ready: false }),
-  });
-  api = (path, method, body) => call(path, method, body);
-  const { user } = (await api('/api/me')) as { user: { id: string } };
-  userId = user.id;
-  const website = await cloud.database
-    .selectFrom('websites')
-    .select(['id', 'workspace_id'])
-    .where('name', '=', 'Harbor Bakery')
-    .executeTakeFirstOrThrow();
-  [orgId, siteId] = [website.workspace_id, website.id];
+  example = await openExampleWebsite();
+  ({ api, userId, orgId, siteId } = example);
 }, 30_000);
-afterAll(() => cloud.close());
+afterAll(() => example.cloud.close());
 beforeEach(() => {
-  fault = undefined;
+  example.faults.next = undefined;
   root = mkdtempSync(join(tmpdir(), 'work-'));
 });
 
 const chatId = 'c0ffee00-0000-4000-8000-000000000001';
 const documents = () => loadWebsiteDocuments(api, orgId, siteId);
-const prepare = async (known?: unknown[]) =>
+const prepare = async (known?: unknown[], through = api) =>
   preparation.prepareWebsiteWorkspace(
     root,
     { userId, orgId, chatId },
@@ -62,7 +43,7 @@ const prepare = async (known?: unknown[]) =>
       website: { id: siteId, name: 'Harbor Bakery' },
       documents: known ?? (await documents()),
       connection: null,
-      repositories: { siteId, api },
+      repositories: { siteId, api: through },
       indexWebsiteSkills: true,
     },
   );
@@ -73,6 +54,8 @@ const availability = createContextAvailabilityRequest({
   preparation,
 });
 const status = () => availability({ orgId, siteId, action: 'status' });
+const repositoriesFail = (_method: string, path: string) =>
+  path.includes('/repositories/') ? ({ kind: 'status', status: 503 } as const) : undefined;
 const read = (folder: string, path: string) => readFile(join(folder, path), 'utf8');
 const central = '.trellane/context/trellane.md';
 
@@ -106,23 +89,20 @@ test('a reply gets a verified folder, and what the agent writes there is in the 
   expect(git('status', '--porcelain')).toBe('');
 });
 
-test('edits made while the cloud is slow come back, and none is lost to a newer one', async () => {
+test('edits made while the cloud is ill come back, and none is lost to a newer one', async () => {
   const known = await documents();
-  fault = (_method, path) =>
-    path.includes('/repositories/') ? { kind: 'late', milliseconds: 6000 } : undefined;
+  example.faults.next = repositoriesFail;
   const first = await prepare(known);
   expect(first).toContain('/fallbacks/');
   expect(await status()).toEqual({ pending: true, deferred: false });
   await writeFile(join(first, central), 'Written while offline.');
   await writeFile(join(first, '.trellane/context/architecture.md'), 'Also mine.');
 
-  fault = (_method, path) =>
-    path.includes('/repositories/') ? { kind: 'status', status: 503 } : undefined;
   const second = await prepare(known);
   expect(second).not.toBe(first);
   expect(await read(second, central)).toBe('Written while offline.');
 
-  fault = undefined;
+  example.faults.next = undefined;
   const place = { org: orgId, site: siteId };
   const theirs = known.find(({ path }) => path === 'architecture.md');
   await api(`/api/workspaces/${place.org}/sites/${place.site}/documents`, 'POST', {
@@ -145,10 +125,50 @@ test('edits made while the cloud is slow come back, and none is lost to a newer 
   expect(await read(folder, 'context-recovery.md')).toBe(notice);
 }, 30_000);
 
+test('a cloud that answers 10 seconds late costs a reply 5, and the next one nothing', async () => {
+  const known = await documents();
+  const requests: string[] = [];
+  const late: WorkspaceApi = async (path, ...request) => {
+    requests.push(path);
+    if (path.includes('/repositories/'))
+      await new Promise((resolve) => setTimeout(resolve, 10_000));
+    return api(path, ...request);
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const slow = prepare(known, late);
+    while (!requests.length) await new Promise(setImmediate);
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(await Promise.race([slow, 'still waiting'])).toBe('still waiting');
+    await vi.advanceTimersByTimeAsync(1001);
+    expect(await slow).toContain('/fallbacks/');
+
+    const next = prepare(known);
+    await vi.advanceTimersByTimeAsync(4000);
+    expect(await next).toContain('/conversations/');
+    expect(requests).toHaveLength(1);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('where nothing is new, a reply asks the cloud for nothing but the news', async () => {
+  const known = await documents();
+  const folder = await prepare(known);
+  const requests: string[] = [];
+  const noted: WorkspaceApi = (path, ...request) => {
+    requests.push(path.replace(`/api/workspaces/${orgId}/sites/${siteId}/`, ''));
+    return api(path, ...request);
+  };
+  expect(await prepare(known, noted)).toBe(folder);
+  const copies = ['repositories/context', 'repositories/skills'];
+  expect(requests.sort()).toEqual(['connectors', ...copies, ...copies, 'skills'].sort());
+});
+
 test('one byte between documents and repository, or a link for a folder, leads to a fallback', async () => {
   const known = await documents();
   const [first, ...others] = known;
-  const changed = await cloud.database
+  const changed = await example.cloud.database
     .selectFrom('documents')
     .select('content')
     .where('id', '=', first?.id ?? '')
@@ -166,10 +186,9 @@ test('one byte between documents and repository, or a link for a folder, leads t
 test('Later stays until the context is there; the update works in one folder', async () => {
   const ask = (action: 'refresh' | 'later') => availability({ orgId, siteId, action });
   expect(await ask('later')).toEqual({ pending: true, deferred: true });
-  fault = (_method, path) =>
-    path.includes('/repositories/') ? { kind: 'status', status: 503 } : undefined;
+  example.faults.next = repositoriesFail;
   expect(await ask('refresh')).toEqual({ pending: true, deferred: true });
-  fault = undefined;
+  example.faults.next = undefined;
   expect(await ask('refresh')).toEqual({ pending: false, deferred: false });
   await ask('refresh');
   expect(await readdir(join(root, 'conversations'))).toHaveLength(1);
