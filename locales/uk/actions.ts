@@ -168,7 +168,7 @@ export default {
     'Продовжте з облікового запису й комп’ютера, де почалося налаштування.',
   WorkflowSetupChatContinueSetup: 'Продовжити налаштування',
   WorkflowSetupChatCancelWorkflowChange: 'Скасувати зміну процесу',
-  WorkflowSetupChatConfirmWorkflowSetup: 'Підтвердження налаштування процесу',
+  WorkflowSetupChatConfirmWorkflowSetup: 'Підтвердьте налаштування процесу',
   WorkflowSetupChatAnAIAgentWillPrepareThe:
     'Агент ШІ підготує тут середовища та інструкції публікації. Під час роботи він може ставити запитання. Процес стане активним після перевірки.',
   WorkflowSetupChatBack: 'Назад',
@@ -264,8 +264,7 @@ export default {
   TaskPageComplete: 'Завершити',
   TaskPageCompleted: 'Завершено',
   TaskPageWorking: 'Працюємо',
-  TaskPageChangesSavedReadyForYourApproval:
-    'Зміни збережено. Завдання готове до вашого затвердження.',
+  TaskPageChangesSavedReadyForYourApproval: 'Зміни збережено. Завдання чекає на ваше затвердження.',
   TaskPageTaskUpdated: 'Завдання оновлено.',
   TaskPageHumanInitiated: 'Ініційовано людиною',
   TaskPageAgentInitiated: 'Ініційовано агентом',

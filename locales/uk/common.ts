@@ -94,7 +94,7 @@ export default {
     'Адміністратори керують усіма наявними й майбутніми хостингами, сайтами та учасниками. Право власності залишається за власником. Для редакторів і рецензентів діє доступ до ресурсів, указаний нижче.',
   TeamAccessYourOwnRoleAndTheOwner: 'Тут не можна змінити власну роль і роль власника.',
   TeamAccessReadOnlyAccessToEveryWebsite:
-    'Від попередніх налаштувань цей учасник досі має доступ лише для читання до всіх сайтів. Вимкніть цей доступ, щоб надавати його для кожного сайту окремо.',
+    'Через попередні налаштування цей учасник досі має доступ лише для читання до всіх сайтів. Вимкніть цей доступ, щоб надавати його для кожного сайту окремо.',
   TeamAccessTurnOff: 'Вимкнути',
   TeamAccessHostings: 'Хостинги',
   TeamAccessAccessToAHostingIncludesAll:
@@ -144,7 +144,7 @@ export default {
   WorkspacePanelsWriteOrImportASkill: 'Написати або імпортувати навичку',
   WorkspacePanelsBrowseStandardSkills: 'Переглянути стандартні навички',
   WorkspacePanelsEnablementIsSavedAcrossDevicesRunning:
-    'Увімкнення зберігається на всіх пристроях. Для запуску навичок потрібен сумісний настільний виконавець.',
+    'Вибір увімкнених навичок зберігається на всіх пристроях. Для запуску навичок потрібен сумісний настільний виконавець.',
   WorkspacePanelsRecurringReviewsForOneWebsiteOr:
     'Регулярні перевірки одного сайту або всіх ваших сайтів.',
   WorkspacePanelsPlanASchedule: 'Створити розклад',
@@ -155,8 +155,7 @@ export default {
   WorkspacePanelsAddAWebsiteAndAReview:
     'Додайте сайт і навичку перевірки, щоб підготувати перший розклад. Локальні завдання чекатимуть, поки ваш Mac офлайн.',
   WorkspacePanelsYourTeam: 'Ваша команда',
-  WorkspacePanelsManageWhoCanAccessThisWorkspace:
-    'Керуйте тим, хто має доступ до цього робочого простору.',
+  WorkspacePanelsManageWhoCanAccessThisWorkspace: 'Керуйте доступом до цього робочого простору.',
   WorkspacePanelsInviteATeammate: 'Запросити колегу',
   WorkspacePanelsMember: 'Учасник',
   WorkspacePanelsRole: 'Роль',
@@ -298,7 +297,7 @@ export default {
   SkillsExplorerAddProjectSkill: 'Додати навичку проєкту',
   SkillsExplorerChooseAWebsiteToSeeIts: 'Виберіть сайт, щоб переглянути його навички.',
   SkillsExplorerLoadingSkills: 'Завантажуємо навички…',
-  SkillsExplorerRetry: 'Завантажити знову',
+  SkillsExplorerRetry: 'Завантажити ще раз',
   SkillsExplorerOpenSkillsLibrary: 'Відкрити бібліотеку навичок',
   TerminalSurfaceLocalWebsiteTerminal: 'Локальний термінал сайту',
   TerminalSurfaceStop: 'Зупинити',
@@ -1022,7 +1021,7 @@ export default {
   TeamAccessRemoving: 'Видаляємо…',
   TeamAccessCouldNotRemove: 'Не вдалося видалити цього учасника.',
   errorHelpUnknownFailure:
-    'Trellane не зміг виконати цей запит. Перш ніж пробувати ще раз, перевірте, чи запит не завершився. Якщо помилка повторюється, зверніться до підтримки.',
+    'Trellane не зміг виконати цей запит. Перш ніж пробувати ще раз, перевірте, чи запит усе-таки не виконано. Якщо помилка повторюється, зверніться до підтримки.',
   errorHelpPendingSignIn:
     'Вхід уже виконується. Завершіть його в браузері або натисніть «Скасувати вхід» і спробуйте ще раз.',
   errorHelpContextAccess:

@@ -38,7 +38,7 @@ export default {
   OnboardingWebsiteNoWebsitesHaveBeenDiscoveredRefresh:
     'Сайтів не знайдено. Оновіть список сайтів у підключенні хостингу, а потім поверніться сюди.',
   OnboardingWebsiteThisHostingConnectionNeedsAttentionBefore:
-    'Підключення хостингу потребує уваги, перш ніж можна буде підключити цей сайт. Поверніться назад, щоб переглянути його.',
+    'Цей сайт поки не можна підключити: підключення хостингу потребує уваги. Поверніться назад, щоб переглянути його.',
   OnboardingWebsiteCheckingWordPressAccessThisCanTake:
     'Перевіряємо доступ до WordPress. Це може зайняти трохи часу.',
   StarterPromptsIdeasForYourFirstConversation: 'Ідеї для першої розмови',

@@ -31,7 +31,7 @@ export default {
   ContactSupportDiagnosticsCouldNotBePreparedYou:
     'Не вдалося підготувати діагностику. Ви все одно можете надіслати повідомлення.',
   ContactSupportWeCouldNotConfirmDeliveryYour:
-    'Не вдалося підтвердити доставку. Вашу чернетку збережено. Повторна спроба перевіряє той самий запит і не має на меті надіслати другу копію.',
+    'Не вдалося підтвердити доставку. Вашу чернетку збережено. Повторна спроба перевіряє той самий запит і не має надсилати другу копію.',
   ContactSupportPendingOnThisDevice: 'Очікує на цьому пристрої',
   ContactSupportReceivedBySupport: 'Отримано підтримкою',
   ContactSupportPreviousDeliveryUnconfirmed: 'Попередню доставку не підтверджено',

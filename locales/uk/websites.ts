@@ -363,7 +363,7 @@ export default {
   CreateWebsiteRepositoryRepositoryCreatedAllowTrellaneAccessTo:
     'Репозиторій створено. Дозвольте Trellane доступ, щоб завершити підключення.',
   CreateWebsiteRepositoryCouldNotCreateTheRepositoryRefresh:
-    'Не вдалося створити репозиторій. Оновіть репозиторії перед повторною спробою.',
+    'Не вдалося створити репозиторій. Оновіть список репозиторіїв перед повторною спробою.',
   CreateWebsiteRepositoryCheckingAccess: 'Перевіряємо доступ…',
   CreateWebsiteRepositoryCreatingRepository: 'Створюємо репозиторій…',
   CreateWebsiteRepositoryCheckRepositoryAccess: 'Перевірити доступ до репозиторію',
@@ -453,12 +453,12 @@ export default {
   HostingInventoryConnectHosting: 'Підключити хостинг',
   HostingInventoryServer: 'Сервер',
   HostingInventoryNoWebsitesFoundInThisHosting:
-    'У цьому обліковому записі хостингу сайтів не знайдено. Оновіть сайти, щоб перевірити ще раз.',
+    'У цьому обліковому записі хостингу сайтів не знайдено. Натисніть «Оновити сайти», щоб перевірити ще раз.',
   HostingInventoryConnectThisHostingToDiscoverIts: 'Підключіть цей хостинг, щоб знайти його сайти.',
   HostingInventoryTheseWebsitesNeedConnectionReviewCheck:
     'Підключення цих сайтів потрібно перевірити. Перегляньте їхні адреси або папки в налаштуваннях підключення, а потім повторіть пошук.',
   HostingInventoryTheseWebsitesHaveBeenFoundBut:
-    'Ці сайти знайдено, але доступ до їхнього сервера ще потрібно підключити.',
+    'Ці сайти знайдено, але підключення до їхнього сервера ще потрібно налаштувати.',
   HostingRowFailed: 'Помилка',
   HostingRowWaitingForYou: 'Очікує на вас',
   HostingRowConnecting: 'Підключаємо…',
@@ -675,7 +675,7 @@ export default {
   AdmToolsConnectBrowser: 'Підключити браузер',
   AdmToolsInstallBridge: 'Установити Browser Bridge',
   AdmToolsStop: 'Зупинити',
-  AdmToolsRefresh: 'Підключено. Оновіть хостинг, щоб побачити обліковий запис.',
+  AdmToolsRefresh: 'Підключено. Оновіть дані хостингу, щоб побачити обліковий запис.',
   AdmToolsBrowserError:
     'Не вдалося відкрити Browser Bridge. Повторіть спробу, коли він буде доступний.',
   AdmToolsStartError: 'Не вдалося почати підключення. Повторіть спробу.',
