@@ -14,6 +14,7 @@ import { TRELLANE_MEMBERS } from '../shared/bridge/index.ts';
 import { SCHEME } from '../shared/product.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale, translate } from '../shared/texts/index.ts';
+import { createReplyAttachments } from './attachments/index.ts';
 import { type BridgeEvent, checkSender, push, registerRequests, signal } from './bridge/index.ts';
 import { createChatRuns } from './chat-run/index.ts';
 import { asksBeforeClosing, createQuitSequence } from './closing/index.ts';
@@ -172,6 +173,10 @@ const chatRuns = createChatRuns({
   workspace: providerWorkspace,
   workspaces,
   startRelay,
+  attachments: createReplyAttachments(
+    { origin: apiOrigin, cookie: authClient.getCookie, workspace: providerWorkspace },
+    { ...workspaces, startNativeSsh: startRelay },
+  ),
 });
 personalServices.stopContextUploads = chatRuns.stopUploads;
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../providers/index.ts';
 import type { Continuation } from './continuation.ts';
-import type { Run } from './run.ts';
+import { closeWebsiteAccess, type Run } from './run.ts';
 import { endReply, holdReplyOpen } from './website-commands.ts';
 
 /** Somebody waits for a stopped reply to end, so its last requests are short. */
@@ -77,7 +77,7 @@ export function createEnding({
       reporter.send({ type: 'warning', message: NOT_SAVED });
     }
 
-    run.access?.close();
+    closeWebsiteAccess(run);
     reservation.release();
     reporter.send({
       type: 'done',

@@ -2,6 +2,7 @@ import type { ProviderRequest, RunEvent, RunInput, RunSnapshot } from '../../sha
 import { type ChatRunOptions, runChat } from './run.ts';
 import { createBackgroundUploads } from './uploads.ts';
 
+export { createContextSave } from './context-save.ts';
 export { keepProjectRunAlive, renewalOutcome } from './keep-alive.ts';
 
 type Push = (event: RunEvent) => void;

@@ -53,6 +53,10 @@ async function prepareFolder(
   const { options, input, reservation, reporter } = run;
   const { signal } = reservation;
   const { orgId, chatId } = input;
+  const lost = (message: string) => {
+    reporter.send({ type: 'error', message });
+    reservation.stop();
+  };
   run.access = await openWebsiteAccess({
     api: options.api,
     origin: options.apiOrigin,
@@ -62,10 +66,7 @@ async function prepareFolder(
     chat: { id: chatId, site_id: siteId },
     incidentId,
     signal,
-    lost(message) {
-      reporter.send({ type: 'error', message });
-      reservation.stop();
-    },
+    lost,
     onCommand: (id, state) => reporter.showStep({ id, name: 'SSH command', state }),
   });
   const website =
@@ -92,8 +93,24 @@ async function prepareFolder(
     ? undefined
     : await websiteProviderContext(root, identity, folder, documents, indexWebsiteSkills);
 
+  const personalApi = forPerson(options, userId);
+  const attachments = options.attachments({
+    api,
+    cleanupApi: personalApi,
+    userId,
+    sourceChatId: chatId,
+    incidentId,
+    parentRunId: run.access?.project.id,
+    signal,
+    allowed: true,
+    activity: reporter.showStep,
+    revoked: lost,
+    boundTo: siteId ? orgId : undefined,
+  });
+  run.attachments = attachments;
+
   const save = createContextSave({
-    api: forPerson(options, userId),
+    api: personalApi,
     folder,
     base: `/api/workspaces/${orgId}${siteId ? `/sites/${siteId}` : ''}`,
     documents,
@@ -105,12 +122,16 @@ async function prepareFolder(
     connection,
     sshAttached,
     nativeContext,
+    attachTools: attachments.tools,
     /** Brings the agent's edits to the cloud, while nobody prepares the folder anew. */
     upload: (background: AbortSignal) =>
-      options.workspaces.holdWorkspace(root, identity, async () => {
-        if (!draftsSkill) await save.saveContext(background);
-        await save.saveSkills(background);
-      }),
+      Promise.all([
+        options.workspaces.holdWorkspace(root, identity, async () => {
+          if (!draftsSkill) await save.saveContext(background);
+          await save.saveSkills(background);
+        }),
+        attachments.flush(background),
+      ]),
   };
 }
 

@@ -1,8 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
 import { trellaneTools } from '../agent-tools/index.ts';
+import type { ReplyAttachments, ReplyOptions } from '../attachments/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
 import type { AiTools, ProviderRunOptions, SessionDescriptor } from '../providers/index.ts';
+import { combineTools } from '../tools/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
 import { runtimeMode } from './admission.ts';
 import { chatContinuation } from './continuation.ts';
@@ -33,6 +35,7 @@ export interface ChatRunOptions {
   workspaces: WorkspacePreparation;
   /** Carries the agent's commands to the website's server. */
   startRelay: StartRelay;
+  attachments: (reply: ReplyOptions) => ReplyAttachments;
   /** Keeps the upload that goes on after a reply, so that sign-out can end it and wait for it. */
   keepInBackground: (work: (signal: AbortSignal) => Promise<unknown>) => void;
 }
@@ -46,8 +49,15 @@ export async function runChat(
   const { state, cookie } = options;
   const reservation = reserveChatResponse(state, cookie, input);
   const reporter = createReporter(reservation.live, push);
-  const run: Run = { options, input, reservation, reporter, access: undefined };
-  reservation.signal.addEventListener('abort', () => run.access?.close(), { once: true });
+  const run: Run = {
+    options,
+    input,
+    reservation,
+    reporter,
+    access: undefined,
+    attachments: undefined,
+  };
+  reservation.signal.addEventListener('abort', () => closeWebsiteAccess(run), { once: true });
 
   const { orgId, chatId } = input;
   reporter.send({ type: 'started', orgId, chatId });
@@ -67,6 +77,13 @@ export interface Run {
   reservation: Reservation;
   reporter: ReturnType<typeof createReporter>;
   access: WebsiteAccess | undefined;
+  attachments: ReplyAttachments | undefined;
+}
+
+/** Ends what the reply may do on websites; called again it does nothing. */
+export function closeWebsiteAccess({ access, attachments }: Run) {
+  attachments?.close();
+  access?.close();
 }
 
 async function startReply(run: Run) {
@@ -142,7 +159,9 @@ async function startReply(run: Run) {
     ...images,
     ...(nativeContext && { nativeContext }),
     instructions: turnInstructions(admission, website),
-    tools: continuation.wrap(trellaneTools({ signal, showStep: reporter.showStep })),
+    tools: continuation.wrap(
+      combineTools(trellaneTools({ signal, showStep: reporter.showStep }), prepared.attachTools),
+    ),
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {
@@ -176,7 +195,7 @@ async function abandonStart(run: Run) {
     if (step.state === 'running') reporter.showStep({ ...step, state: 'failed' });
   await settleTurn(run, reservation.signal.aborted).catch(() => {});
   options.aiTools.clearProviderSessions(input.orgId, input.chatId);
-  run.access?.close();
+  closeWebsiteAccess(run);
   reservation.release();
 }
 

@@ -1,11 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './ai-tools.ts';
 import { startSignedIn } from './signed-in-app.ts';
+import { hasSshServer, serveExampleWebsites } from './website-server.ts';
 
 /** A person talks to the AI tool of this connection, in the app as they have it. */
 export function testReplies(connection: 'Claude' | 'ChatGPT') {
   const { folder, running } = placeAiTools();
   let started: Awaited<ReturnType<typeof startSignedIn>>;
+  let server: Awaited<ReturnType<typeof serveExampleWebsites>> | undefined;
   let cloudFails = false;
 
   beforeAll(async () => {
@@ -18,6 +20,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
             : undefined,
       },
     );
+    if (hasSshServer) server = await serveExampleWebsites(started.cloud);
     const { page } = started.app;
     page.setDefaultTimeout(15_000);
     await page.getByRole('button', { name: 'Choose workspace' }).click();
@@ -27,7 +30,10 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     await group.getByText('@stand-in.example').waitFor();
     await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
   });
-  afterAll(() => started?.stop());
+  afterAll(async () => {
+    await started?.stop();
+    server?.close();
+  });
 
   /** The conversation on screen; those of other tabs stay in the page. */
   const conversation = () => started.app.page.locator('.surface[data-shown]').last();
@@ -77,6 +83,15 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     expect(reply.content).toContain('Harbor Bakery');
     await button('Continue work').waitFor();
     await conversation().getByText('Harbor Bakery').first().waitFor();
+  });
+
+  test.skipIf(!hasSshServer)('the agent runs commands on the website’s server', async () => {
+    const message = '#command ssh -F .trellane/ssh-config trellane-site wp core version';
+    await say(message);
+    const { content, tool_activity } = await savedReply(message);
+    expect(content).toContain('6.9.1');
+    const step = expect.objectContaining({ name: 'SSH command', state: 'complete' });
+    expect(tool_activity).toContainEqual(step);
   });
 
   test('what the agent writes into the website’s context is in the cloud a moment later', async () => {

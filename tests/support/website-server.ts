@@ -5,20 +5,29 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { buffer, text } from 'node:stream/consumers';
 import { connectExampleServer, EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
-import { PASSWORD, signInCookie, startTestCloud } from '../../cloud/test-cloud.ts';
+import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
 import { type SshRelayOptions, startNativeSsh } from '../../main/relay/index.ts';
 import { runRequests } from '../../shared/cloud/index.ts';
 import { startWebsiteServer } from '../../stand-ins/website-server/index.ts';
 
 export { hasSshServer } from '../../stand-ins/website-server/index.ts';
 
+/** Read now: a test may move its own temporary folder, and watch what runs with files in that. */
+const temporary = tmpdir();
+
+/** Gives the example websites of a cloud a real server. */
+export async function serveExampleWebsites(cloud: TestCloud) {
+  const folder = mkdtempSync(join(temporary, 'server-'));
+  const server = await startWebsiteServer({ folder, port: 0, wp: resolve('dist/stand-ins/wp.js') });
+  await connectExampleServer(cloud, JSON.stringify(server));
+  return server;
+}
+
 /** The example websites on a real server, a cloud that reaches it, and a person who may work there. */
 export async function startServedWebsites() {
-  const folder = mkdtempSync(join(tmpdir(), 'server-'));
-  const server = await startWebsiteServer({ folder, port: 0, wp: resolve('dist/stand-ins/wp.js') });
   const cloud = await startTestCloud();
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
-  await connectExampleServer(cloud, JSON.stringify(server));
+  const server = await serveExampleWebsites(cloud);
   const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const road = await interruptibleRoad(new URL(cloud.origin));
   const site = await cloud.database

@@ -1,0 +1,245 @@
+import { z } from 'zod';
+import type { ToolActivityStep } from '../../shared/runs/index.ts';
+import { createContextSave, keepProjectRunAlive } from '../chat-run/index.ts';
+import type { CloudCall } from '../cloud-call/index.ts';
+import { SafeToolError } from '../errors/index.ts';
+import { SSH_HOST, type SshRelay, type SshRelayOptions } from '../relay/index.ts';
+import {
+  loadWebsiteDocuments,
+  type WorkspaceApi,
+  type WorkspacePreparation,
+} from '../workspaces/index.ts';
+import { attachmentRequestId } from './request-id.ts';
+
+/** What the agent is told of a website that it may work on. */
+export interface WebsiteAttachment {
+  workspaceId: string;
+  siteId: string;
+  /** A local folder with the website's context; the website's files are on its server. */
+  cwd: string;
+  cwdPurpose: 'local-context';
+  sshConfig: string;
+  sshHost: string;
+  fileAccess: 'remote-ssh';
+  context: unknown;
+}
+
+export interface GeneralSiteAccessOptions {
+  /** Ends with the reply. */
+  api: WorkspaceApi;
+  /** Outlives the reply, and refuses once somebody else has signed in. */
+  cleanupApi: CloudCall;
+  userId: string;
+  sourceChatId: string;
+  /** The message that the reply answers. */
+  incidentId: string;
+  /** The conversation's own access to a website, when it has one. */
+  parentRunId?: string | undefined;
+  /** The folder in which the AI tools work. */
+  workspace: string;
+  /** Of the cloud service. */
+  origin: string;
+  cookie: () => string;
+  /** The reply's cancellation; it closes the session. */
+  signal: AbortSignal;
+  /** Whether this conversation may work on websites at all. */
+  allowed: boolean;
+  activity: (step: ToolActivityStep) => void;
+  /** Told why, when the cloud has taken an access away. */
+  revoked: (message: string) => void;
+}
+
+export interface AttachmentServices
+  extends Pick<WorkspacePreparation, 'prepareWebsiteWorkspace' | 'holdWorkspace'> {
+  startNativeSsh: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
+}
+
+export type GeneralSiteAccess = ReturnType<typeof generalSiteAccess>;
+
+const me = z.object({ user: z.object({ id: z.string() }) });
+const admitted = z.object({
+  website: z.looseObject({
+    id: z.string(),
+    connection: z.looseObject({ sshAvailable: z.boolean().optional() }).optional(),
+  }),
+  websiteWritesAvailable: z.boolean().optional(),
+});
+
+const ended = () => new SafeToolError('The website attachment session ended.');
+const notAdmitted = () => new SafeToolError('The selected website could not be admitted.');
+
+/** The websites that a reply works on besides, or without, the one of its conversation. */
+export function generalSiteAccess(options: GeneralSiteAccessOptions, services: AttachmentServices) {
+  const { api, cleanupApi, userId, sourceChatId, signal } = options;
+  const attached = new Map<string, Promise<WebsiteAttachment>>();
+  const stops = new Set<() => void>();
+  /** How the agent's edits of each website's context come to the cloud. */
+  const contexts = new Map<string, (signal: AbortSignal) => Promise<void>>();
+  /** Accesses on their way back: the next one of the website asks under the same id. */
+  const returning = new Map<string, Promise<unknown>>();
+  let generation = 0;
+  let closed = false;
+
+  function assertOpen(since: number) {
+    signal.throwIfAborted();
+    if (closed || generation !== since) throw ended();
+  }
+
+  async function attach(workspaceId: string, siteId: string): Promise<WebsiteAttachment> {
+    const since = generation;
+    if (!options.allowed) throw new SafeToolError('This discussion cannot execute website work.');
+    assertOpen(since);
+    const { user } = me.parse(await api('/api/me'));
+    assertOpen(since);
+    if (user.id !== userId) throw new SafeToolError('The signed-in account changed.');
+
+    const key = `${workspaceId}:${siteId}`;
+    const known = attached.get(key);
+    if (known) return known;
+    const attachment = attachAnew(workspaceId, siteId, key, since);
+    attached.set(key, attachment);
+    attachment.catch(() => {
+      if (attached.get(key) === attachment) attached.delete(key);
+    });
+    return attachment;
+  }
+
+  async function attachAnew(workspaceId: string, siteId: string, key: string, since: number) {
+    await returning.get(key);
+    const { incidentId, parentRunId } = options;
+    const site = `/api/workspaces/${workspaceId}/sites/${siteId}`;
+    const answer = Object(
+      await api(`${site}/general-access`, 'POST', {
+        sourceChatId,
+        incidentId,
+        requestId: attachmentRequestId({ ...options, workspaceId, siteId }),
+        ...(parentRunId && { parentRunId }),
+      }),
+    ) as { id?: unknown; context?: unknown };
+    const runId = z.uuid().safeParse(answer.id).data;
+    if (!runId) throw notAdmitted();
+
+    const run = `/api/workspaces/${workspaceId}/project-runs/${runId}`;
+    let relay: SshRelay | undefined;
+    let stopRenewal = () => {};
+    let stopped = false;
+    const attachment = attached.get(key);
+    const stop = () => {
+      if (stopped) return;
+      stopped = true;
+      stopRenewal();
+      relay?.close();
+      if (attached.get(key) === attachment) attached.delete(key);
+      returning.set(
+        key,
+        cleanupApi(run, 'DELETE').catch(() => {}),
+      );
+      stops.delete(stop);
+    };
+    stops.add(stop);
+    const assertAttached = () => {
+      assertOpen(since);
+      if (stopped) throw ended();
+    };
+
+    try {
+      signal.throwIfAborted();
+      const context = admitted.safeParse(answer.context).data;
+      if (closed || generation !== since || context?.website.id !== siteId) throw notAdmitted();
+      if (!context.website.connection?.sshAvailable || !context.websiteWritesAvailable)
+        throw new SafeToolError(
+          'The current website grant does not permit native server access. Check its saved setup or request access.',
+        );
+      stopRenewal = keepProjectRunAlive({
+        renew: () => api(`${run}/renew`, 'POST', {}),
+        signal,
+        lost(message) {
+          stop();
+          options.revoked(message);
+        },
+      });
+
+      const connection = await api(`${run}/ssh`, 'POST', {});
+      const documents = await loadWebsiteDocuments(api, workspaceId, siteId, signal);
+      const identity = { userId, orgId: workspaceId, chatId: `${sourceChatId}:${siteId}` };
+      const cwd = await services.prepareWebsiteWorkspace(options.workspace, identity, {
+        website: context.website,
+        documents,
+        connection,
+        repositories: { siteId, api },
+        signal,
+      });
+      assertAttached();
+      relay = await services.startNativeSsh({
+        cwd,
+        runId,
+        orgId: workspaceId,
+        origin: options.origin,
+        cookie: options.cookie,
+        signal,
+        onActivity: (id, state) => options.activity({ id, name: 'SSH command', state }),
+      });
+      if (stopped) relay.close();
+      assertAttached();
+
+      const save = createContextSave({
+        api: cleanupApi,
+        folder: cwd,
+        base: site,
+        documents,
+        ofWebsite: true,
+      });
+      contexts.set(key, (until) =>
+        services.holdWorkspace(options.workspace, identity, () => save.saveContext(until)),
+      );
+      return {
+        workspaceId,
+        siteId,
+        cwd,
+        cwdPurpose: 'local-context',
+        sshConfig: relay.config,
+        sshHost: SSH_HOST,
+        fileAccess: 'remote-ssh',
+        context: context.website,
+      } as const;
+    } catch (error) {
+      stop();
+      throw error;
+    }
+  }
+
+  /** Ends every attachment, also those that are being made. */
+  function detachAll() {
+    generation++;
+    for (const stop of stops) stop();
+  }
+
+  function close() {
+    if (closed) return;
+    closed = true;
+    signal.removeEventListener('abort', close);
+    detachAll();
+  }
+  signal.addEventListener('abort', close, { once: true });
+  if (signal.aborted) close();
+
+  return {
+    attach,
+    detachAll,
+    close,
+    /**
+     * Brings the agent's edits of the websites' contexts to the cloud. Once begun it goes on after the session
+     * was closed, until its own signal fires. What fails is left for the next time.
+     */
+    async flush(until = signal): Promise<void> {
+      if (closed) return;
+      for (const [key, save] of [...contexts]) {
+        if (until.aborted) return;
+        await save(until).then(
+          () => attached.has(key) || contexts.delete(key),
+          () => {},
+        );
+      }
+    },
+  };
+}

@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { createReplyAttachments, type WebsiteAttachment } from '../main/attachments/index.ts';
+import { createCloudCall } from '../main/cloud-call/index.ts';
+import { startNativeSsh } from '../main/relay/index.ts';
+import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
+import { createWorkspacePreparation, loadWebsiteDocuments } from '../main/workspaces/index.ts';
+import {
+  hasSshServer,
+  type ServedWebsites,
+  ssh,
+  startServedWebsites,
+} from './support/website-server.ts';
+
+if (!hasSshServer)
+  console.warn('OpenSSH’s server is not installed: attaching websites was NOT tested.');
+
+describe.skipIf(!hasSshServer)('a General conversation works on a website', () => {
+  let websites: ServedWebsites;
+  let general: string;
+  const requests: string[] = [];
+  beforeAll(async () => {
+    websites = await startServedWebsites();
+    const chat = await websites.cloud.database
+      .selectFrom('chats')
+      .select('id')
+      .where('site_id', 'is', null)
+      .executeTakeFirstOrThrow();
+    general = chat.id;
+  });
+  afterAll(() => websites?.close());
+
+  const runs = () => websites.cloud.database.selectFrom('project_runs').select('id').execute();
+
+  async function reply() {
+    const { cloud, person, site } = websites;
+    const owner = new AbortController();
+    const call = createCloudCall({
+      apiOrigin: cloud.origin,
+      cookie: () => person.cookie,
+      startBrowserBridge: async () => ({ ready: false }),
+    });
+    const api: typeof call = (path, method, ...rest) => {
+      requests.push(`${method ?? 'GET'} ${path.replace(/^.*\//, '')}`);
+      return call(path, method, ...rest);
+    };
+    const { user } = (await api('/api/me')) as { user: { id: string } };
+    const activity: string[] = [];
+    const attachments = createReplyAttachments(
+      {
+        origin: cloud.origin,
+        cookie: () => person.cookie,
+        workspace: () => mkdtempSync(join(tmpdir(), 'workspace-')),
+      },
+      {
+        ...createWorkspacePreparation(prepareBrightfenCore),
+        startNativeSsh: (options) =>
+          startNativeSsh({
+            ...options,
+            localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
+          }),
+      },
+    )({
+      api,
+      cleanupApi: api,
+      userId: user.id,
+      sourceChatId: general,
+      incidentId: randomUUID(),
+      signal: owner.signal,
+      allowed: true,
+      activity: ({ name, state }) => activity.push(`${name} ${state}`),
+      revoked: (message) => activity.push(message),
+    });
+    const attach = () =>
+      attachments.tools.call('trellane_website_attach', {
+        workspaceId: site.workspace_id,
+        siteId: site.id,
+      }) as Promise<WebsiteAttachment>;
+    return { ...attachments, api, attach, activity, owner };
+  }
+
+  test('once attached, its commands and context are at hand, and edits come to the cloud', async () => {
+    const { attach, activity, flush, close, api } = await reply();
+    const [attachment, again] = await Promise.all([attach(), attach()]);
+    expect(again).toBe(attachment);
+    expect(requests.filter((request) => request === 'POST general-access')).toHaveLength(1);
+    expect(attachment).toMatchObject({ sshHost: 'trellane-site', fileAccess: 'remote-ssh' });
+
+    const { output } = await ssh(attachment.sshConfig, ['wp option get blogname']);
+    expect(output.toString()).toBe('Harbor Bakery\n');
+    expect(activity).toEqual(['SSH command running', 'SSH command complete']);
+
+    const notes = join(attachment.cwd, '.trellane/context/trellane.md');
+    await writeFile(notes, `${await readFile(notes, 'utf8')}\nOpens at seven.\n`);
+    const flushed = flush(new AbortController().signal);
+    close();
+    await flushed;
+    const documents = await loadWebsiteDocuments(api, websites.site.workspace_id, websites.site.id);
+    expect(documents.find(({ path }) => path === 'trellane.md')?.content).toContain('at seven.');
+    await expect.poll(runs).toEqual([]);
+    expect(await attach()).toEqual({ error: 'The website attachment session ended.' });
+  });
+
+  test('attached again after a detachment, it gets a live access under the same request', async () => {
+    const { attach, detachAll, close } = await reply();
+    const early = attach();
+    await expect.poll(runs).toHaveLength(1);
+    detachAll();
+    expect(await early).toEqual({ error: 'The website attachment session ended.' });
+
+    await attach();
+    detachAll();
+    const second = await attach();
+    expect(await ssh(second.sshConfig, ['exit 5'])).toMatchObject({ code: 5 });
+    expect(await runs()).toHaveLength(1);
+    close();
+    await expect.poll(runs).toEqual([]);
+  });
+
+  test('not without the right to change it', async () => {
+    const { attach, close } = await reply();
+    const { database } = websites.cloud;
+    await database.updateTable('members').set({ role: 'reviewer', all_sites: true }).execute();
+    expect(await attach()).toEqual({
+      error:
+        'The current website grant does not permit native server access. Check its saved setup or request access.',
+    });
+    await expect.poll(runs).toEqual([]);
+    await database.updateTable('members').set({ role: 'owner', all_sites: false }).execute();
+    close();
+  });
+});
