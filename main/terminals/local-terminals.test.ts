@@ -141,7 +141,9 @@ test('closing, stopping and signing out leave no process behind', async () => {
   await ended(closed);
   await terminals.handle({ ...tab(4), action: 'stop' });
   await ended(stopped);
-  expect(events.at(-1)).toMatchObject({ state: { running: false, exitCode: null } });
+  expect(events.findLast(({ tabId }) => tabId === id(4))).toMatchObject({
+    state: { running: false, exitCode: null },
+  });
   terminals.reset();
   expect(events.at(-1)).toMatchObject({ ...tab(5), type: 'access-lost' });
   await ended(left);
