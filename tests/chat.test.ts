@@ -37,15 +37,18 @@ async function opened(website: string) {
   return page;
 }
 
-/** The AI that answers in this window; see the bridge in support/window.ts. */
-const ai = (page: Page, action: 'say' | 'step' | 'end', value?: unknown) =>
-  page.evaluate(
-    ([name, argument]) =>
-      (window as never as { ai: Record<string, (value: unknown) => void> }).ai[name as string]?.(
-        argument,
-      ),
+/** The AI that answers in this window, once it has got the message; see the bridge in support/window.ts. */
+async function ai(page: Page, action: 'say' | 'step' | 'end', value?: unknown) {
+  const reply = await page.waitForFunction(() => {
+    const { ai } = window as never as { ai: Record<string, unknown> };
+    return ai.live && ai;
+  });
+  await reply.evaluate(
+    (running, [name, argument]) =>
+      (running as Record<string, (value: unknown) => unknown>)[name as string]?.(argument),
     [action, value],
   );
+}
 /** The conversation on screen; those of other tabs stay in the page. */
 const conversation = (page: Page) => page.locator('.surface[data-shown]').last();
 const field = (page: Page) => conversation(page).getByLabel('Message Trellane');
