@@ -1,5 +1,17 @@
 import { defineConfig } from 'vitest/config';
 import { plugins } from './scripts/plugins.mjs';
+import { postgresPrograms } from './scripts/set-up.mjs';
+
+/** The cloud's tests once more, on a PostgreSQL server instead of the embedded database. */
+const server = {
+  extends: true as const,
+  test: {
+    name: 'server',
+    include: ['cloud/**/*.test.ts'],
+    globalSetup: './scripts/test-database.mjs',
+    setupFiles: './scripts/use-test-database.mjs',
+  },
+};
 
 export default defineConfig({
   plugins,
@@ -14,6 +26,7 @@ export default defineConfig({
           exclude: ['tests/**', 'node_modules/**', 'dist/**'],
         },
       },
+      ...(postgresPrograms() ? [server] : []),
       {
         extends: true,
         test: {

@@ -1,6 +1,6 @@
 // What both commands need before they can do anything. Only Node's own modules: nothing is installed yet.
 import { execFileSync, spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
+import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -41,6 +41,19 @@ export const chromium = () => findChromium() ?? installed('Chromium', 'chromium'
 /** Fetches OpenSSH's server in the same way: the example websites and their tests need it. */
 export const installSshServer = () =>
   executable(SSH_SERVER) || installed('OpenSSH’s server', 'openssh-server', () => SSH_SERVER);
+
+/** The folder of PostgreSQL's programs, fetched in the same way: the cloud's tests run on a server too. */
+export const installPostgres = () =>
+  postgresPrograms() ?? installed('PostgreSQL', 'postgresql', postgresPrograms);
+
+export function postgresPrograms() {
+  const debian = '/usr/lib/postgresql';
+  const versions = existsSync(debian) ? readdirSync(debian) : [];
+  return [
+    ...versions.map((version) => join(debian, version, 'bin')),
+    ...(process.env.PATH ?? '').split(delimiter),
+  ].find((folder) => ['initdb', 'postgres'].every((name) => executable(join(folder, name))));
+}
 
 function installed(name, systemPackage, find) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return undefined;
