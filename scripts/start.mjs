@@ -82,10 +82,18 @@ if (!alreadyRuns) {
     console.log(
       `There is no display, so the window is not shown. To look at it, open chrome://inspect in a Chromium on this computer and add localhost:${port}.`,
     );
+    console.log(
+      'What it would open in your browser is written here. Hand the link behind "Open Trellane" back with: npm start -- "trellane://…"',
+    );
   }
 }
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill('SIGTERM'));
+if (process.env.npm_lifecycle_event) {
+  // npm that is ended by a signal passes it on only to the shell between us.
+  const { ppid } = process;
+  setInterval(() => process.ppid === ppid || app.kill('SIGTERM'), 500).unref();
+}
 cloud?.on('exit', () => app.kill('SIGTERM'));
 app.on('exit', (code) => {
   cloud?.removeAllListeners('exit');

@@ -3,7 +3,12 @@ import { dirname } from 'node:path';
 import type { Clipboard, Shell } from 'electron';
 
 async function openOutside(what: string) {
-  const program = process.env.TRELLANE_OPEN_WITH || 'xdg-open';
+  const chosen = process.env.TRELLANE_OPEN_WITH;
+  if (!chosen && process.argv.includes('--headless')) {
+    console.log(`To be opened in your browser: ${what}`);
+    return;
+  }
+  const program = chosen || 'xdg-open';
   const child = spawn(program, [what], { stdio: 'ignore', detached: true });
   child.unref();
   await new Promise<void>((resolve, reject) => {
