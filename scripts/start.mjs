@@ -83,7 +83,7 @@ if (!alreadyRuns) {
       `There is no display, so the window is not shown. To look at it, open chrome://inspect in a Chromium on this computer and add localhost:${port}.`,
     );
     console.log(
-      'What it would open in your browser is written here. Hand the link behind "Open Trellane" back with: npm start -- "trellane://…"',
+      'What it would open in your browser is written here. Hand the link behind "Open Trellane" back with: npm start -- "app.brightfen.trellane:/…"',
     );
   }
 }
