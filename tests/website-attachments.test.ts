@@ -107,8 +107,9 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
 
   test('attached again after a detachment, it gets a live access under the same request', async () => {
     const { attach, detachAll, close } = await reply();
+    requests.length = 0;
     const early = attach();
-    await expect.poll(runs).toHaveLength(1);
+    await expect.poll(() => requests).toContain('POST ssh');
     detachAll();
     expect(await early).toEqual({ error: 'The website attachment session ended.' });
 
