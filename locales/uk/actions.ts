@@ -144,7 +144,7 @@ export default {
   TaskPageChatAboutThisTask: 'Обговорити це завдання',
   TaskPageThisTaskChangedElsewhereYourDraft:
     'Це завдання змінили в іншому місці. Вашу чернетку збережено; порівняйте її з історією перед збереженням.',
-  TaskPageTaskView: 'Вигляд завдання',
+  TaskPageTaskView: 'Перегляд завдання',
   TaskPageDetails: 'Деталі',
   TaskPageHistory: 'Історія',
   TaskPageApplyTaskUpdate: 'Застосувати зміни завдання',
@@ -492,7 +492,7 @@ export default {
   AgentsChooseWebsite: 'Вибрати сайт',
   AgentsSearchWebsites: 'Пошук сайтів',
   AgentsNoMatchingWebsites: 'Відповідних сайтів немає.',
-  AgentsConnectWebsite: 'Підключіть сайт із бічної панелі, щоб налаштувати цього агента.',
+  AgentsConnectWebsite: 'Підключіть сайт через бічну панель, щоб налаштувати цього агента.',
   AgentsAutoRunSettings: 'Налаштування автозапуску',
   AgentsBackToActions: 'Повернутися до дій',
 } satisfies Translation<typeof en>;

@@ -117,7 +117,8 @@ export default {
     'Надіслані повідомлення очікують наступного безпечного моменту для відповіді.',
   ChatPanelWaitingForTheAssignedWorker2: 'Очікуємо призначеного виконавця.',
   ChatPanelThisWorkerIsNotAcceptingMessages: 'Цей виконавець не приймає повідомлень.',
-  ChatPanelWaitForTheImagesToFinish: 'Зачекайте, доки зображення підготуються, і надішліть ще раз.',
+  ChatPanelWaitForTheImagesToFinish:
+    'Зачекайте, доки зображення будуть готові, і надішліть ще раз.',
   ChatPanelThisMessageIsOverTheChat:
     'Повідомлення перевищує ліміт завантаження чату. Приберіть зображення або скоротіть текст і надішліть ще раз.',
   ChatPanelNewConversation: 'Нова розмова',

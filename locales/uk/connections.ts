@@ -77,7 +77,7 @@ export default {
   ConnectorsPanelExploreJourneysFunnelsAndWebsiteExperience:
     'Аналізуйте шляхи відвідувачів, воронки та досвід користування сайтом.',
   ConnectorsPanelFinishInYourBrowserThenRefresh:
-    'Завершіть у браузері, а потім оновіть стан підключення тут.',
+    'Завершіть підключення в браузері, а потім оновіть його стан тут.',
   ConnectorsPanelFigmaAccessVerified: 'Доступ до Figma перевірено.',
   ConnectorsPanelStatusUnavailable: 'Стан недоступний',
   ConnectorsPanelChecking: 'Перевіряємо…',

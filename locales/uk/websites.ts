@@ -77,7 +77,7 @@ export default {
     'Створіть ключ доступу Trellane, а потім додайте його відкритий ключ в обліковому записі хостингу.',
   HostingConnectionAddThisPublicKeyInYour:
     'Додайте цей відкритий ключ у налаштуваннях SSH свого хостингу',
-  HostingConnectionADMToolsKeySetupGuide: 'Інструкція налаштування ключа ADM Tools',
+  HostingConnectionADMToolsKeySetupGuide: 'Інструкція з налаштування ключа ADM Tools',
   HostingConnectionCheckServerIdentity: 'Перевірити ідентичність сервера',
   HostingConnectionServerIdentity: 'Ідентичність сервера',
   HostingConnectionIHaveCheckedThisServerIdentity: 'Я довіряю ідентичності цього сервера.',
@@ -359,9 +359,9 @@ export default {
   AddWebsiteVerifyYourHostingConnectionFirst: 'Спочатку перевірте підключення хостингу.',
   AddWebsiteAddingWebsite: 'Додаємо сайт…',
   CreateWebsiteRepositoryRepositoryCreatedAllowTrellaneAccessIn:
-    'Репозиторій створено. Дозвольте Trellane доступ у GitHub, а потім перевірте доступ ще раз.',
+    'Репозиторій створено. Надайте Trellane доступ у GitHub, а потім перевірте доступ ще раз.',
   CreateWebsiteRepositoryRepositoryCreatedAllowTrellaneAccessTo:
-    'Репозиторій створено. Дозвольте Trellane доступ, щоб завершити підключення.',
+    'Репозиторій створено. Надайте Trellane доступ, щоб завершити підключення.',
   CreateWebsiteRepositoryCouldNotCreateTheRepositoryRefresh:
     'Не вдалося створити репозиторій. Оновіть список репозиторіїв перед повторною спробою.',
   CreateWebsiteRepositoryCheckingAccess: 'Перевіряємо доступ…',

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { t } from '../language/index.ts';
+import { useT } from '../language/index.ts';
 import { AssistantMessageView } from './messages/assistant-message.tsx';
 import { UserMessageView } from './messages/user-message.tsx';
 import type { ThreadMessage } from './thread/messages.ts';
@@ -86,6 +86,7 @@ type MessageJumpProps = {
 };
 
 function MessageJump({ target, viewport, messages }: MessageJumpProps) {
+  const t = useT();
   const delivered = useRef(0);
   const marked = useRef<HTMLElement>(null);
   const [isFound, setFound] = useState(false);

@@ -27,7 +27,7 @@ export function AccountFields({
         <TextField
           label={t('settings.AuthPageYourName')}
           autoComplete="name"
-          placeholder="Robin Vale"
+          placeholder={t('settings.AuthPageFullNameExample')}
           required
           value={account.name}
           onChange={(event) => onChange({ ...account, name: event.target.value })}
