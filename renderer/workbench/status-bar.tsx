@@ -1,6 +1,6 @@
 import type { AiSelection, ProviderStatus } from '../../shared/bridge/index.ts';
 import { classes } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import { useUpdateState } from './use-update-state.ts';
 
 type StatusBarProps = {
@@ -18,7 +18,7 @@ export function StatusBar({ provider, selection, busy, onSettings }: StatusBarPr
       <button type="button" onClick={onSettings}>
         <span className={classes('status-dot', connected && 'bg-ok')} />
         {connected && selection
-          ? `${connected.label} · ${selection.model}`
+          ? `${ownedCopy(connected.label)} · ${selection.model}`
           : t('common.WorkbenchConnectYourAI')}
       </button>
       <span role="status">
