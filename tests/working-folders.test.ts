@@ -4,6 +4,7 @@ import { readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createContextSave } from '../main/chat-run/index.ts';
 import { saveContextRepository } from '../main/context-repository/index.ts';
 import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
 import {
@@ -87,6 +88,28 @@ test('a reply gets a verified folder, and what the agent writes there is in the 
   expect(await readdir(folder)).not.toContain('context-recovery.md');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: copy, encoding: 'utf8' });
   expect(git('status', '--porcelain')).toBe('');
+});
+
+test('a reply that did not get the documents in time changes only what its agent wrote', async () => {
+  const before = await documents();
+  example.faults.next = (_method, path) =>
+    path.endsWith('/documents') ? { kind: 'status', status: 503 } : undefined;
+  const known = await documents();
+  const folder = await prepare(known);
+  expect(folder).toContain('/conversations/');
+  expect(await status()).toEqual({ pending: true, deferred: false });
+  example.faults.next = undefined;
+  await writeFile(join(folder, '.trellane/context/architecture.md'), 'Two servers.');
+  const base = `/api/workspaces/${orgId}/sites/${siteId}`;
+  const save = createContextSave({ api, folder, base, documents: known, ofWebsite: true });
+  await save.saveContext(new AbortController().signal);
+
+  const after = await documents();
+  const changed = after.filter(({ id, revision }) =>
+    before.some((old) => old.id === id && old.revision !== revision),
+  );
+  expect(changed.map(({ content }) => content)).toEqual(['Two servers.']);
+  expect(after.map(({ title }) => title)).toEqual(before.map(({ title }) => title));
 });
 
 test('edits made while the cloud is ill come back, and none is lost to a newer one', async () => {
@@ -204,4 +227,15 @@ test('a General conversation knows the workspace, and its folder holds the share
   const general = await read(folder, 'general-context.md');
   expect(general).toContain('"kind": "hosting"');
   expect(general).toContain('Workspace context: .trellane/context/');
+
+  const base = `/api/workspaces/${orgId}`;
+  const save = createContextSave({ api, folder, base, documents: [], ofWebsite: false });
+  const headAfterReply = async () => {
+    await save.saveContext(new AbortController().signal);
+    return (await api(`${base}/repositories/context`)) as { head: string | null };
+  };
+  await writeFile(join(folder, '.trellane/context/prices.md'), 'By the hour.');
+  const saved = await headAfterReply();
+  expect(saved.head).not.toBeNull();
+  expect(await headAfterReply()).toEqual(saved);
 });

@@ -38,7 +38,9 @@ export function planDocuments(
     if (!document && !safeContextPath(file.path)) continue;
 
     const content = readText(file);
-    const title = file.title || document?.title || posix.basename(file.path, '.md');
+    // Whoever does not name a document has not read its title either.
+    const newTitle = document && !named ? undefined : file.title;
+    const title = newTitle || document?.title || posix.basename(file.path, '.md');
     const moved = document && localDocumentPath(document) !== file.path;
     if (moved) plan.left.push(localDocumentPath(document));
     if (document && !moved && document.content === content && document.title === title) continue;

@@ -133,7 +133,8 @@ async function changesSince(
       executable: isExecutable(state.mode),
     };
     const document = documents.get(path);
-    if (document || !sameFile(file, baseline.files.get(path)))
+    // An unchanged file has news only for a document that the cloud already knows.
+    if (document?.id || !sameFile(file, baseline.files.get(path)))
       changes.push({ path, ...file, bytes: state.size, document });
   }
   return changes;
