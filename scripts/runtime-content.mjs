@@ -129,7 +129,9 @@ function frontMatter(texts, path) {
   return Object.fromEntries(
     block.split('\n').map((line) => {
       const [, key, value] = /^([a-z-]+): (.+)$/.exec(line) ?? [];
-      if (!key) throw new Error(`content/files/${path}: "${line}" is no front matter.`);
+      // The AI tools read it as YAML, which takes ": " and " #" only in double quotes.
+      if (!key || /^[^"].*(: | #)/.test(value))
+        throw new Error(`content/files/${path}: "${line}" is no front matter.`);
       return [key, value.startsWith('"') ? JSON.parse(value) : value];
     }),
   );
