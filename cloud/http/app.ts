@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { z } from 'zod';
 import type { CloudRequest } from '../../shared/cloud/index.ts';
 import { PATH_PARTS } from '../../shared/cloud/index.ts';
 import { SCHEME } from '../../shared/product.ts';
 import type { SignIn } from '../sign-in/index.ts';
-import { readJson } from './body.ts';
+import { readJson, tooLarge } from './body.ts';
 import { type Fault, faulty } from './faults.ts';
 import { Refusal } from './refusal.ts';
 import type { Route, Services } from './route.ts';
@@ -41,7 +42,12 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
     context.header('Cache-Control', 'no-store');
     await next();
   });
-  app.all('/api/auth/*', ({ req }) => signIn.handle(req.raw));
+  const onError = () => {
+    throw tooLarge();
+  };
+  app.all('/api/auth/*', bodyLimit({ maxSize: 64 * 1024, onError }), ({ req }) =>
+    signIn.handle(req.raw),
+  );
 
   for (const [row, route] of routes)
     app.on(row.method, row.path.replace(/\{(\w+)\}/g, ':$1'), async (context, next) => {

@@ -1,14 +1,15 @@
 import { Refusal } from './refusal.ts';
 
+export const tooLarge = () => new Refusal(413, 'This request is larger than Trellane accepts.');
+
 /** The JSON body of a request; nothing when it has none. Stops reading at the limit. */
 export async function readJson(request: Request, maxBytes: number): Promise<unknown> {
-  const tooLarge = new Refusal(413, 'This request is larger than Trellane accepts.');
-  if (Number(request.headers.get('content-length')) > maxBytes) throw tooLarge;
+  if (Number(request.headers.get('content-length')) > maxBytes) throw tooLarge();
   const chunks: Uint8Array[] = [];
   let bytes = 0;
   for await (const chunk of request.body ?? []) {
     bytes += chunk.length;
-    if (bytes > maxBytes) throw tooLarge;
+    if (bytes > maxBytes) throw tooLarge();
     chunks.push(chunk);
   }
   if (!bytes) return undefined;

@@ -89,13 +89,15 @@ export function createSignIn(options: { database: Database; origin: string; secr
     logger: { level: 'error' },
   });
 
+  /** The person whose session cookie came with a request. */
+  async function user(headers: Headers): Promise<User | null> {
+    if (!headers.has('cookie')) return null;
+    const session = await service.api.getSession({ headers });
+    return session && userOf(session.user);
+  }
+
   return {
-    /** The person whose session cookie came with a request. */
-    async user(headers: Headers): Promise<User | null> {
-      if (!headers.has('cookie')) return null;
-      const session = await service.api.getSession({ headers });
-      return session && userOf(session.user);
-    },
+    user,
 
     /** Makes an account past the rules of the sign-up page. */
     async createAccount(account: { email: string; password: string; name: string }): Promise<User> {
@@ -108,7 +110,13 @@ export function createSignIn(options: { database: Database; origin: string; secr
       const path = new URL(request.url).pathname;
       if (!OPEN_PATHS.includes(path)) throw new Refusal(404, 'This request does not exist.');
       if (path === SIGN_IN_PATHS.signUp) await checkInvitation(database, request.clone());
+      // The library takes a session that it could not read for none.
+      if (path === SIGN_IN_PATHS.transfer && !(await user(request.headers)))
+        throw new Refusal(401, 'Sign in to continue.');
       const answer = await inOwnWords(await service.handler(request));
+      // It also reports success when it could not end the session.
+      if (path === SIGN_IN_PATHS.signOut && (await user(request.headers)))
+        throw new Refusal(503, 'Trellane could not sign you out. Try again in a moment.');
       // A wrong password ends no session.
       const refused = path === SIGN_IN_PATHS.signIn && answer.status === 401;
       return refused ? new Response(answer.body, { status: 403, headers: answer.headers }) : answer;
@@ -142,8 +150,12 @@ async function inOwnWords(response: Response): Promise<Response> {
     ? answer?.user
       ? { ...answer, session: undefined, token: undefined, user: userOf(answer.user) }
       : answer
-    : { error: sentence(answer?.message || 'Sign-in failed'), code: answer?.code };
+    : { error: sentence(answer), code: answer?.code };
   return Response.json(shown, { status: response.status, headers });
 }
 
-const sentence = (text: string) => text.replace(/[^.!?]$/, '$&.');
+function sentence(failure: { message?: string; code?: string } | null): string {
+  // Its message lists the fields, for developers.
+  if (failure?.code === 'VALIDATION_ERROR') return 'This request is not valid.';
+  return (failure?.message || 'Sign-in failed').replace(/[^.!?]$/, '$&.');
+}

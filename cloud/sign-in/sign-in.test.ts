@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
+import { sql } from 'kysely';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   accountRequests,
@@ -79,13 +80,30 @@ test('a signed-out read is an answer, not a refusal; everything else asks to sig
   const session = await fetch(cloud.origin + SIGN_IN_PATHS.session);
   expect([session.status, await session.json()]).toEqual([200, null]);
   expect(await nobody.send(workspaceRequests.list, {})).toMatchObject({ status: 401 });
-  expect((await post(SIGN_IN_PATHS.transfer, begun().query)).status).toBe(401);
+  const transfer = await post(SIGN_IN_PATHS.transfer, begun().query);
+  expect([transfer.status, (await transfer.json()).error]).toEqual([401, 'Sign in to continue.']);
   const wrong = { email: 'nobody@example.com', password: PASSWORD };
   const refused = await post(SIGN_IN_PATHS.signIn, wrong);
   expect([refused.status, (await refused.json()).error]).toEqual([
     403,
     'Invalid email or password.',
   ]);
+});
+
+test('a session that could not be ended is no sign-out', async () => {
+  const { cookie, user, ask } = await cloud.person('still@example.com');
+  await sql`create rule kept as on delete to sessions do instead nothing`.execute(cloud.database);
+  expect((await post(SIGN_IN_PATHS.signOut, {}, { cookie })).status).toBe(503);
+  expect(await ask(accountRequests.me, {})).toEqual({ user });
+  await sql`drop rule kept on sessions`.execute(cloud.database);
+  expect((await post(SIGN_IN_PATHS.signOut, {}, { cookie })).status).toBe(200);
+  expect(await ask(accountRequests.me, {})).toEqual({ user: null });
+});
+
+test('a sign-in of unusual size is refused', async () => {
+  const email = 'x'.repeat(100_000);
+  const answer = await post(SIGN_IN_PATHS.signIn, { email, password: PASSWORD });
+  expect(answer.status).toBe(413);
 });
 
 test('an account is made by invitation only, for the invited address', async () => {

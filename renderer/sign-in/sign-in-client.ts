@@ -40,6 +40,7 @@ async function post(path: string, body: unknown, headers: Record<string, string>
     body: JSON.stringify(body),
   });
   const answer = await response.json().catch(() => undefined);
-  if (!response.ok) throw new SignInError(answer?.message ?? answer?.error ?? '', answer?.code);
+  if (!response.ok || !answer)
+    throw new SignInError(answer?.message ?? answer?.error ?? '', answer?.code);
   return answer;
 }
