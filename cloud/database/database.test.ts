@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -44,6 +44,8 @@ test('a data folder is opened by one process at a time and keeps its data', asyn
   await first.insertInto('workspaces').values({ id, name: 'Kept' }).execute();
   await expect(openDatabase({ kind: 'folder', folder })).rejects.toThrow('is in use by process');
   await first.destroy();
+  // Left by a killed service, whose number another process has by now.
+  writeFileSync(join(folder, 'running'), `${process.pid} 1`);
   const second = await openDatabase({ kind: 'folder', folder });
   expect(await second.selectFrom('workspaces').select('name').execute()).toEqual([
     { name: 'Kept' },

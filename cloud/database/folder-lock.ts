@@ -9,23 +9,35 @@ export function lockFolder(folder: string): () => void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const file = join(folder, 'running');
   if (existsSync(file)) {
-    const holder = Number(readFileSync(file, 'utf8'));
-    if (runs(holder))
+    const [holder, start] = readFileSync(file, 'utf8').split(' ');
+    if (runs(Number(holder), start))
       throw new Error(`The data folder ${folder} is in use by process ${holder}. End it first.`);
     rmSync(file);
   }
-  writeFileSync(file, String(process.pid), { flag: 'wx' });
+  writeFileSync(file, `${process.pid} ${stateOf(process.pid).start ?? ''}`, { flag: 'wx' });
   return () => rmSync(file, { force: true });
 }
 
-function runs(id: number): boolean {
+function runs(id: number, knownStart: string | undefined): boolean {
   try {
     process.kill(id, 0);
   } catch (error) {
     // Somebody else's process may be asked nothing, but is there.
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+    if ((error as NodeJS.ErrnoException).code !== 'EPERM') return false;
   }
-  // A killed process stays listed until its parent asks for it.
-  const state = `/proc/${id}/stat`;
-  return !existsSync(state) || !/\) Z /.test(readFileSync(state, 'utf8'));
+  const { state, start } = stateOf(id);
+  // A killed process stays listed until its parent asks for it, and after a restart of the machine or the
+  // container another one has its number.
+  return state !== 'Z' && (!knownStart || knownStart === start);
+}
+
+/** What Linux tells of a process; other systems tell nothing here. */
+function stateOf(id: number): { state?: string | undefined; start?: string | undefined } {
+  const file = `/proc/${id}/stat`;
+  if (!existsSync(file)) return {};
+  // The program's name before it may hold blanks and brackets.
+  const fields = readFileSync(file, 'utf8')
+    .replace(/^.*\) /s, '')
+    .split(' ');
+  return { state: fields[0], start: fields[19] };
 }
