@@ -1,4 +1,4 @@
-import type { invitationRequests } from '../../shared/cloud/index.ts';
+import type { invitationRequests, WorkspaceRole } from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
@@ -77,6 +77,8 @@ async function useUp(open: Database, { id }: Invitation): Promise<void> {
   if (!used) throw unusable();
 }
 
+const RANKS: readonly WorkspaceRole[] = ['reviewer', 'editor', 'support', 'admin', 'owner'];
+
 /** Somebody who belongs to the workspace already keeps a higher role than the invitation names. */
 async function join(open: Database, invitation: Invitation, userId: string): Promise<void> {
   const { workspace_id, role } = invitation;
@@ -87,7 +89,7 @@ async function join(open: Database, invitation: Invitation, userId: string): Pro
       conflict
         .columns(['workspace_id', 'user_id'])
         .doUpdateSet((row) => ({ role, access_revision: row('members.access_revision', '+', 1) }))
-        .where('members.role', 'not in', ['owner', 'admin']),
+        .where('members.role', 'not in', RANKS.slice(RANKS.indexOf(role))),
     )
     .execute();
 }

@@ -66,6 +66,18 @@ test('an invitation works once, for its address, until a newer one replaces it',
   expect((await snapshotOf(owner)).invites).toEqual([]);
 });
 
+test('an invitation takes no role away that somebody has got meanwhile', async () => {
+  const { user, ask } = await cloud.person('twice@example.com');
+  const body = { email: user.email, role: 'reviewer' as const };
+  const { url } = await owner.ask(teamRequests.invite, { org, body });
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id: user.id, role: 'editor' })
+    .execute();
+  await ask(invitationRequests.accept, tokenOf(url));
+  expect((await ask(workspaceRequests.list, {})).workspaces[0]?.role).toBe('editor');
+});
+
 test('a shared hosting shows its websites, and only them, until the share ends', async () => {
   const guest = await cloud.person('guest@example.com');
   const share = { email: 'guest@example.com', includeFutureSites: true };
