@@ -23,7 +23,7 @@ try {
       ? { kind: 'server', address: env.DATABASE_URL }
       : { kind: 'folder', folder },
     port: Number(env.PORT || 4310),
-    origin: env.TRELLANE_CLOUD_ORIGIN,
+    origin: env.TRELLANE_CLOUD_ORIGIN && new URL(env.TRELLANE_CLOUD_ORIGIN).origin,
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     deliver,
     gitFolder,
@@ -41,10 +41,10 @@ try {
   process.exit(1);
 }
 
-/** An empty service gets its first account: an example to try things with, or the owner who was named. */
+/** A service without anybody gets its first account: an example to try things with, or the owner who was named. */
 async function prepareFirstUse(cloud: Omit<Cloud, 'close'>): Promise<void> {
   const { database, origin, signIn } = cloud;
-  const empty = !(await database.selectFrom('workspaces').select('id').limit(1).execute()).length;
+  const empty = !(await database.selectFrom('members').select('user_id').limit(1).execute()).length;
   if (withParent && !env.DATABASE_URL) {
     const passwordFile = join(folder, 'example-password');
     if (empty) {
@@ -57,11 +57,15 @@ async function prepareFirstUse(cloud: Omit<Cloud, 'close'>): Promise<void> {
     if (existsSync(passwordFile))
       console.log(`Sign in as ${EXAMPLE_ACCOUNT} with ${readFileSync(passwordFile, 'utf8')}`);
   } else if (empty && env.TRELLANE_OWNER) {
-    const workspace = await database
-      .insertInto('workspaces')
-      .values({ name: 'Workspace' })
-      .returning('id')
-      .executeTakeFirstOrThrow();
+    // Those of earlier starts may be lost or over, or went to a mistyped address.
+    await database.deleteFrom('invitations').execute();
+    const workspace =
+      (await database.selectFrom('workspaces').select('id').executeTakeFirst()) ??
+      (await database
+        .insertInto('workspaces')
+        .values({ name: 'Workspace' })
+        .returning('id')
+        .executeTakeFirstOrThrow());
     const email = env.TRELLANE_OWNER.toLowerCase();
     await invite(
       { database, origin, deliver },

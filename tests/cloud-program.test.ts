@@ -5,26 +5,20 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, expect, test } from 'vitest';
-import { signInCookie } from '../cloud/test-cloud.ts';
+import { cookieOf, signInCookie } from '../cloud/test-cloud.ts';
 
 const PASSWORD = 'a password for this test';
-const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
 const running = new Set<ChildProcess>();
 afterEach(() => {
   for (const child of running) child.kill('SIGKILL');
 });
 
-/** Starts the built program as `npm start` does, and answers what it says until it is ready or has ended. */
-async function start() {
+/** Starts the built program, and answers what it says until it is ready or has ended. */
+async function start(folder: string, settings: NodeJS.ProcessEnv, ...switches: string[]) {
   const { DATABASE_URL: _, ...environment } = process.env;
-  const child = spawn(process.execPath, ['dist/cloud/index.js', '--with-parent'], {
+  const child = spawn(process.execPath, ['dist/cloud/index.js', ...switches], {
     stdio: ['pipe', 'pipe', 'pipe'],
-    env: {
-      ...environment,
-      PORT: '0',
-      TRELLANE_CLOUD_DATA: folder,
-      TRELLANE_SEED_PASSWORD: PASSWORD,
-    },
+    env: { ...environment, PORT: '0', TRELLANE_CLOUD_DATA: folder, ...settings },
   });
   running.add(child);
   const ended = once(child, 'exit').then(([code]) => {
@@ -45,7 +39,9 @@ async function start() {
 }
 
 test('a first start has an example to sign in to, which outlives the program', async () => {
-  const first = await start();
+  const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  const startExample = () => start(folder, { TRELLANE_SEED_PASSWORD: PASSWORD }, '--with-parent');
+  const first = await startExample();
   expect(first.lines).toContain(`Sign in as robin@studio.example with ${PASSWORD}`);
   const cookie = await signInCookie(first.origin, 'robin@studio.example', PASSWORD);
   const names = async (origin: string) => {
@@ -58,14 +54,44 @@ test('a first start has an example to sign in to, which outlives the program', a
   };
   expect(await names(first.origin)).toEqual(['Vale Studio', 4, 2, true, true]);
 
-  const beside = await start();
+  const beside = await startExample();
   expect(await beside.ended).toBe(1);
   expect(beside.lines).toEqual([expect.stringContaining('is in use by process')]);
 
   first.child.stdin?.end();
   expect(await first.ended).toBe(0);
-  const second = await start();
+  const second = await startExample();
   expect(await names(second.origin)).toEqual(['Vale Studio', 4, 2, true, true]);
   second.child.kill('SIGTERM');
   expect(await second.ended).toBe(0);
+});
+
+test('the owner of a team’s own service is invited at each start until they have joined', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  const invited = async (TRELLANE_OWNER: string) => {
+    const { child, ended, lines, origin } = await start(folder, { TRELLANE_OWNER });
+    const token = /\/sign-in#invite=(\w+)$/m.exec(lines.join('\n'))?.[1];
+    const post = (path: string, body: object, headers = {}) =>
+      fetch(`${origin}/api/${path}`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json', ...headers },
+        body: JSON.stringify(body),
+      });
+    const stop = () => child.kill('SIGTERM') && ended;
+    return { token, post, stop };
+  };
+
+  const mistyped = await invited('bos@team.example');
+  await mistyped.stop();
+  const { token, post, stop } = await invited('Boss@team.example');
+  expect((await post('invites/preview', { token: mistyped.token })).status).toBe(404);
+  const account = { email: 'boss@team.example', name: 'Boss', password: PASSWORD };
+  const signUp = await post('auth/sign-up/email', account, { 'x-trellane-invite': token });
+  const claim = await post('invites/claim', { token }, { cookie: cookieOf(signUp) });
+  expect(await claim.json()).toEqual({ workspaceId: expect.any(String) });
+  await stop();
+
+  const later = await invited('boss@team.example');
+  expect(later.token).toBeUndefined();
+  await later.stop();
 });

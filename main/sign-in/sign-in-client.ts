@@ -81,7 +81,9 @@ export function createSignInClient(options: {
         state: randomBytes(32).toString('base64url'),
       };
       attempts.set(query.state, verifier);
-      await openBrowser(`${apiOrigin}${SIGN_IN_PATHS.page}?${new URLSearchParams(query)}`);
+      const page = new URL(SIGN_IN_PATHS.page, apiOrigin);
+      page.search = new URLSearchParams(query).toString();
+      await openBrowser(page.href);
     },
 
     /** Links that come back from now on, or are being exchanged, sign nobody in. */
