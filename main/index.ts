@@ -331,7 +331,11 @@ const quitSequence = createQuitSequence({
     () => browserBridge.close(),
     () => personalServices.cancelProviderLogin?.(),
   ],
-  quit: () => app.quit(),
+  quit() {
+    // What still runs was waited for long enough: the window must not ask about it.
+    state.window?.destroy();
+    app.quit();
+  },
 });
 
 function showMainWindow() {

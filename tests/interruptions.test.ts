@@ -1,0 +1,103 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { placeAiTools } from './support/ai-tools.ts';
+import { startApp } from './support/app.ts';
+import { startSignedIn } from './support/signed-in-app.ts';
+
+const environment = { TRELLANE_AI_TOOLS: placeAiTools().folder };
+let cloudIsSilent = false;
+let started: Awaited<ReturnType<typeof startSignedIn>>;
+
+beforeAll(async () => {
+  started = await startSignedIn(environment, {
+    fault: () => (cloudIsSilent ? { kind: 'late', milliseconds: 30_000 } : undefined),
+  });
+  const { page } = started.app;
+  page.setDefaultTimeout(15_000);
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Settings' }).click();
+  const claude = page.getByRole('group', { name: 'Claude' });
+  await claude.getByRole('button', { name: 'Connect' }).click();
+  await claude.getByText('@stand-in.example').waitFor();
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+});
+afterAll(async () => {
+  await started?.app.stop();
+  await started?.cloud.close();
+});
+
+const conversation = () => started.app.page.locator('.surface[data-shown]').last();
+const button = (name: string) => started.app.page.getByRole('button', { name, exact: true });
+
+async function say(text: string) {
+  const field = conversation().getByLabel('Message Trellane');
+  await field.fill(text);
+  await field.press('Enter');
+}
+
+/** Asks to close the window, as its close button does. */
+async function closeWindow() {
+  const { page } = started.app;
+  // Without a listener the test's own connection would answer the browser's question first.
+  page.once('dialog', () => {});
+  const session = await page.context().newCDPSession(page);
+  void session.send('Page.close').catch(() => {});
+}
+
+const ended = () =>
+  expect.poll(() => started.app.process.exitCode, { timeout: 15_000 }).not.toBe(null);
+
+const newestReply = () =>
+  started.cloud.database
+    .selectFrom('messages')
+    .select(['role', 'content', 'status'])
+    .orderBy('position', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+
+test('a reply goes on while the page’s process dies and comes back', async () => {
+  const { app } = started;
+  await say('#slow\n#silent');
+  await conversation().getByText('slow word 3').waitFor();
+  const session = await app.page.context().newCDPSession(app.page);
+  void session.send('Page.crash').catch(() => {});
+  await app.rejoin();
+  await conversation().getByText('slow word 8').waitFor();
+  expect(await conversation().getByText('#silent').count()).toBe(1);
+});
+
+test('closing the window asks, and stops the reply only when told to', async () => {
+  await closeWindow();
+  await button('Keep open').click();
+  await conversation().getByText('slow word 12').waitFor();
+  await closeWindow();
+  await button('Stop and close').click();
+  await ended();
+  expect(await newestReply()).toMatchObject({ role: 'assistant', status: 'canceled' });
+});
+
+test('quitting waits until the stopped reply is saved', async () => {
+  const { app, cloud } = started;
+  started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+  await conversation().getByText('Stopped', { exact: true }).waitFor();
+  await say('#slow\n#silent');
+  await conversation().getByRole('article').last().getByText('slow word 3').waitFor();
+  started.app.process.kill('SIGTERM');
+  await ended();
+  const reply = await newestReply();
+  expect(reply).toMatchObject({ role: 'assistant', status: 'canceled' });
+  expect(reply?.content).toContain('slow word 3');
+});
+
+test('quitting while the cloud says nothing takes a moment, and asks nothing', async () => {
+  const { app, cloud } = started;
+  started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+  await say('#stubborn');
+  await conversation()
+    .getByRole('article')
+    .last()
+    .getByText('I ignore the terminate signal')
+    .waitFor();
+  cloudIsSilent = true;
+  started.app.process.kill('SIGTERM');
+  await ended();
+});
