@@ -31,7 +31,7 @@ export function ConversationView(props: ConversationViewProps) {
   const viewport = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLTextAreaElement>(null);
-  const { isAtEnd, goToEnd } = useStayAtEnd(viewport, content);
+  const { isAtEnd, goToEnd, stayHere } = useStayAtEnd(viewport, content);
   const drop = useImageDrop(isEnabled, (files) => {
     for (const file of files) composer.attachments.add(file);
   });
@@ -52,15 +52,20 @@ export function ConversationView(props: ConversationViewProps) {
 
   return (
     <div className="conversation" {...drop.handlers}>
-      <div ref={viewport} className="conversation-messages">
-        <div ref={content} className="conversation-column">
-          {isEmpty && <Welcome {...props} />}
-          <ConversationActions value={actions}>
-            <MessageList messages={messages} viewport={viewport} target={props.messageTarget} />
-          </ConversationActions>
+      <div className="conversation-body">
+        <div ref={viewport} className="conversation-messages">
+          <div ref={content} className="conversation-column">
+            {isEmpty && <Welcome {...props} />}
+            <ConversationActions value={actions}>
+              <MessageList
+                messages={messages}
+                viewport={viewport}
+                target={props.messageTarget}
+                onJump={stayHere}
+              />
+            </ConversationActions>
+          </div>
         </div>
-      </div>
-      <div className="conversation-column conversation-foot">
         <IconButton
           label={t('chat.ChatPanelJumpToLatestMessage')}
           variant="secondary"
@@ -69,54 +74,58 @@ export function ConversationView(props: ConversationViewProps) {
         >
           <ArrowDown />
         </IconButton>
-        <QueuedMessages
-          queue={queue}
-          onRemove={(id) => {
-            thread.removeQueued(id);
-            requestAnimationFrame(() => input.current?.focus());
-          }}
-        />
-        <ComposerForm
-          conversation={conversation}
-          isEnabled={isEnabled}
-          isRunning={isRunning}
-          placeholder={placeholder}
-          input={input}
-          onSent={goToEnd}
-          tools={
-            <ModelPicker
-              providers={props.providers}
-              selection={props.selection}
-              onSelect={props.onSelectModel}
-              onManage={props.onManageProviders}
-              busy={busy}
-            />
-          }
-        />
-        {!isEnabled && <NotEnabled />}
-        {site && (
-          <p lang="en" className="text-center text-faint text-tiny">
-            {websiteChatNote(site, props.websiteGrant)}
-          </p>
-        )}
-        {isEmpty && !initialDraft && (
-          <div className="flex flex-wrap justify-center gap-2">
-            {suggestions.map(({ label, prompt }) => (
-              <Button
-                key={label}
-                variant="outline"
-                size="sm"
-                disabled={!isEnabled}
-                onClick={() => {
-                  composer.setText(ownedCopy(prompt));
-                  input.current?.focus();
-                }}
-              >
-                {ownedCopy(label)}
-              </Button>
-            ))}
-          </div>
-        )}
+      </div>
+      <div className="conversation-foot">
+        <div className="conversation-column">
+          <QueuedMessages
+            queue={queue}
+            onRemove={(id) => {
+              thread.removeQueued(id);
+              requestAnimationFrame(() => input.current?.focus());
+            }}
+          />
+          <ComposerForm
+            conversation={conversation}
+            isEnabled={isEnabled}
+            runningReply={isRunning ? messages.at(-1)?.id : undefined}
+            placeholder={placeholder}
+            input={input}
+            onSent={goToEnd}
+            tools={
+              <ModelPicker
+                providers={props.providers}
+                selection={props.selection}
+                onSelect={props.onSelectModel}
+                onManage={props.onManageProviders}
+                busy={busy}
+              />
+            }
+          />
+          {!isEnabled && <NotEnabled />}
+          {site && (
+            <p lang="en" className="text-center text-faint text-tiny">
+              {websiteChatNote(site, props.websiteGrant)}
+            </p>
+          )}
+          {isEmpty && !initialDraft && (
+            <div className="flex flex-wrap justify-center gap-2">
+              {suggestions.map(({ label, prompt }) => (
+                <Button
+                  key={label}
+                  variant="outline"
+                  size="sm"
+                  disabled={!isEnabled}
+                  onClick={() => {
+                    composer.setText(ownedCopy(prompt));
+                    input.current?.focus();
+                  }}
+                >
+                  {ownedCopy(label)}
+                </Button>
+              ))}
+            </div>
+          )}
+        </div>
       </div>
       {drop.isOver && <div className="drop-hint">{t('chat.ChatImagesDropImagesToAttach')}</div>}
     </div>

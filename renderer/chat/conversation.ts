@@ -47,10 +47,11 @@ export class Conversation {
     if (chat) this.followReplies(chat.id);
   }
 
-  /** Sends what the composer holds. */
-  send() {
+  /** Sends what the composer holds; answers whether it went. */
+  send(): boolean {
     const message = this.composer.take();
     if (message) this.thread.send(message.text, message.images);
+    return message !== undefined;
   }
 
   /** Stops the running reply, once for one intention; the next waiting message then starts. */
@@ -105,7 +106,10 @@ export class Conversation {
   }
 
   private async save({ id, text, images }: UserMessage, { createChat }: Surroundings) {
-    this.chat ??= await createChat(titleOf(text));
+    if (!this.chat) {
+      this.chat = await createChat(titleOf(text));
+      this.followReplies(this.chat.id);
+    }
     const chatId = this.chat.id;
     await ask(chatRequests.saveMessage, {
       org: this.orgId,

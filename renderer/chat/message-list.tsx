@@ -15,9 +15,11 @@ type MessageListProps = {
   messages: readonly ThreadMessage[];
   viewport: RefObject<HTMLElement | null>;
   target: MessageTarget | undefined;
+  /** The target has been brought into view. */
+  onJump: () => void;
 };
 
-export function MessageList({ messages, viewport, target }: MessageListProps) {
+export function MessageList({ messages, viewport, target, onJump }: MessageListProps) {
   const [count, setCount] = useState(FIRST_DRAWN);
   const targetIndex = messages.findIndex((message) => savedIdOf(message) === target?.messageId);
   const needed = targetIndex < 0 ? count : Math.max(count, messages.length - targetIndex + 3);
@@ -39,7 +41,7 @@ export function MessageList({ messages, viewport, target }: MessageListProps) {
             />
           ),
         )}
-      {target && <MessageJump target={target} viewport={viewport} messages={messages} />}
+      {target && <MessageJump {...{ target, viewport, messages, onJump }} />}
     </>
   );
 }
@@ -79,13 +81,9 @@ function Earlier({ viewport, onSeen }: EarlierProps) {
   return <div ref={mark} className="h-px shrink-0" />;
 }
 
-type MessageJumpProps = {
-  target: MessageTarget;
-  viewport: RefObject<HTMLElement | null>;
-  messages: readonly ThreadMessage[];
-};
+type MessageJumpProps = MessageListProps & { target: MessageTarget };
 
-function MessageJump({ target, viewport, messages }: MessageJumpProps) {
+function MessageJump({ target, viewport, messages, onJump }: MessageJumpProps) {
   const t = useT();
   const delivered = useRef(0);
   const marked = useRef<HTMLElement>(null);
@@ -101,12 +99,13 @@ function MessageJump({ target, viewport, messages }: MessageJumpProps) {
     );
     if (!element) return;
     element.scrollIntoView({ block: 'center', behavior: 'instant' });
+    onJump();
     element.focus({ preventScroll: true });
     element.setAttribute('data-match', '');
     marked.current = element;
     delivered.current = target.nonce;
     setFound(true);
-  }, [target, viewport, messages]);
+  }, [target, viewport, messages, onJump]);
   useEffect(() => () => marked.current?.removeAttribute('data-match'), []);
 
   return (

@@ -25,13 +25,9 @@ export function useLaunch(orgId: string, conversation: Conversation, canSend: bo
     }
     conversation.composer.setText(prompt);
     if (!canSend) return;
-    isHandled.current = true;
-    try {
-      conversation.send();
+    if (conversation.send()) {
+      isHandled.current = true;
       forgetLaunch(orgId, chatId);
-    } catch {
-      isHandled.current = false;
-      conversation.composer.fail(t('chat.ChatPanelExplorationCouldNotStartYourMessage'));
-    }
+    } else conversation.composer.fail(t('chat.ChatPanelExplorationCouldNotStartYourMessage'));
   }, [orgId, conversation, canSend, signals]);
 }

@@ -9,20 +9,32 @@ export function useStayAtEnd(
   content: RefObject<HTMLElement | null>,
 ) {
   const stays = useRef(true);
+  /** Where the view was last brought to the end; the text may have grown since. */
+  const broughtTo = useRef(0);
   const [isAtEnd, setAtEnd] = useState(true);
 
   const goToEnd = useCallback(() => {
     stays.current = true;
+    setAtEnd(true);
     viewport.current?.scrollTo({ top: viewport.current.scrollHeight, behavior: 'instant' });
+    broughtTo.current = viewport.current?.scrollTop ?? 0;
+  }, [viewport]);
+
+  /** Follows the text from now on if its end is in view, else stays where the person looks. */
+  const stayHere = useCallback(() => {
+    const element = viewport.current;
+    if (!element) return;
+    const rest = element.scrollHeight - element.scrollTop - element.clientHeight;
+    stays.current = rest < CLOSE;
+    setAtEnd(stays.current);
   }, [viewport]);
 
   useEffect(() => {
     const element = viewport.current;
     if (!element || !content.current) return;
     const onScroll = () => {
-      const rest = element.scrollHeight - element.scrollTop - element.clientHeight;
-      stays.current = rest < CLOSE;
-      setAtEnd(stays.current);
+      const isOwn = stays.current && element.scrollTop === broughtTo.current;
+      if (!isOwn) stayHere();
     };
     const sizes = new ResizeObserver(() => stays.current && goToEnd());
     sizes.observe(content.current);
@@ -32,7 +44,7 @@ export function useStayAtEnd(
       sizes.disconnect();
       element.removeEventListener('scroll', onScroll);
     };
-  }, [viewport, content, goToEnd]);
+  }, [viewport, content, goToEnd, stayHere]);
 
-  return { isAtEnd, goToEnd };
+  return { isAtEnd, goToEnd, stayHere };
 }

@@ -114,6 +114,21 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     expect((await savedReply('Green')).role).toBe('assistant');
   });
 
+  test('an answer in the person’s own words counts too, and is known after a reload', async () => {
+    const { page } = started.app;
+    const ask = { question: 'Which size?', answers: ['Small', 'Large'] };
+    await say(`#tool trellane_ask ${JSON.stringify(ask)}`);
+    const card = conversation().getByRole('group', { name: 'Which size?' });
+    await card.getByRole('button', { name: 'Small', disabled: false }).waitFor();
+    await page.reload();
+    await card.getByRole('button', { name: 'Small', disabled: false }).waitFor();
+    await say('As large as it gets');
+    await savedReply('As large as it gets');
+    await page.reload();
+    await card.getByText('Answered in your message').waitFor();
+    expect(await card.getByRole('button', { disabled: false }).count()).toBe(0);
+  });
+
   test('a permission is asked for, also of a window that was loaded again meanwhile', async () => {
     const { page } = started.app;
     const message = '#permission echo allowed';

@@ -1,5 +1,5 @@
 import { ArrowUp, Square } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, type RefObject, useState } from 'react';
 import { IconButton } from '../../kit/index.ts';
 import { errorText, useT } from '../../language/index.ts';
 import type { Conversation } from '../conversation.ts';
@@ -9,7 +9,7 @@ import { ComposerImages, ImagePicker } from './composer-images.tsx';
 type ComposerFormProps = {
   conversation: Conversation;
   isEnabled: boolean;
-  isRunning: boolean;
+  runningReply: string | undefined;
   placeholder: string;
   input: RefObject<HTMLTextAreaElement | null>;
   onSent: () => void;
@@ -21,7 +21,7 @@ type ComposerFormProps = {
 export function ComposerForm({
   conversation,
   isEnabled,
-  isRunning,
+  runningReply,
   placeholder,
   input,
   onSent,
@@ -30,10 +30,9 @@ export function ComposerForm({
   const t = useT();
   const { composer } = conversation;
   const { text, attachments, error } = useStore(composer);
-  const [isStopping, setStopping] = useState(false);
-  useEffect(() => {
-    if (!isRunning) setStopping(false);
-  }, [isRunning]);
+  const [stoppedReply, setStoppedReply] = useState<string>();
+  const isRunning = runningReply !== undefined;
+  const isStopping = isRunning && stoppedReply === runningReply;
 
   function send() {
     if (!isEnabled) return;
@@ -41,7 +40,7 @@ export function ComposerForm({
     onSent();
   }
   const stop = (press: { isRepeated: boolean; clicks: number }) => {
-    if (conversation.stop(press)) setStopping(true);
+    if (conversation.stop(press)) setStoppedReply(runningReply);
   };
 
   function onKeyDown(event: KeyboardEvent) {
@@ -98,7 +97,7 @@ export function ComposerForm({
         <ImagePicker disabled={!isEnabled} onFiles={addFiles} />
         {tools}
         <span className="flex-1" />
-        {isRunning && isStopping && (
+        {isStopping && (
           <span role="status" className="text-muted text-small">
             {t('chat.ChatPanelStopping')}
           </span>

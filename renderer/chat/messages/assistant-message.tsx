@@ -2,6 +2,7 @@ import { Check, Copy } from 'lucide-react';
 import { memo, useContext, useState } from 'react';
 import { Alert, AlertDescription, Button, IconButton } from '../../kit/index.ts';
 import { errorText, useT } from '../../language/index.ts';
+import logo from '../../logo.svg';
 import { MarkdownText, useCopyToClipboard } from '../../markdown/index.tsx';
 import { ChatActivity } from '../activity/chat-activity.tsx';
 import { type ActivityStatus, replyQuestion } from '../activity/summary.ts';
@@ -37,7 +38,10 @@ export const AssistantMessageView = memo(
         data-message={message.savedMessageId ?? message.id}
         tabIndex={-1}
       >
-        <p className="message-author">Trellane</p>
+        <p className="message-author">
+          <img src={logo} alt="" />
+          Trellane
+        </p>
         {showsActivity && (
           <ChatActivity
             key={message.id}
