@@ -131,11 +131,13 @@ test('brings the whole history, follows the cloud, and Git reads the copy', asyn
 });
 
 test('a save reaches the cloud, joins what others saved and sets nothing aside', async () => {
-  cloud.commit({ 'trellane.md': 'one', 'notes.md': 'n', '.gitignore': 'cache\n' });
+  cloud.commit({ 'trellane.md': 'one', 'notes.md': 'n', '.gitignore': 'cache\n.venv/\n' });
   await sync();
   await write('trellane.md', 'mine');
   await write('new.md', 'new');
   await write('cache', 'left here');
+  await write('.DS_Store', 'left here');
+  mkdirSync(join(dir, '.venv'));
   expect(await save()).toBe(2);
   expect(await save()).toBe(0);
   cloud.commit({ 'notes.md': 'theirs' });
@@ -144,7 +146,7 @@ test('a save reaches the cloud, joins what others saved and sets nothing aside',
   expect(cloud.git('show', 'HEAD:new.md').toString()).toBe('newer');
   expect(await text('notes.md')).toBe('theirs');
   expect((await beside()).filter((name) => !name.startsWith('context-save-'))).toEqual([]);
-  expect(cloud.git('ls-files').toString()).not.toContain('cache');
+  expect(cloud.git('ls-files').toString()).toBe('.gitignore\nnew.md\nnotes.md\ntrellane.md\n');
 });
 
 test('the same document edited in both places: the cloud’s stands, the local one is kept', async () => {

@@ -45,5 +45,8 @@ export async function* walkFiles(
 /** Whether a path counts as content: everything that is tracked, and what no ignore rule names. */
 export const ownPath =
   (dir: string, { files, folders }: TreeListing) =>
-  async (path: string) =>
-    files.has(path) || folders.has(path) || !(await git.isIgnored({ fs, dir, filepath: path }));
+  async (path: string, _name: string, folder: boolean) =>
+    files.has(path) ||
+    folders.has(path) ||
+    // A rule that ends in a slash names folders only, and is told of them by theirs.
+    !(await git.isIgnored({ fs, dir, filepath: folder ? `${path}/` : path }));

@@ -23,7 +23,10 @@ export async function openRepository(dir: string) {
     () => true,
     () => false,
   );
-  if (!exists) await git.init({ fs, dir, defaultBranch: 'main' });
+  if (exists) return;
+  await git.init({ fs, dir, defaultBranch: 'main' });
+  // The Finder leaves this file in every folder that a person opens there.
+  await replaceFile(dir, '.git/info/exclude', '.DS_Store\n');
 }
 
 export const headOf = (dir: string) => resolve(dir, 'HEAD');

@@ -117,8 +117,8 @@ async function changesSince(
     throw new Error('The local context baseline is invalid; files were preserved.');
   const documents = new Map(documentChanges.map((document) => [document.path, document]));
   const own = ownPath(dir, baseline);
-  const enter = async (path: string, name: string) => {
-    if (!(await own(path))) return false;
+  const enter = async (path: string, name: string, folder: boolean) => {
+    if (!(await own(path, name, folder))) return false;
     if (!safeName(name)) throw new Error('An unsupported context path was preserved locally.');
     return true;
   };
