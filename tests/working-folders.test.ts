@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
 import { readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -48,6 +49,12 @@ const prepare = async (known?: unknown[], through = api) =>
       indexWebsiteSkills: true,
     },
   );
+const prepareGeneral = () =>
+  preparation.prepareWebsiteWorkspace(
+    root,
+    { userId, orgId, chatId: 'c0ffee00-0000-4000-8000-000000000002' },
+    { website: null, documents: [], connection: null, repositories: { siteId: null, api } },
+  );
 const availability = createContextAvailabilityRequest({
   actor: () => userId,
   api: (...request) => api(...request),
@@ -59,6 +66,9 @@ const repositoriesFail = (_method: string, path: string) =>
   path.includes('/repositories/') ? ({ kind: 'status', status: 503 } as const) : undefined;
 const read = (folder: string, path: string) => readFile(join(folder, path), 'utf8');
 const central = '.trellane/context/trellane.md';
+/** The first copy that a folder's notice names. */
+const setAside = async (folder: string) =>
+  JSON.parse(/^- (".*")$/m.exec(await read(folder, 'context-recovery.md'))?.[1] ?? '""') as string;
 
 test('a reply gets a verified folder, and what the agent writes there is in the cloud', async () => {
   const known = await documents();
@@ -148,6 +158,46 @@ test('edits made while the cloud is ill come back, and none is lost to a newer o
   expect(await read(folder, 'context-recovery.md')).toBe(notice);
 }, 30_000);
 
+test('what a save had to set aside is named in every later reply', async () => {
+  const known = await documents();
+  const folder = await prepare(known);
+  await writeFile(join(folder, central), 'Mine.');
+  const { id, revision } = known.find(({ path }) => path === 'trellane.md') ?? {};
+  const theirs = { id, revision, path: 'trellane.md', title: 'Central', content: 'Theirs.' };
+  await api(`/api/workspaces/${orgId}/sites/${siteId}/documents`, 'POST', theirs);
+  const base = `/api/workspaces/${orgId}/sites/${siteId}`;
+  const save = createContextSave({ api, folder, base, documents: known, ofWebsite: true });
+  await save.saveContext(new AbortController().signal);
+  for (const _reply of ['next', 'one after']) {
+    await prepare();
+    expect(await read(folder, central)).toBe('Theirs.');
+    expect(await read(await setAside(folder), 'trellane.md')).toBe('Mine.');
+    expect(await read(folder, 'website-context.md')).toContain('# Context recovery');
+  }
+});
+
+test('an edit of the person’s own skills that the workspace’s replaced is named too', async () => {
+  const skills = `/api/workspaces/${orgId}/repositories/skills`;
+  const publish = async (text: string) => {
+    const { head } = (await api(skills)) as { head: string | null };
+    const data = Buffer.from(text).toString('base64');
+    await api(`${skills}/files`, 'POST', {
+      expectedHead: head,
+      operationId: randomUUID(),
+      message: 'Upload greeting/SKILL.md',
+      files: [{ path: 'greeting/SKILL.md', executable: false, data }],
+    });
+  };
+  await publish('Say hello.');
+  const general = await prepareGeneral();
+  const context = await read(general, 'general-context.md');
+  const library = /^Installed library: (.*)$/m.exec(context)?.[1] ?? '';
+  await writeFile(join(library, 'greeting/SKILL.md'), 'Say good morning.');
+  await publish('Say good evening.');
+  await prepareGeneral();
+  expect(await read(await setAside(general), 'greeting/SKILL.md')).toBe('Say good morning.');
+});
+
 test('a cloud that answers 10 seconds late costs a reply 5, and the next one nothing', async () => {
   const known = await documents();
   const requests: string[] = [];
@@ -218,11 +268,7 @@ test('Later stays until the context is there; the update works in one folder', a
 });
 
 test('a General conversation knows the workspace, and its folder holds the shared notes', async () => {
-  const folder = await preparation.prepareWebsiteWorkspace(
-    root,
-    { userId, orgId, chatId },
-    { website: null, documents: [], connection: null, repositories: { siteId: null, api } },
-  );
+  const folder = await prepareGeneral();
   expect(folder).toContain('/conversations/');
   const general = await read(folder, 'general-context.md');
   expect(general).toContain('"kind": "hosting"');

@@ -33,14 +33,12 @@ export async function checkOut(
   });
   if (conflicts.length) return conflicts.sort();
 
-  const absent = absentFiles(
-    dir,
-    [...to.keys()].filter((path) => !changed.has(path)),
-  );
   const removed = outdated.filter((path) => !to.has(path));
   await inGroups(removed, (path) => rm(join(dir, path), { force: true }));
   for (const path of removed) await removeEmptyFolders(dir, dirname(path));
-  await inGroups([...outdated, ...absent], async (path) => {
+  // Only now: where "a.md" and "A.md" are one file, removing the old name has taken the new one along.
+  const absent = absentFiles(dir, [...to.keys()]);
+  await inGroups([...new Set([...outdated, ...absent])], async (path) => {
     const file = to.get(path);
     if (!file) return;
     const mode = file.executable ? 0o755 : 0o644;

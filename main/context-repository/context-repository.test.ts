@@ -152,12 +152,13 @@ test('a save reaches the cloud, joins what others saved and sets nothing aside',
 test('the same document edited in both places: the cloud’s stands, the local one is kept', async () => {
   cloud.commit({ 'a.md': 'a', 'b.md': 'b', 'gone.md': 'g' });
   await sync();
-  cloud.commit({ 'a.md': 'theirs' });
+  cloud.commit({ 'a.md': 'theirs', 'new.md': 'theirs' });
   await write('a.md', 'mine');
   await write('b.md', 'mine too');
+  await write('New.md', 'one file with the cloud’s on many computers');
   await rm(join(dir, 'gone.md'));
   const { recovery } = await sync();
-  expect(recovery).toMatchObject({ retained: ['b.md'], conflicts: ['a.md', 'gone.md'] });
+  expect(recovery).toMatchObject({ retained: ['b.md'], conflicts: ['New.md', 'a.md', 'gone.md'] });
   expect([await text('a.md'), await text('b.md')]).toEqual(['theirs', 'mine too']);
   expect(await readFile(join(recovery?.folder ?? '', 'a.md'), 'utf8')).toBe('mine');
   expect(status()).toBe('M b.md');

@@ -98,6 +98,8 @@ async function carryEdits(dir: string, staged: string, old: TreeListing, now: Tr
   const [previous, current] = [old.files, now.files];
   const retained: string[] = [];
   const conflicts: string[] = [];
+  // Many systems take "Notes.md" and "notes.md" for one file; the cloud never holds both.
+  const taken = new Set([...current.keys()].map((path) => path.toLowerCase()));
   const local = new Set<string>();
   for await (const path of walkFiles(dir, ownPath(dir, old))) local.add(path);
 
@@ -107,7 +109,8 @@ async function carryEdits(dir: string, staged: string, old: TreeListing, now: Tr
     if (!file || file === 'other') conflicts.push(path);
     else if (!sameFile(previous.get(path), current.get(path))) {
       if (!(await holds(staged, path, file.oid))) conflicts.push(path);
-    } else if (await copied(join(dir, path), join(staged, path))) retained.push(path);
+    } else if (!current.has(path) && taken.has(path.toLowerCase())) conflicts.push(path);
+    else if (await copied(join(dir, path), join(staged, path))) retained.push(path);
     else conflicts.push(path);
   }
   return { retained: retained.sort(), conflicts: conflicts.sort() };
@@ -141,7 +144,9 @@ export async function finishInterruptedRecovery(dir: string) {
     if (!name.startsWith(`${basename(dir)}-recovery-`) || !name.endsWith('.json')) continue;
     const text = await readFile(join(parent, name), 'utf8').catch(() => '');
     const record = contextRecoveryRecord.safeParse(safeJson(text)).data;
-    if (record && dirname(record.staged) === parent && (await exists(record.staged))) {
+    if (!record || dirname(record.staged) !== parent) continue;
+    // Without the parked copy the rebuild ended before its first rename, and an older copy was still in use.
+    if ((await exists(record.recovery)) && (await exists(record.staged))) {
       await rename(record.staged, dir);
       return;
     }

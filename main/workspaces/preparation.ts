@@ -164,8 +164,8 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
     connectors?.catch(() => {});
 
     const listsSiteSkills = options.indexWebsiteSkills === true && !model;
-    if (!listsSiteSkills && !shared && (!model || options.syncUserSkills))
-      await syncUserSkills(join(core, 'user/skills'), orgId, api);
+    const usesLibrary = !listsSiteSkills && !shared && (!model || options.syncUserSkills === true);
+    if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api);
     const blobs = await syncWorkingCopies(managed, shared ? undefined : place, api);
 
     const { lines, entryDocument } = documentIndex(options.documents, blobs);
@@ -173,7 +173,7 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
       listsSiteSkills && siteId
         ? await siteSkillLines(api, { orgId, siteId, folder, blobs }, signal)
         : personalSkills(blobs);
-    await nameParkedCopies(folder);
+    await nameParkedCopies(folder, usesLibrary ? [managed, join(core, 'user')] : [managed]);
     for (const [name, text] of Object.entries(managedCopies(core)))
       await atomicFile(join(managed, name), text);
     if (connectors) {
@@ -307,15 +307,18 @@ const personalSkills = (blobs: ReadonlyMap<string, string>) =>
     : [];
 
 /** Whatever was set aside stays named for as long as it lies there, also when it happened in an earlier turn. */
-async function nameParkedCopies(folder: string) {
-  const managed = join(folder, '.trellane');
-  const parked = (await readdir(managed)).filter((name) => PARKED.test(name)).sort();
+async function nameParkedCopies(folder: string, places: readonly string[]) {
+  const found = await Promise.all(
+    places.map(async (place) =>
+      (await readdir(place)).filter((name) => PARKED.test(name)).map((name) => join(place, name)),
+    ),
+  );
+  const parked = found.flat().sort();
   if (!parked.length) return;
   const notice = join(folder, 'context-recovery.md');
   const known = (await standingAt(notice))?.isFile() ? await readFile(notice, 'utf8') : '';
-  const folders = parked.map((name) => join(managed, name));
-  if (folders.every((path) => known.includes(JSON.stringify(path)))) return;
-  await atomicFile(notice, recoveryNotice(folders));
+  if (parked.every((path) => known.includes(JSON.stringify(path)))) return;
+  await atomicFile(notice, recoveryNotice(parked));
 }
 
 async function writeConnectors(managed: string, text: string) {
