@@ -121,7 +121,7 @@ export function App() {
           onSignOut={signOut}
           onNavigate={navigate}
           onBusy={(running) => store.setBusy(running)}
-          onRefresh={() => store.refresh()}
+          onRefresh={() => store.retry()}
           onChatCreated={inScope((org, chat) => store.includeChat(org, chat))}
           onChatRenamed={inScope((org, chatId, title) => store.renameChat(org, chatId, title))}
         >
@@ -130,7 +130,7 @@ export function App() {
               route={route}
               ready={ready}
               error={error}
-              onRetry={() => store.refresh()}
+              onRetry={() => store.retry()}
               settings={{ data, providers, refreshProvider }}
             />
           )}

@@ -58,6 +58,20 @@ test('a workspace that the person does not have leaves theirs on screen', async 
   expect(shownChats(store)).toEqual(['a']);
 });
 
+test('trying again finds the workspaces that could not be listed, or that there are none', async () => {
+  const store = new WindowStore();
+  store.signedInAs(ann);
+  store.retry();
+  await answer('/workspaces', { __trellaneApiError: { message: 'Busy.', status: 503 } });
+  expect(store.getState().error).toBe('Busy.');
+  store.retry();
+  await answer('/workspaces', { workspaces: [] });
+  expect(store.getState().error).toBe('');
+  store.retry();
+  await answer('/workspaces', { workspaces: [workspace('w1')] });
+  expect(store.getState().orgId).toBe('w1');
+});
+
 test('a conversation created while a snapshot is under way stays', async () => {
   const store = await signedIn();
   await answer('w1/snapshot', snapshot('a'));

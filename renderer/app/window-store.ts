@@ -6,6 +6,7 @@ import {
   type WorkspaceSnapshot,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import {
   AgentReads,
   ask,
@@ -144,7 +145,15 @@ export class WindowStore {
       workspacesLoaded: true,
       ...(selected?.id !== this.state.orgId && nothingSelected),
       orgId: selected?.id ?? '',
+      // With a workspace its snapshot ends the error.
+      ...(!selected && { error: '' }),
     });
+  }
+
+  /** What "Try again" does: asks for whatever is missing. */
+  async retry() {
+    if (this.state.orgId) return this.refresh();
+    await this.refreshWorkspaces().catch((failure) => this.fail(cloudErrorMessage(failure)));
   }
 
   /** The list outlives a change of workspace, which ends every read under way. */
