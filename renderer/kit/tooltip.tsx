@@ -4,7 +4,19 @@ import { part } from './part.ts';
 
 export const TooltipProvider = Primitive.Provider;
 export const Tooltip = Primitive.Root;
-export const TooltipTrigger = Primitive.Trigger;
+
+/** The hint opens under the pointer or for the keyboard, not when a closing dialog hands the focus back. */
+export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Primitive.Trigger>) {
+  return (
+    <Primitive.Trigger
+      onFocus={(event) => {
+        onFocus?.(event);
+        if (!event.currentTarget.matches(':focus-visible')) event.preventDefault();
+      }}
+      {...props}
+    />
+  );
+}
 
 export function TooltipContent({
   className,
