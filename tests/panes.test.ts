@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import tailwind from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
 import { createServer, type ViteDevServer } from 'vite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 
@@ -146,6 +146,39 @@ test('tabs and panes by mouse', async () => {
   expect(await handle.getAttribute('aria-valuenow')).toBe('0.55');
   await handle.press('End');
   expect(await handle.getAttribute('aria-valuenow')).toBe('0.8');
+});
+
+test('a dragged tab shows where it will land', async () => {
+  const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+  const strip = page.getByRole('tablist');
+  const marked = page.locator('[data-landing]');
+  await tab('Birch').hover();
+  await page.mouse.down();
+  /** The page hears of each place with the next movement only. */
+  const over = async (target: Locator, position: { x: number; y: number }) => {
+    await target.hover({ position, force: true });
+    await target.hover({ position: { ...position, y: position.y + 1 }, force: true });
+  };
+  await over(tab('Ash'), { x: 20, y: 10 });
+  await expect.poll(() => marked.allTextContents()).toEqual(['Ash']);
+  await over(strip, { x: 600, y: 10 });
+  await expect.poll(() => marked.getAttribute('role')).toBe('tablist');
+  await over(page.getByRole('tabpanel').last(), { x: 300, y: 100 });
+  await expect.poll(() => marked.count()).toBe(0);
+  await page.mouse.up();
+  await expect.poll(strips).toEqual(['New conversation Ash Birch*']);
+});
+
+test('the Tab key goes from a pane’s tabs to what they show, and on to the next pane', async () => {
+  await button('Split workspace right').click();
+  await page.getByRole('tab', { name: 'Birch', exact: true }).focus();
+  const places: (string | undefined)[] = [];
+  while (places.length < 4) {
+    await page.keyboard.press('Tab');
+    const role = await page.evaluate(() => document.activeElement?.role);
+    if (role) places.push(role);
+  }
+  expect(places).toEqual(['tabpanel', 'tab', 'tabpanel', 'separator']);
 });
 
 test('four panes are the most, and a narrow area shows one of them', async () => {

@@ -11,6 +11,7 @@ import type { PaneCommands } from './commands.ts';
 import { ResizeHandle } from './resize-handle.tsx';
 import { type EmbeddedChat, Surfaces } from './surfaces.tsx';
 import { TabBar } from './tab-bar.tsx';
+import { tabOrder } from './tab-order.ts';
 import { useAreaSize } from './use-area-size.ts';
 import { useSelectedTabsInView } from './use-selected-tabs-in-view.ts';
 
@@ -53,15 +54,6 @@ export function WorkbenchPanes({
 
   return (
     <div ref={area} className="panes" data-hidden={!visible || undefined}>
-      <Surfaces
-        layout={layout}
-        drawnPanes={drawnPanes}
-        activePaneId={view.activePaneId}
-        visible={visible}
-        embeddedChat={embeddedChat}
-        onSelect={commands.onSelect}
-        renderTab={renderTab}
-      />
       {drawnPanes.map(({ pane, rect }, index) => (
         <section
           key={pane.id}
@@ -69,6 +61,7 @@ export function WorkbenchPanes({
           aria-label={t('common.PanesWorkspacePaneTemplate76', { value1: index + 1 })}
           data-active={pane.id === view.activePaneId || undefined}
           style={{
+            ...tabOrder(2 * index),
             left: `${rect.x}%`,
             top: `${rect.y}%`,
             width: `${rect.width}%`,
@@ -85,6 +78,15 @@ export function WorkbenchPanes({
           />
         </section>
       ))}
+      <Surfaces
+        layout={layout}
+        drawnPanes={drawnPanes}
+        activePaneId={view.activePaneId}
+        visible={visible}
+        embeddedChat={embeddedChat}
+        onSelect={commands.onSelect}
+        renderTab={renderTab}
+      />
       {!compact &&
         all.splits.map(({ split, rect }, index) => (
           <ResizeHandle

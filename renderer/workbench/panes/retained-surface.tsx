@@ -1,12 +1,15 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 
 /** Draws its content in place, or inside the target, and keeps its state when that changes. */
 export function RetainedSurface({
   target,
+  style,
   children,
 }: {
   target: HTMLElement | undefined;
+  /** Of the place; the content has no box around it. */
+  style?: CSSProperties;
   children: ReactNode;
 }) {
   const place = useRef<HTMLDivElement>(null);
@@ -23,7 +26,7 @@ export function RetainedSurface({
   useLayoutEffect(() => () => container.remove(), [container]);
 
   return (
-    <div ref={place} style={{ display: 'contents' }}>
+    <div ref={place} style={{ ...style, display: 'contents' }}>
       {createPortal(children, container)}
     </div>
   );

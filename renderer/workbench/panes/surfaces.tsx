@@ -10,6 +10,7 @@ import {
 } from '../layout/index.ts';
 import { RetainedSurface } from './retained-surface.tsx';
 import { surfaceId, triggerId } from './tab-label.ts';
+import { tabOrder } from './tab-order.ts';
 
 /** A conversation that a screen shows inside an element of its own. */
 export type EmbeddedChat = { chatId: string; target: HTMLElement };
@@ -45,13 +46,14 @@ export function Surfaces({
   return tabs.map((tab) => {
     const target =
       embeddedChat && embedsChat(tab, embeddedChat.chatId) ? embeddedChat.target : undefined;
-    const drawn = drawnPanes.find(({ pane }) => pane.tabs.includes(tab));
+    const index = drawnPanes.findIndex(({ pane }) => pane.tabs.includes(tab));
+    const drawn = drawnPanes[index];
     const shown = Boolean(target) || drawn?.pane.activeTabId === tab.id;
     const activate = () => {
       if (drawn && drawn.pane.id !== activePaneId) onSelect(drawn.pane.id, tab.id);
     };
     return (
-      <RetainedSurface key={tab.id} target={target}>
+      <RetainedSurface key={tab.id} target={target} style={tabOrder(2 * index + 1)}>
         <div
           id={surfaceId(tab.id)}
           className="surface"

@@ -4,7 +4,8 @@ import { useT } from '../../language/index.ts';
 import { MAX_PANES, panes, type WorkbenchPane, type WorkbenchView } from '../layout/index.ts';
 import type { PaneCommands } from './commands.ts';
 import { NewTabMenu, PaneActionsMenu } from './pane-menus.tsx';
-import { carriesTab, droppedTab, TabStrip } from './tab-strip.tsx';
+import { TabStrip } from './tab-strip.tsx';
+import { useTabDrop } from './use-tab-drop.ts';
 import { useTabStripWindowDrag } from './use-tab-strip-window-drag.ts';
 
 type TabBarProps = {
@@ -20,6 +21,7 @@ type TabBarProps = {
 export function TabBar({ pane, number, view, compact, runningTabs, commands }: TabBarProps) {
   const t = useT();
   const windowDrag = useTabStripWindowDrag();
+  const tabDrop = useTabDrop((tabId, beforeTabId) => commands.onMove(tabId, pane.id, beforeTabId));
   const isFirst = number === 1;
   const isFull = panes(view.root).length >= MAX_PANES;
   return (
@@ -28,20 +30,11 @@ export function TabBar({ pane, number, view, compact, runningTabs, commands }: T
       className="tab-bar"
       data-first={isFirst || undefined}
       {...windowDrag.handlers}
+      {...tabDrop.handlers}
       onDoubleClick={(event) => {
         if (!windowDrag.acceptsDoubleClick(event)) return;
         commands.onSelect(pane.id, pane.activeTabId);
         commands.onOpen('chat');
-      }}
-      onDragOver={(event) => {
-        if (!carriesTab(event)) return;
-        event.preventDefault();
-        event.dataTransfer.dropEffect = 'move';
-      }}
-      onDrop={(event) => {
-        if (!carriesTab(event)) return;
-        event.preventDefault();
-        commands.onMove(droppedTab(event), pane.id);
       }}
     >
       {isFirst && (
@@ -54,48 +47,51 @@ export function TabBar({ pane, number, view, compact, runningTabs, commands }: T
           <PanelLeft />
         </IconButton>
       )}
-      <TabStrip
-        pane={pane}
-        number={number}
-        isActivePane={pane.id === view.activePaneId}
-        runningTabs={runningTabs}
-        commands={commands}
-      />
-      <div className="tab-bar-controls">
-        {isFirst && (
-          <Button variant="ghost" size="sm" className="wide-only" onClick={commands.onCommand}>
-            {t('common.PanesCommand')}
-          </Button>
-        )}
-        <NewTabMenu pane={pane} commands={commands} />
-        <PaneActionsMenu pane={pane} view={view} compact={compact} commands={commands} />
-        {isFirst && (
-          <>
-            <IconButton
-              label={t('common.PanesSplitWorkspaceRight')}
-              className="wb-icon wide-only"
-              disabled={isFull}
-              onClick={() => commands.onSplit('horizontal')}
-            >
-              <Columns2 />
-            </IconButton>
-            <IconButton
-              label={t('common.PanesSplitWorkspaceDown')}
-              className="wb-icon wide-only"
-              disabled={isFull}
-              onClick={() => commands.onSplit('vertical')}
-            >
-              <Rows2 />
-            </IconButton>
-            <IconButton
-              label={t('common.PanesToggleWebsiteContext')}
-              data-ui-action="toggle-context"
-              onClick={commands.onToggleContext}
-            >
-              <PanelRight />
-            </IconButton>
-          </>
-        )}
+      <div className="tab-bar-room">
+        <TabStrip
+          pane={pane}
+          number={number}
+          isActivePane={pane.id === view.activePaneId}
+          runningTabs={runningTabs}
+          landing={tabDrop.landing}
+          commands={commands}
+        />
+        <div className="tab-bar-controls">
+          {isFirst && (
+            <Button variant="ghost" size="sm" className="wide-only" onClick={commands.onCommand}>
+              {t('common.PanesCommand')}
+            </Button>
+          )}
+          <NewTabMenu pane={pane} commands={commands} />
+          <PaneActionsMenu pane={pane} view={view} compact={compact} commands={commands} />
+          {isFirst && (
+            <>
+              <IconButton
+                label={t('common.PanesSplitWorkspaceRight')}
+                className="wb-icon wide-only"
+                disabled={isFull}
+                onClick={() => commands.onSplit('horizontal')}
+              >
+                <Columns2 />
+              </IconButton>
+              <IconButton
+                label={t('common.PanesSplitWorkspaceDown')}
+                className="wb-icon wide-only"
+                disabled={isFull}
+                onClick={() => commands.onSplit('vertical')}
+              >
+                <Rows2 />
+              </IconButton>
+              <IconButton
+                label={t('common.PanesToggleWebsiteContext')}
+                data-ui-action="toggle-context"
+                onClick={commands.onToggleContext}
+              >
+                <PanelRight />
+              </IconButton>
+            </>
+          )}
+        </div>
       </div>
     </div>
   );

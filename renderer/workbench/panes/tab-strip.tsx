@@ -1,15 +1,10 @@
 import { X } from 'lucide-react';
-import type { DragEvent } from 'react';
 import { Button, Tabs, TabsList, TabsTrigger } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import type { WorkbenchPane, WorkbenchTab } from '../layout/index.ts';
 import type { PaneCommands } from './commands.ts';
 import { surfaceId, tabIcon, tabLabel, triggerId } from './tab-label.ts';
-
-const TAB_TYPE = 'application/x-trellane-tab';
-
-export const carriesTab = (event: DragEvent) => event.dataTransfer.types.includes(TAB_TYPE);
-export const droppedTab = (event: DragEvent) => event.dataTransfer.getData(TAB_TYPE);
+import { TAB_TYPE } from './use-tab-drop.ts';
 
 type TabStripProps = {
   pane: WorkbenchPane;
@@ -17,10 +12,19 @@ type TabStripProps = {
   number: number;
   isActivePane: boolean;
   runningTabs: ReadonlySet<string>;
+  /** The tab before which a dragged one will land, or "end". */
+  landing: string | undefined;
   commands: PaneCommands;
 };
 
-export function TabStrip({ pane, number, isActivePane, runningTabs, commands }: TabStripProps) {
+export function TabStrip({
+  pane,
+  number,
+  isActivePane,
+  runningTabs,
+  landing,
+  commands,
+}: TabStripProps) {
   const t = useT();
   return (
     <Tabs
@@ -30,15 +34,16 @@ export function TabStrip({ pane, number, isActivePane, runningTabs, commands }: 
     >
       <TabsList
         className="tab-list"
+        data-landing={landing === 'end' || undefined}
         aria-label={t('common.PanesTabsInPaneTemplate77', { value1: number })}
       >
         {pane.tabs.map((tab) => (
           <Tab
             key={tab.id}
             tab={tab}
-            paneId={pane.id}
             isSelected={tab.id === pane.activeTabId}
             isRunning={runningTabs.has(tab.id)}
+            isLanding={landing === tab.id}
             // The strip itself tells of a change only, not of a click on the selected tab.
             onClick={() => isActivePane || commands.onSelect(pane.id, tab.id)}
             commands={commands}
@@ -51,14 +56,14 @@ export function TabStrip({ pane, number, isActivePane, runningTabs, commands }: 
 
 type TabProps = {
   tab: WorkbenchTab;
-  paneId: string;
   isSelected: boolean;
   isRunning: boolean;
+  isLanding: boolean;
   onClick: () => void;
   commands: PaneCommands;
 };
 
-function Tab({ tab, paneId, isSelected, isRunning, onClick, commands }: TabProps) {
+function Tab({ tab, isSelected, isRunning, isLanding, onClick, commands }: TabProps) {
   const t = useT();
   const label = tabLabel(tab);
   const Icon = tabIcon[tab.kind];
@@ -66,7 +71,8 @@ function Tab({ tab, paneId, isSelected, isRunning, onClick, commands }: TabProps
     // biome-ignore lint/a11y/noStaticElementInteractions: the mouse's short cuts; the menus do the same by keyboard
     <div
       className="tab"
-      data-tab
+      data-tab={tab.id}
+      data-landing={isLanding || undefined}
       data-selected={isSelected || undefined}
       draggable
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
@@ -74,12 +80,6 @@ function Tab({ tab, paneId, isSelected, isRunning, onClick, commands }: TabProps
       onDragStart={(event) => {
         event.dataTransfer.setData(TAB_TYPE, tab.id);
         event.dataTransfer.effectAllowed = 'move';
-      }}
-      onDrop={(event) => {
-        if (!carriesTab(event)) return;
-        event.preventDefault();
-        event.stopPropagation();
-        commands.onMove(droppedTab(event), paneId, tab.id);
       }}
     >
       <TabsTrigger
