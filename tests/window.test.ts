@@ -82,8 +82,25 @@ test('the keyboard reaches tabs, panes and every dialog, and gets its place back
   expect(await selected()).toBe('New conversation');
   await page.keyboard.press('Control+Shift+Tab');
   expect(await selected()).toBe('Opening hours for the holidays');
+  await page.keyboard.press('Control+Tab');
+  await page.keyboard.type('Written at once');
+  const message = page.getByRole('textbox', { name: 'Message Trellane' });
+  expect(await message.inputValue()).toBe('Written at once');
 
+  // The field that had the focus is out of sight afterwards.
   await page.keyboard.press('Control+K');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => tabNames(page)).toHaveLength(3);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaSelected)).toBe('true');
+  await page.keyboard.press('Meta+W');
+
+  // A Ukrainian keyboard.
+  await page.evaluate(() =>
+    document.body.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'л', code: 'KeyK', ctrlKey: true, bubbles: true }),
+    ),
+  );
+  await page.getByRole('dialog').waitFor();
   await page.keyboard.type('pinewood');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');

@@ -31,7 +31,7 @@ export function useShortcuts(shortcuts: Shortcuts) {
 
 function actionOf(event: KeyboardEvent, shortcuts: Shortcuts): (() => void) | undefined {
   const { metaKey, ctrlKey, shiftKey, target } = event;
-  const key = event.key.toLowerCase();
+  const key = latinKey(event);
   const inTerminal = target instanceof Element && target.closest(TERMINAL) !== null;
   if (key === 'k' && (metaKey || (ctrlKey && !inTerminal))) return shortcuts.openCommandMenu;
   // With Shift most keyboards send the other sign of the key.
@@ -40,4 +40,10 @@ function actionOf(event: KeyboardEvent, shortcuts: Shortcuts): (() => void) | un
   if (!shortcuts.isChatPage) return undefined;
   if (metaKey && key === 'w') return shortcuts.closeActiveTab;
   if (ctrlKey && key === 'tab') return () => shortcuts.selectNextTab(shiftKey ? -1 : 1);
+}
+
+/** With a Ukrainian keyboard the K key says "л": there the key's place tells which one it is. */
+function latinKey({ key, code }: KeyboardEvent): string {
+  if (key.length > 1 || key <= '~') return key.toLowerCase();
+  return code === 'Backslash' ? '\\' : code.replace('Key', '').toLowerCase();
 }

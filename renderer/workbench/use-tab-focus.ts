@@ -1,23 +1,33 @@
 import { useLayoutEffect, useRef } from 'react';
 import { panes, viewOf, type WorkbenchLayout } from './layout/index.ts';
-import { triggerId } from './panes/index.ts';
+import { surfaceId, triggerId } from './panes/index.ts';
 
-/** The active tab's button, the place where the focus goes when its own has gone. */
-export function focusActiveTab(layout: WorkbenchLayout) {
+type Focus = (layout: WorkbenchLayout) => void;
+
+function activeTabId(layout: WorkbenchLayout) {
   const { root, activePaneId } = viewOf(layout, layout.selectedSite);
-  const pane = panes(root).find(({ id }) => id === activePaneId);
-  if (pane) document.getElementById(triggerId(pane.activeTabId))?.focus();
+  return panes(root).find(({ id }) => id === activePaneId)?.activeTabId ?? '';
 }
 
-/** Asks for the focus on the active tab as soon as the next layout is drawn. */
-export function useTabFocus(layout: WorkbenchLayout) {
-  const isWanted = useRef(false);
+/** The active tab's button, the place where the focus goes when its own has gone. */
+export const focusActiveTab: Focus = (layout) =>
+  document.getElementById(triggerId(activeTabId(layout)))?.focus();
+
+/** The text field of what the active tab shows, so that a person can write on; else the whole of it. */
+export const focusActiveSurface: Focus = (layout) => {
+  const surface = document.getElementById(surfaceId(activeTabId(layout)));
+  const field = surface?.querySelector('textarea');
+  (field?.checkVisibility() ? field : surface)?.focus();
+};
+
+/** Moves the focus as soon as the change under way is drawn. */
+export function useFocusAfterChange(layout: WorkbenchLayout) {
+  const wanted = useRef<Focus>(undefined);
   useLayoutEffect(() => {
-    if (!isWanted.current) return;
-    isWanted.current = false;
-    focusActiveTab(layout);
-  }, [layout]);
-  return () => {
-    isWanted.current = true;
+    wanted.current?.(layout);
+    wanted.current = undefined;
+  });
+  return (focus: Focus) => {
+    wanted.current = focus;
   };
 }

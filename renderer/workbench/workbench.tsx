@@ -44,7 +44,7 @@ import { useRunningTabs } from './use-running-tabs.ts';
 import { useShortcuts } from './use-shortcuts.ts';
 import { useSidePanels } from './use-side-panels.ts';
 import { useStoredLayout } from './use-stored-layout.ts';
-import { focusActiveTab, useTabFocus } from './use-tab-focus.ts';
+import { focusActiveSurface, focusActiveTab, useFocusAfterChange } from './use-tab-focus.ts';
 import { useWebsiteRequest, type WebsiteRequest } from './use-website-request.ts';
 import { useWindowEvent } from './use-window-event.ts';
 
@@ -124,7 +124,7 @@ export function Workbench(props: WorkbenchProps) {
     showChatPage: () => navigate('chat'),
     onNotice: setNotice,
   });
-  const focusNextActiveTab = useTabFocus(layout);
+  const focusAfterChange = useFocusAfterChange(layout);
   const running = useRunningTabs(layout, props.onBusy, (tabId) => closing.ended(tabId));
   const closing = useClosing({
     orgId,
@@ -133,7 +133,7 @@ export function Workbench(props: WorkbenchProps) {
     onNotice: setNotice,
     remove(tab) {
       changeSite(tab.siteId, (latest) => closeTab(latest, tab.id, tab.siteId));
-      focusNextActiveTab();
+      focusAfterChange(focusActiveTab);
     },
   });
   const setup = useEmbeddedChat(data, hydrated, current, tabs.openChat);
@@ -159,13 +159,17 @@ export function Workbench(props: WorkbenchProps) {
   useShortcuts({
     isChatPage,
     openCommandMenu,
-    split: tabs.split,
+    split(axis) {
+      tabs.split(axis);
+      focusAfterChange(focusActiveSurface);
+    },
     closeActiveTab: () => activeTab && closing.request(activeTab),
     selectNextTab(step) {
       if (!activePane || !activeTab) return;
       const { id, tabs: strip } = activePane;
       const next = strip.at((strip.indexOf(activeTab) + step) % strip.length);
       if (next) change((latest) => selectTab(latest, id, next.id));
+      focusAfterChange(focusActiveSurface);
     },
   });
 
@@ -375,8 +379,10 @@ export function Workbench(props: WorkbenchProps) {
         }}
         onRestoreFocus={() => {
           const before = focusBeforeMenu.current;
-          if (before instanceof HTMLElement && before.isConnected) before.focus();
-          else focusActiveTab(current());
+          if (before instanceof HTMLElement) before.focus();
+          // It may have gone, or stand in a tab that is no longer shown.
+          if (document.activeElement !== before || before === document.body)
+            focusActiveTab(current());
         }}
       />
       {renamed && (
