@@ -128,6 +128,7 @@ function signIn(server: ServerSignIn, gone: () => void): Promise<Client> {
   const client = new ssh2.Client();
   let recognized = true;
   return new Promise((resolve, reject) => {
+    client.on('connect', () => client.setNoDelay(true));
     client.on('ready', () => resolve(client));
     client.on('close', () => {
       gone();

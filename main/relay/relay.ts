@@ -1,6 +1,6 @@
 import { randomUUID, timingSafeEqual } from 'node:crypto';
 import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import type { AddressInfo, Server as NetServer, Socket } from 'node:net';
+import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import ssh2, { type AuthContext, type Connection, type Session } from 'ssh2';
 import { WebSocket } from 'ws';
@@ -47,6 +47,14 @@ export interface SshRelay {
   close(): void;
 }
 
+/** The system's client prefers a cipher that takes the library several times as long as the others. */
+const algorithms: ssh2.Algorithms = {
+  cipher: ['aes128-gcm@openssh.com', 'aes256-gcm@openssh.com'],
+};
+
+/** Masks guard proxies from what web pages send. These messages are the program's own, and large. */
+const unmasked = (mask: Buffer) => void mask.fill(0);
+
 /**
  * Starts an SSH server on this computer that carries each command of a website's SSH client to the cloud
  * service, which runs it on the website's server. It lets in nobody but the holder of a key made for it alone.
@@ -63,10 +71,10 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
   const clients = new Set<Connection>();
   const sockets = new Set<WebSocket>();
   const agentConnections = new Set<Socket>();
-  let agent: NetServer | undefined;
+  let agent: Server | undefined;
   let closed = false;
 
-  const server = new ssh2.Server({ hostKeys: [host.private] }, (connection) => {
+  const server = new ssh2.Server({ hostKeys: [host.private], algorithms }, (connection) => {
     clients.add(connection);
     const gone = () => clients.delete(connection);
     connection
@@ -83,6 +91,9 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
     });
   });
 
+  // Each small message of a sign-in would otherwise wait for the answer to the one before.
+  const listener = createServer({ noDelay: true }, (socket) => server.injectSocket(socket));
+
   const isClosed = () => closed || signal.aborted;
   const channels: ChannelHost = {
     closed: isClosed,
@@ -94,6 +105,7 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
       const socket = new WebSocket(address, {
         headers: { cookie: options.cookie(), origin: `${SCHEME}:/` },
         perMessageDeflate: false,
+        generateMask: unmasked,
       });
       sockets.add(socket);
       socket.on('close', () => sockets.delete(socket));
@@ -108,7 +120,7 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
     for (const socket of sockets) socket.close();
     for (const connection of clients) connection.end();
     for (const connection of agentConnections) connection.destroy();
-    server.close();
+    listener.close();
     agent?.close();
     void rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
   }
@@ -123,8 +135,8 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
       await chmod(agentPath, 0o600);
     } else await writeFile(privateKey, client.private, { flag: 'wx', mode: 0o600 });
 
-    await listening(server, (done) => server.listen(0, '127.0.0.1', done));
-    const address = server.address() as AddressInfo | null;
+    await listening(listener, (done) => listener.listen(0, '127.0.0.1', done));
+    const address = listener.address() as AddressInfo | null;
     if (!address?.port) throw new Error('SSH listener did not start.');
     const config = await writeClientFiles({
       folder: ephemeralConfig ? folder : join(cwd, '.trellane'),
