@@ -6,9 +6,10 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { createServer } from 'vite';
 import { plugins } from './plugins.mjs';
-import { chromium, installPackages, root } from './set-up.mjs';
+import { chromium, installPackages, installSshServer, root } from './set-up.mjs';
 
 installPackages();
+installSshServer();
 process.env.TRELLANE_CHROMIUM ??= chromium();
 execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, stdio: 'inherit' });
 

@@ -1,15 +1,14 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
-import { PASSWORD, signInCookie } from '../../cloud/test-cloud.ts';
+import { signInCookie } from '../../cloud/test-cloud.ts';
 import { createCloudCall } from '../../main/cloud-call/index.ts';
 import { type RepositoryApi, syncContextRepository } from '../../main/context-repository/index.ts';
 import { savedHead } from '../../shared/cloud/index.ts';
+import { startCloudProgram } from '../../tests/support/cloud-program.ts';
 
 const FILES = 1000;
 const COMMITS = 200;
@@ -20,8 +19,8 @@ const NEXT_RUNS = 15;
 /** Bringing a context to a computer costs little more than its download, and looking for news next to nothing. */
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'context-sync-'));
-  const cloud = await startCloud(join(folder, 'cloud'));
-  const cookie = await signInCookie(cloud.origin, EXAMPLE_ACCOUNT, PASSWORD);
+  const cloud = await startCloudProgram(join(folder, 'cloud'));
+  const cookie = await signInCookie(cloud.origin, EXAMPLE_ACCOUNT);
   const call = createCloudCall({
     apiOrigin: cloud.origin,
     cookie: () => cookie,
@@ -79,35 +78,6 @@ export async function measure() {
 
 const sync = (copy: string, endpoint: string, api: RepositoryApi) =>
   syncContextRepository(copy, endpoint, api, undefined, undefined, true);
-
-/** The cloud service as a program of its own, so that it and the sync do not wait for each other. */
-async function startCloud(data: string) {
-  const { DATABASE_URL: _, ...environment } = process.env;
-  const child = spawn(process.execPath, ['dist/cloud/index.js', '--with-parent'], {
-    stdio: ['pipe', 'pipe', 'inherit'],
-    env: {
-      ...environment,
-      PORT: '0',
-      TRELLANE_CLOUD_DATA: data,
-      TRELLANE_SEED_PASSWORD: PASSWORD,
-    },
-  });
-  const ended = once(child, 'exit');
-  let origin: string | undefined;
-  for await (const line of createInterface(child.stdout)) {
-    origin = /answers at (\S+)/.exec(line)?.[1];
-    if (origin) break;
-  }
-  if (!origin) throw new Error('The cloud service did not start.');
-  child.stdout.resume();
-  return {
-    origin,
-    async stop() {
-      child.kill();
-      await ended;
-    },
-  };
-}
 
 /** Git's own checkout of a copy's newest commit into an empty folder. */
 function checkOut(copy: string, target: string) {

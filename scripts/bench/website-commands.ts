@@ -1,0 +1,126 @@
+import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
+import { signInCookie } from '../../cloud/test-cloud.ts';
+import { createCloudCall } from '../../main/cloud-call/index.ts';
+import { startNativeSsh } from '../../main/relay/index.ts';
+import { startWebsiteServer, type WebsiteServer } from '../../stand-ins/website-server/index.ts';
+import { startCloudProgram } from '../../tests/support/cloud-program.ts';
+
+const MEGABYTES = 200;
+const COMMANDS = 100;
+
+/** What the way over the cloud costs the commands of a website, against `ssh` straight to its server. */
+export async function measure() {
+  const folder = mkdtempSync(join(tmpdir(), 'website-commands-'));
+  const server = await startWebsiteServer({
+    folder: join(folder, 'server'),
+    port: 0,
+    wp: resolve('dist/stand-ins/wp.js'),
+  });
+  const told = join(folder, 'server.json');
+  writeFileSync(told, JSON.stringify(server));
+  const cloud = await startCloudProgram(join(folder, 'cloud'), { TRELLANE_EXAMPLE_SERVER: told });
+  const relay = await openRelay(cloud.origin, folder);
+  const straight = straightConfig(server, folder);
+  const bytes = join(folder, 'bytes');
+  writeFileSync(bytes, randomBytes(MEGABYTES * 1024 * 1024));
+
+  async function compare(runs: number, command: string, input?: string) {
+    const times = { relayed: 0, straight: 0 };
+    // In turns, so that whatever else the computer does slows both.
+    for (let run = 0; run < runs; run++) {
+      times.relayed += await timed(() => ssh(relay.config, command, input));
+      times.straight += await timed(() => ssh(straight, command, input));
+    }
+    return times.relayed / times.straight;
+  }
+  try {
+    return [
+      {
+        name: `${MEGABYTES} MB to a website’s server, against a direct ssh`,
+        ratio: await compare(5, 'cat > /dev/null', bytes),
+        limit: 2.5,
+      },
+      {
+        name: `${MEGABYTES} MB from a website’s server, against a direct ssh`,
+        ratio: await compare(5, `cat '${bytes}'`),
+        limit: 2.5,
+      },
+      {
+        name: `${COMMANDS} short commands in a row, against a direct ssh`,
+        ratio: await compare(COMMANDS, 'true'),
+        limit: 0.8,
+      },
+    ];
+  } finally {
+    relay.close();
+    await cloud.stop();
+    server.close();
+    rmSync(folder, { recursive: true });
+  }
+}
+
+async function openRelay(origin: string, cwd: string) {
+  const cookie = await signInCookie(origin, EXAMPLE_ACCOUNT);
+  const call = createCloudCall({
+    apiOrigin: origin,
+    cookie: () => cookie,
+    startBrowserBridge: async () => ({ ready: false }),
+  });
+  type Named = { id: string; name: string };
+  const { workspaces } = (await call('/api/workspaces')) as { workspaces: Named[] };
+  const orgId = workspaces[0]?.id ?? '';
+  const workspace = `/api/workspaces/${orgId}`;
+  const { sites } = (await call(`${workspace}/snapshot`)) as { sites: Named[] };
+  const site = sites.find(({ name }) => name === 'Harbor Bakery')?.id;
+  const access = await call(`${workspace}/sites/${site}/terminal-access`, 'POST', {});
+  return startNativeSsh({
+    cwd,
+    runId: (access as { id: string }).id,
+    orgId,
+    origin,
+    cookie: () => cookie,
+    signal: new AbortController().signal,
+    localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
+  });
+}
+
+function straightConfig({ hostname, port, privateKey }: WebsiteServer, folder: string) {
+  const key = join(folder, 'key');
+  writeFileSync(key, privateKey, { mode: 0o600 });
+  const config = join(folder, 'straight');
+  const directives = [
+    'Host trellane-site',
+    `HostName ${hostname}`,
+    `Port ${port}`,
+    `IdentityFile "${key}"`,
+    'IdentityAgent none',
+    'StrictHostKeyChecking no',
+    'UserKnownHostsFile /dev/null',
+    'LogLevel ERROR',
+  ];
+  writeFileSync(config, directives.join('\n'));
+  return config;
+}
+
+async function ssh(config: string, command: string, input = '/dev/null') {
+  const file = await open(input);
+  const child = spawn('ssh', ['-F', config, 'trellane-site', command], {
+    stdio: [file.fd, 'ignore', 'inherit'],
+  });
+  const [code] = await once(child, 'exit');
+  await file.close();
+  if (code !== 0) throw new Error(`The command “${command}” ended with ${code}.`);
+}
+
+async function timed(work: () => Promise<void>) {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}

@@ -1,0 +1,34 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createInterface } from 'node:readline';
+import { PASSWORD } from '../../cloud/test-cloud.ts';
+
+/** The built cloud service as a program of its own, so that it and its caller do not wait for each other. */
+export async function startCloudProgram(data: string, settings: NodeJS.ProcessEnv = {}) {
+  const { DATABASE_URL: _, ...environment } = process.env;
+  const child = spawn(process.execPath, ['dist/cloud/index.js', '--with-parent'], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+    env: {
+      ...environment,
+      PORT: '0',
+      TRELLANE_CLOUD_DATA: data,
+      TRELLANE_SEED_PASSWORD: PASSWORD,
+      ...settings,
+    },
+  });
+  const ended = once(child, 'exit');
+  let origin: string | undefined;
+  for await (const line of createInterface(child.stdout)) {
+    origin = /answers at (\S+)/.exec(line)?.[1];
+    if (origin) break;
+  }
+  if (!origin) throw new Error('The cloud service did not start.');
+  child.stdout.resume();
+  return {
+    origin,
+    async stop() {
+      child.kill();
+      await ended;
+    },
+  };
+}
