@@ -26,6 +26,7 @@ export function planDocuments(
   siteId: string,
   documents: readonly Document[],
   files: readonly FileWrite[],
+  fromTemplate: boolean,
 ): DocumentPlan {
   const plan: DocumentPlan = { changed: [], left: [] };
   for (const file of files) {
@@ -53,18 +54,25 @@ export function planDocuments(
       content_hash: hashOf(content),
       revision: (document?.revision ?? 0) + 1,
       source_path: document?.source_path ?? null,
-      aliases: aliasesOf(document, file.path, moved),
-      customized: true,
+      aliases: moved
+        ? [...new Set([...document.aliases, document.path])]
+        : (document?.aliases ?? []),
+      customized: !fromTemplate,
       generated_at: document?.generated_at ?? new Date(),
     });
   }
-  return plan;
+  return { ...plan, changed: withoutTakenAliases(documents, plan.changed) };
 }
 
-function aliasesOf(document: Document | undefined, path: string, moved: boolean | undefined) {
-  const aliases = document?.aliases ?? [];
-  if (!document || !moved) return aliases;
-  return [...new Set([...aliases, document.path])].filter((alias) => alias !== path);
+/** A document answers to its old paths until another one takes them. */
+function withoutTakenAliases(documents: readonly Document[], changed: readonly Document[]) {
+  const taken = new Set(changed.map(({ path }) => path));
+  const after = new Map([...documents, ...changed].map((document) => [document.id, document]));
+  return [...after.values()].flatMap((document) => {
+    const aliases = document.aliases.filter((alias) => !taken.has(alias));
+    const same = aliases.length === document.aliases.length && !changed.includes(document);
+    return same ? [] : [{ ...document, aliases }];
+  });
 }
 
 function readText({ path, data }: FileWrite): string {

@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RepositoryFile } from '../../shared/cloud/index.ts';
 import {
@@ -49,6 +49,14 @@ export class GitFolder {
     const id = objectIdOf(stored);
     if (!(await this.stored(id))) await writeObject(this.#folder, id, stored);
     return id;
+  }
+
+  /** How many objects lie here, those of saves that came to nothing included. */
+  async objectCount(): Promise<number> {
+    const objects = join(this.#folder, 'objects');
+    const folders = await readdir(objects);
+    const names = await Promise.all(folders.map((name) => readdir(join(objects, name))));
+    return names.flat().length;
   }
 
   /** Writes the trees of a flat list of files and answers the root's id. */

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readdirSync } from 'node:fs';
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -69,6 +69,7 @@ test('a website starts with its template, the same in documents and repository',
   ]);
   expect(documents).toHaveLength(31);
   expect(snapshot.files).toHaveLength(31);
+  expect(documents.some(({ customized }) => customized)).toBe(false);
   const central = documents.find(({ path }) => path === 'trellane.md');
   expect(central?.content).toContain('Old $& Mill');
   for (const { path, content } of documents) {
@@ -112,10 +113,22 @@ test('one save changes file and document; the same save again changes nothing', 
     path: 'central.md',
     aliases: ['trellane.md'],
   });
-  const { files } = await owner.ask(website.snapshot, { ...place, kind, query: {} });
+  const { head: movedHead, files } = await owner.ask(website.snapshot, {
+    ...place,
+    kind,
+    query: {},
+  });
   expect(files.some(({ path }) => path === 'trellane.md')).toBe(false);
+
+  const next = save(movedHead, [{ path: 'trellane.md', text: 'another one' }]);
+  await owner.ask(website.save, { ...place, kind, body: next });
+  const entries = (await owner.ask(documentRequests.list, place)).filter(
+    ({ path, aliases }) => path === 'trellane.md' || aliases.includes('trellane.md'),
+  );
+  expect(entries.map(({ content }) => content)).toEqual(['another one']);
   const history = await owner.ask(website.history, { ...place, kind, query: {} });
   expect(history.map(({ actor_id }) => actor_id)).toEqual([
+    owner.user.id,
     owner.user.id,
     owner.user.id,
     'trellane',
@@ -173,6 +186,39 @@ test('an upgrade adds to documents and never replaces what stands there', async 
   expect(documents.find(({ path }) => path === 'central.md')?.content).toBe(
     'new text\n\nAn addition.\n',
   );
+});
+
+test('the revision of a studied website follows its context', async () => {
+  const { database } = cloud;
+  const revisionAfterSave = async () => {
+    const { head } = await owner.ask(website.snapshot, { ...place, kind, query: {} });
+    const body = save(head, [{ path: 'seen.md', text: randomUUID() }]);
+    const saved = await owner.ask(website.save, { ...place, kind, body });
+    const site = database.selectFrom('websites').select('study_revision');
+    const { study_revision } = await site.where('id', '=', place.site).executeTakeFirstOrThrow();
+    return { study_revision, head: saved.head };
+  };
+  expect((await revisionAfterSave()).study_revision).toBeNull();
+  const studied = database.updateTable('websites').set({ study_revision: 'first' });
+  await studied.where('id', '=', place.site).execute();
+  const { study_revision, head } = await revisionAfterSave();
+  expect(study_revision).toBe(head);
+});
+
+test('a history that no computer could load any more is not begun', async () => {
+  const { head, repositoryId } = await owner.ask(website.snapshot, { ...place, kind, query: {} });
+  const full = join(gitFolder, `${repositoryId}.git`, 'objects/full');
+  mkdirSync(full);
+  // A file may have 65,000 names at most.
+  for (const half of ['a', 'b']) {
+    writeFileSync(join(full, half), '');
+    for (let count = 1; count < 50_000; count++)
+      linkSync(join(full, half), join(full, `${half}${count}`));
+  }
+  const body = save(head, [{ path: 'one-more.md', text: 'x' }]);
+  expect(await owner.send(website.save, { ...place, kind, body })).toMatchObject({ status: 413 });
+  rmSync(full, { recursive: true });
+  await owner.ask(website.save, { ...place, kind, body });
 });
 
 test('a removed website takes its Git folders along at the next start', async () => {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { MOST_FILES, type RepositoryFile } from '../../shared/cloud/index.ts';
+import { MOST_FILES, MOST_OBJECTS, type RepositoryFile } from '../../shared/cloud/index.ts';
 import { safeName } from '../../shared/git/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -64,6 +64,8 @@ export async function saveFiles(
   const git = gitFolderOf(store, repository);
   const files = await writtenFiles(git, repository.files, plan.left, save.files);
   const tree = await git.addTree(files);
+  if ((await git.objectCount()) >= MOST_OBJECTS)
+    throw new Refusal(413, 'The history of this repository is full.');
   const commit = await git.addCommit({
     tree,
     parent: repository.head,
@@ -91,6 +93,13 @@ export async function saveFiles(
       .values({ repository_id: repository.id, operation_id: save.operationId, head: commit })
       .execute();
     await saveDocuments(open, plan.changed);
+    if (repository.site_id && repository.kind === 'context')
+      await open
+        .updateTable('websites')
+        .set({ study_revision: commit })
+        .where('id', '=', repository.site_id)
+        .where('study_revision', 'is not', null)
+        .execute();
   });
   await git.pointTo(commit);
   return commit;
@@ -98,16 +107,17 @@ export async function saveFiles(
 
 async function documentPlan(
   database: Database,
-  { site_id, kind }: Repository,
+  { site_id, kind, head }: Repository,
   files: readonly FileWrite[],
 ): Promise<DocumentPlan> {
   if (!site_id || kind !== 'context') return { changed: [], left: [] };
-  const documents = await database
+  const rows = await database
     .selectFrom('documents')
     .selectAll()
     .where('site_id', '=', site_id)
     .execute();
-  return planDocuments(site_id, documents, files);
+  const documents = rows.map(({ position: _, ...document }) => document);
+  return planDocuments(site_id, documents, files, head === null);
 }
 
 async function saveDocuments(open: Database, documents: readonly Document[]) {

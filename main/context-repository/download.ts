@@ -1,6 +1,7 @@
 import {
   MAX_OBJECTS_PER_REQUEST,
   type Method,
+  MOST_OBJECTS,
   transferredObjects,
 } from '../../shared/cloud/index.ts';
 import { decode } from '../git-formats/index.ts';
@@ -9,8 +10,6 @@ import { readStored, writeStored } from './repository.ts';
 
 /** A request to the cloud; it throws for every answer outside 2xx. */
 export type RepositoryApi = (path: string, method?: Method, body?: unknown) => Promise<unknown>;
-
-const MOST_OBJECTS = 100_000;
 
 /**
  * Walks the whole history behind a commit, each object checked against its id, and fetches what is not there.

@@ -13,6 +13,8 @@ export const repositoryFile = z.object({
 export type RepositoryFile = z.infer<typeof repositoryFile>;
 
 export const MOST_FILES = 10_000;
+/** In a repository's whole history: a longer one reaches no computer. */
+export const MOST_OBJECTS = 100_000;
 
 /** What a cloud-held repository holds at one commit, by default its newest. */
 export const repositorySnapshot = z.object({
