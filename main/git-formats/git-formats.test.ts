@@ -59,6 +59,7 @@ test.each([
   ['a submodule', stored('tree', treeEntry('160000', 'x')), 'Unsafe repository tree.'],
   ['a way out', stored('tree', treeEntry('100644', '..')), 'Unsafe repository tree.'],
   ['names that differ by case', stored('tree', twoCases), 'Unsafe repository tree.'],
+  ['no name', stored('tree', Buffer.concat([Buffer.from('40000x\0'), Buffer.alloc(20)])), 'Unsafe'],
   ['half an id', stored('tree', treeEntry('100644', 'x').subarray(0, -1)), 'Unsafe repository'],
 ] as const)('refuses an object with %s', (_case, [data, expected], sentence) => {
   expect(() => decode(data, expected)).toThrow(sentence);

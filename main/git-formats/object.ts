@@ -55,6 +55,7 @@ function treeReferences(body: Buffer): string[] {
     if (
       end < 0 ||
       next > body.length ||
+      space < 0 ||
       !TREE_MODES.has(entry.slice(0, space)) ||
       !safeName(name) ||
       names.has(key)
