@@ -2,12 +2,12 @@
 // Everything after `--` is handed to the app.
 import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
 import { join } from 'node:path';
 import { missingTools, placeStandIns } from './ai-tools.mjs';
 import { chromium, electronProgram, installPackages, installSshServer, root } from './set-up.mjs';
 
 const CLOUD_PORT = 4310;
-const WEBSITE_SERVER_PORT = 4311;
 const DEBUGGING_PORT = 9222;
 const workFolder = join(root, '.trellane');
 const runningFile = join(workFolder, 'running');
@@ -23,8 +23,16 @@ if (!electron && !browser) {
   process.exit(1);
 }
 
+const ownCloud = process.env.TRELLANE_API_ORIGIN;
+const cloudPortTaken = !ownCloud && (await isTaken(CLOUD_PORT));
 // A second start only brings the running window forward: its build must not be replaced under it.
-const alreadyRuns = otherStartRuns();
+const alreadyRuns = otherStartRuns() && (ownCloud || cloudPortTaken);
+if (cloudPortTaken && !alreadyRuns) {
+  console.error(
+    `Another program uses port ${CLOUD_PORT}, which the cloud service needs. End that program, then run "npm start" again.`,
+  );
+  process.exit(1);
+}
 if (!alreadyRuns) {
   console.log('Building…');
   execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], {
@@ -36,7 +44,6 @@ if (!alreadyRuns) {
   process.on('exit', () => rmSync(runningFile, { force: true }));
 }
 
-const ownCloud = process.env.TRELLANE_API_ORIGIN;
 const cloudOrigin = ownCloud || `http://localhost:${CLOUD_PORT}`;
 const cloud = ownCloud || alreadyRuns ? undefined : await startCloud(await startWebsiteServer());
 
@@ -109,7 +116,7 @@ async function startWebsiteServer() {
   try {
     const { startWebsiteServer: start } = await import('../dist/stand-ins/website-server.js');
     const wp = join(root, 'dist/stand-ins/wp.js');
-    const { close, ...server } = await start({ folder, port: WEBSITE_SERVER_PORT, wp });
+    const { close, ...server } = await start({ folder, wp });
     process.on('exit', close);
     const file = join(folder, 'server.json');
     rmSync(file, { force: true });
@@ -138,6 +145,14 @@ async function startCloud(websiteServer) {
   }
   console.error('The cloud service did not start.');
   process.exit(1);
+}
+
+/** Whether anything answers there, whatever it speaks. */
+function isTaken(port) {
+  return new Promise((resolve) => {
+    const socket = connect(port, 'localhost', () => socket.destroy());
+    socket.on('error', () => resolve(false)).on('close', () => resolve(true));
+  });
 }
 
 function otherStartRuns() {

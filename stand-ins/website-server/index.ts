@@ -27,14 +27,12 @@ export const hasSshServer = existsSync(SSH_SERVER);
  */
 export async function startWebsiteServer(options: {
   folder: string;
-  /** 0 takes a free one. */
-  port: number;
   /** The program that stands in for WP-CLI. */
   wp: string;
 }): Promise<WebsiteServer & { close(): void }> {
   if (!hasSshServer) throw new Error('OpenSSH’s server is not installed.');
   const { folder } = options;
-  const port = options.port || (await freePort());
+  const port = await freePort();
   const home = join(folder, 'home');
   const { username, uid } = userInfo();
   mkdirSync(join(folder, 'bin'), { recursive: true });

@@ -18,7 +18,7 @@ const temporary = tmpdir();
 /** Gives the example websites of a cloud a real server. */
 export async function serveExampleWebsites(cloud: TestCloud) {
   const folder = mkdtempSync(join(temporary, 'server-'));
-  const server = await startWebsiteServer({ folder, port: 0, wp: resolve('dist/stand-ins/wp.js') });
+  const server = await startWebsiteServer({ folder, wp: resolve('dist/stand-ins/wp.js') });
   await connectExampleServer(cloud, JSON.stringify(server));
   return server;
 }
