@@ -195,6 +195,18 @@ const terminals = createTerminals({
 });
 personalServices.resetTerminals = () => terminals.reset();
 
+const localRepositories = desktopPlatform.localWorkspace.createRepositories({
+  root: profileFile('repositories'),
+  apiOrigin,
+  user: () => state.repositoryUser ?? null,
+  api: cloudCall,
+  async openFolder(folder) {
+    if (await shell.openPath(folder))
+      throw new Error('Could not open the local repository folder.');
+  },
+});
+personalServices.clearRepositories = () => localRepositories.clear();
+
 let interfaceLanguages: InterfaceLanguages | undefined;
 const interfaceLanguage = createInterfaceLanguageRequest({
   languages: () => interfaceLanguages,
@@ -220,13 +232,21 @@ const updates = createUpdates({
   publish: (update) => push(state.window?.webContents, 'onUpdateEvent', update),
 });
 
+function refuseDuringSignOut() {
+  if (state.signingOut) throw new Error('Sign-out is in progress.');
+}
+const refuseWithoutCopies = () => desktopPlatform.siteCopyNative.assertAvailable();
+
 registerRequests(
   ipcMain,
   trusted,
   {
-    serviceConnector: notBuilt,
-    repository: notBuilt,
-    websiteSource: notBuilt,
+    serviceConnector: { guard: refuseDuringSignOut, serve: notBuilt },
+    repository: {
+      guard: refuseDuringSignOut,
+      serve: (request) => localRepositories.handle(request),
+    },
+    websiteSource: { guard: refuseDuringSignOut, serve: notBuilt },
     registration: (action) => registration.registration(action),
     auth: (action) => identity.auth(action),
     supportDiagnostics: () => diagnostics.snapshot(),
@@ -244,9 +264,9 @@ registerRequests(
       preparation: workspaces,
     }),
     terminal: (request) => terminals.handle(request),
-    siteCopy: notBuilt,
+    siteCopy: { guard: refuseWithoutCopies, serve: notBuilt },
     workflowSetup: notBuilt,
-    siteClone: notBuilt,
+    siteClone: { guard: refuseWithoutCopies, serve: notBuilt },
     runAttach: (chat, page) => chatRuns.attach(chat, (event) => push(page, 'onRunEvent', event)),
     contextUpgrade: notBuilt,
     hostingConnector: notBuilt,
@@ -338,8 +358,11 @@ const quitSequence = createQuitSequence({
   },
 });
 
+/** Start-up opens the first window itself, however early a link or a second start asks for one. */
+let started = false;
+
 function showMainWindow() {
-  if (state.steppingAside) return;
+  if (state.steppingAside || !started) return;
   const { window } = state;
   if (!window || window.isDestroyed()) {
     void createWindow().catch(() => {});
@@ -369,8 +392,17 @@ async function whenReady() {
   setApplicationMenu({ applicationMenu: desktopPlatform.windowChrome.applicationMenu, packaged });
   interfaceLanguages = new InterfaceLanguages(profileFile('interface-languages.json'));
   await interfaceLanguages.load();
+  started = true;
   await createWindow();
+  if (packaged) void browserBridge.start().catch(() => {});
   updates.start();
+}
+
+/** Outside macOS the system hands a link over as an argument of a start. */
+function openLinkAmong(launchArguments: string[]) {
+  const links = launchArguments.filter((value) => value.startsWith(`${SCHEME}:`));
+  const link = links.find(registrationIntent) ?? links[0];
+  if (link) openLink(link);
 }
 
 /** A link of the app's own scheme: the end of a browser sign-in, or a hand-off from the cloud's pages. */
@@ -382,14 +414,13 @@ function openLink(link: string) {
 if (app.requestSingleInstanceLock()) {
   app.setAsDefaultProtocolClient(SCHEME);
   void app.whenReady().then(whenReady);
+  openLinkAmong(process.argv);
   app.on('open-url', (event, link) => {
     event.preventDefault();
     openLink(link);
   });
   app.on('second-instance', (_event, launchArguments) => {
-    const links = launchArguments.filter((value) => value.startsWith(`${SCHEME}:`));
-    const link = links.find(registrationIntent) ?? links[0];
-    if (link) openLink(link);
+    openLinkAmong(launchArguments);
     showMainWindow();
   });
   app.on('activate', showMainWindow);

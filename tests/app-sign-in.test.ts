@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -141,4 +141,13 @@ test('the browser’s link to a website opens it in the app, once', async () => 
   await bakery().waitFor({ state: 'detached' });
   await choose(example?.name ?? '');
   await expect.poll(() => bakery().getAttribute('aria-current')).toBe('page');
+});
+
+test('a link that starts the app leads its one window through the sign-in', async () => {
+  await app.stop();
+  const link = `${SCHEME}:/onboarding#intent=${randomUUID()}`;
+  app = await startApp({ apiOrigin: cloud.origin, switches: [link] });
+  while (!app.opened().length) await pause(50);
+  await app.openLink(await signInAt(browser, app.opened()[0] ?? ''));
+  await bakery().waitFor();
 });
