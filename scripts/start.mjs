@@ -80,7 +80,7 @@ const app = electron
     );
 
 if (!alreadyRuns) {
-  console.log(`Trellane is open. Its cloud service: ${cloudOrigin}`);
+  console.log(`Opening Trellane. Its cloud service: ${cloudOrigin}`);
   if (!ownCloud) console.log(`The cloud service's data: ${join(workFolder, 'cloud')}`);
   if (headless) {
     const port = appSwitches
