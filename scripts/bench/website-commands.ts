@@ -20,7 +20,6 @@ export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'website-commands-'));
   const server = await startWebsiteServer({
     folder: join(folder, 'server'),
-    port: 0,
     wp: resolve('dist/stand-ins/wp.js'),
   });
   const told = join(folder, 'server.json');
