@@ -19,8 +19,8 @@ type Chat = z.infer<typeof chatAnswer>['chat'];
 
 /** Finds out what is to be answered, and for whom, and makes the place in which the AI tool works. */
 export async function prepareReply(run: Run, api: CloudCall) {
-  const { options, input, reservation, reporter } = run;
-  const { orgId, chatId, selection } = input;
+  const { input, reservation, reporter } = run;
+  const { orgId, chatId } = input;
   const { signal, live } = reservation;
   const chatPath = `/api/workspaces/${orgId}/chats/${chatId}`;
   const step = { id: randomUUID(), name: 'Prepare conversation context' };
@@ -28,18 +28,27 @@ export async function prepareReply(run: Run, api: CloudCall) {
 
   reservation.assertCurrent();
   const admission = readAdmission(await api(`${chatPath}/run-admission`, 'POST', {}));
-  const tool = await options.aiTools.status(selection.provider, signal);
   reservation.assertCurrent();
-  if (!tool.connected || !tool.models.some(({ id }) => id === selection.model))
-    throw new Error('Connect your AI account and choose an available model in Get started.');
+  // The tool takes as long to tell its state as the folder to be prepared, and the person waits for both.
+  const toolReady = usableTool(run);
+  toolReady.catch(() => {});
   const { chat, messages } = chatAnswer.parse(await api(`${chatPath}/messages`));
   const turn = savedChatTurn(messages, input.messageId);
   live.messageId = turn.answered.id;
 
   const place = await prepareFolder(run, api, chat, turn.answered.id, admission);
   const images = await loadChatImages(api, { orgId, chatId }, turn.messages, signal);
+  await toolReady;
   reporter.showStep({ ...step, state: 'complete' });
   return { admission, chat, turn, images, ...place };
+}
+
+/** Refuses a tool that is not connected any more, or has lost the chosen model. */
+async function usableTool({ options, input: { selection }, reservation }: Run) {
+  const tool = await options.aiTools.status(selection.provider, reservation.signal);
+  reservation.assertCurrent();
+  if (!tool.connected || !tool.models.some(({ id }) => id === selection.model))
+    throw new Error('Connect your AI account and choose an available model in Get started.');
 }
 
 /** The working folder, with the website's access and documents as far as they come in time. */

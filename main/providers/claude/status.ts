@@ -72,8 +72,11 @@ export function createClaudeStatus(programs: ToolPrograms) {
     try {
       const executable = await findClaude();
       installed = true;
+      // Every reply waits for this, so both are asked at once. The version's problems are told first.
+      const signIn = signInAnswer(executable, signal);
+      signIn.catch(() => {});
       const version = await readProviderVersion('claude-code', executable, programs, signal);
-      const answer = await signInAnswer(executable, signal);
+      const answer = await signIn;
       const { connected, label } = claudeAuthState(answer);
       if (!connected) return { ...tool, installed, connected, label, models: [], version };
       const { email, authMethod } = isObject(answer) ? answer : {};
