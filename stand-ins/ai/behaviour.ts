@@ -50,6 +50,11 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
       return write(turn, fenced(wordTable()));
     case 'think':
       return wait((Number(rest) || 3) * 1_000);
+    case 'time': {
+      const end = Date.now() + (Number(rest) || 3) * 1_000;
+      while (Date.now() < end) await write(turn, `${Date.now()}\n`, { size: 14, pause: 40 });
+      return;
+    }
     case 'slow':
       return write(turn, counted(60, 'slow word'), { pause: 500 });
     case 'long':

@@ -2,6 +2,7 @@
 export const WORDS = {
   help: 'shows this table',
   think: 'thinks first, for so many seconds: #think 3',
+  time: 'writes the time again and again, for so many seconds: #time 3',
   slow: 'writes the answer word by word, for half a minute',
   long: 'writes 60,000 characters',
   silent: 'says nothing more and waits to be stopped',
