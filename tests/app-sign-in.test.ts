@@ -13,7 +13,7 @@ import {
   workspaceRequests,
 } from '../shared/cloud/index.ts';
 import { SCHEME } from '../shared/product.ts';
-import { pause, type RunningApp, startApp } from './support/app.ts';
+import { freePort, pause, type RunningApp, startApp } from './support/app.ts';
 import { signInAt } from './support/signed-in-app.ts';
 
 let cloud: TestCloud;
@@ -40,10 +40,10 @@ afterAll(async () => {
   await cloud?.close();
 });
 
-async function restart() {
+async function restart(apiOrigin = cloud.origin) {
   const { profile } = app;
   await app.stop();
-  app = await startApp({ apiOrigin: cloud.origin, profile });
+  app = await startApp({ apiOrigin, profile });
 }
 
 const bakery = () => app.page.getByRole('button', { name: 'Harbor Bakery', exact: true });
@@ -63,13 +63,15 @@ async function signOut() {
   await signInButton().waitFor();
 }
 
-test('a sign-in in the browser opens the app on the workspace, also after a restart', async () => {
+test('a sign-in in the browser opens the app on the workspace, also after a restart and an outage', async () => {
   await app.openLink(await signInAt(browser, await beginSignIn()));
   await bakery().click();
   const session = join(app.profile, 'sign-in.json');
   expect(statSync(session).mode & 0o777).toBe(0o600);
   expect(readFileSync(session, 'utf8')).not.toContain('session_token');
 
+  await restart(`http://localhost:${await freePort()}`);
+  await app.page.getByText('Trellane could not be reached.').waitFor();
   await restart();
   await bakery().waitFor();
   await expect.poll(() => bakery().getAttribute('aria-current')).toBe('page');

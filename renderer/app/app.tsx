@@ -24,7 +24,7 @@ export function App() {
   const state = useSyncExternalStore(store.subscribe, store.getState);
   const { user, orgId, data, workspaces, busy, error } = state;
   const { route, push, replace } = useRoute();
-  const { loading, checkSession } = useSession(store, Boolean(user));
+  const { loading, failure, checkSession } = useSession(store, Boolean(user));
   const { providers, selection, selectModel, refreshProvider } = useProviders();
   const [websiteRequest, setWebsiteRequest] = useState<WebsiteRequest>();
   const [isCreating, setCreating] = useState(false);
@@ -55,7 +55,7 @@ export function App() {
     return (
       <AuthPage
         user={user}
-        notice={error}
+        notice={error || failure}
         onDone={() => {
           if (desktop || !hasAuthContinuation(window.location)) replace({ page: 'chat' });
           checkSession();

@@ -14,14 +14,15 @@ test('of two checks only the one started last counts, and none is added while on
   expect(run).toHaveBeenCalledTimes(2);
   answers[0]?.('first');
   await both[0];
-  expect(applied.mock.calls).toEqual([['second']]);
+  expect(applied.mock.calls).toEqual([['second', undefined]]);
   expect(finished).toHaveBeenCalledTimes(2);
 });
 
 test('a failed check means signed out', async () => {
   const applied = vi.fn();
-  await createSessionCheck(() => Promise.reject(new Error('Offline')), applied).check();
-  expect(applied).toHaveBeenCalledWith(undefined);
+  const failure = new Error('Offline');
+  await createSessionCheck(() => Promise.reject(failure), applied).check();
+  expect(applied).toHaveBeenCalledExactlyOnceWith(undefined, failure);
 });
 
 test('signed out, the window tries again while it is seen', () => {

@@ -1,12 +1,12 @@
 export const SESSION_RETRY_MS = 15_000;
 
 /**
- * Asks who is signed in. Checks may overlap: only the one started last applies its outcome, which is
- * nothing when it failed.
+ * Asks who is signed in. Checks may overlap: only the one started last applies its outcome, or the
+ * failure in its place.
  */
 export function createSessionCheck<Outcome>(
   run: () => Promise<Outcome>,
-  apply: (outcome: Outcome | undefined) => void,
+  apply: (outcome: Outcome | undefined, failure?: unknown) => void,
   onFinished: () => void = () => {},
 ) {
   let last = 0;
@@ -15,9 +15,13 @@ export function createSessionCheck<Outcome>(
   async function check() {
     const own = ++last;
     waiting++;
-    const outcome = await run().catch(() => undefined);
+    let failure: unknown;
+    const outcome = await run().catch((reason: unknown) => {
+      failure = reason;
+      return undefined;
+    });
     waiting--;
-    if (own === last) apply(outcome);
+    if (own === last) apply(outcome, failure);
     onFinished();
   }
 

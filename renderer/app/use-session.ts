@@ -1,13 +1,15 @@
 import { useEffect, useState } from 'react';
 import { accountRequests } from '../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { ask } from '../cloud/index.ts';
 import { applyLanguage, readLanguage } from '../language/index.ts';
 import { createSessionCheck, retryWhileSignedOut } from './session-check.ts';
 import type { WindowStore } from './window-store.ts';
 
-/** Keeps the store told of who is signed in. */
+/** Keeps the store told of who is signed in; `failure` says why that could not be found out. */
 export function useSession(store: WindowStore, isSignedIn: boolean) {
   const [loading, setLoading] = useState(true);
+  const [failure, setFailure] = useState('');
   const [session] = useState(() =>
     createSessionCheck(
       async () => {
@@ -15,7 +17,8 @@ export function useSession(store: WindowStore, isSignedIn: boolean) {
         const locale = await readLanguage(user?.id ?? null).catch(() => 'en' as const);
         return { user, locale };
       },
-      (outcome) => {
+      (outcome, failure) => {
+        setFailure(failure === undefined ? '' : cloudErrorMessage(failure));
         applyLanguage(outcome?.user?.id ?? null, outcome?.locale);
         store.signedInAs(outcome?.user);
       },
@@ -36,7 +39,7 @@ export function useSession(store: WindowStore, isSignedIn: boolean) {
     return retryWhileSignedOut(session.retry, window, () => !document.hidden);
   }, [session, loading, isSignedIn]);
 
-  return { loading, checkSession: session.check };
+  return { loading, failure, checkSession: session.check };
 }
 
 const readUser = async () =>

@@ -9,7 +9,7 @@ export { signOut } from './sign-in-client.ts';
 
 type AuthPageProps = {
   user: SignedInUser | undefined;
-  /** What the desktop app has to say about the sign-out that led here. */
+  /** What the desktop app has to say about the sign-out or the failed session check that led here. */
   notice: string;
   /** A sign-in has ended without leaving the page. */
   onDone: () => void;
