@@ -23,8 +23,8 @@ export async function checkOut(
   const conflicts: string[] = [];
   const outdated: string[] = [];
   await inGroups([...changed], async (path) => {
-    const local = await localFile(join(dir, path));
     const [before, after] = [from.get(path), to.get(path)];
+    const local = await localFile(join(dir, path), before ?? after);
     if (local === 'other') {
       if (await givesWay(dir, path, (taken) => from.has(taken) && !to.has(taken)))
         outdated.push(path);

@@ -6,14 +6,23 @@ import { blobId } from '../../shared/git/index.ts';
 import { plainFile } from './plain-tree.ts';
 import type { TrackedFile, TreeListing } from './repository.ts';
 
-export const isExecutable = (mode: number) => (mode & 0o111) !== 0;
+const hasExecuteBit = (mode: number) => (mode & 0o111) !== 0;
+// Windows does not even say it of the program that runs here.
+const KEEPS_EXECUTE_BITS = hasExecuteBit(fs.statSync(process.execPath).mode);
+
+/** Where the system does not keep it, a file is what it was in the cloud. */
+export const isExecutable = (mode: number, known: TrackedFile | undefined) =>
+  KEEPS_EXECUTE_BITS ? hasExecuteBit(mode) : known?.executable === true;
 
 /** A file on disk as Git would hold it; nothing where there is none, "other" where no file could stand. */
-export async function localFile(path: string): Promise<TrackedFile | 'other' | undefined> {
+export async function localFile(
+  path: string,
+  known?: TrackedFile,
+): Promise<TrackedFile | 'other' | undefined> {
   try {
     const state = await plainFile(path);
     if (!state) return undefined;
-    return { oid: blobId(await readFile(path)), executable: isExecutable(state.mode) };
+    return { oid: blobId(await readFile(path)), executable: isExecutable(state.mode, known) };
   } catch (error) {
     const code = error instanceof Error && 'code' in error ? error.code : undefined;
     if (code === 'ENOTDIR' || (await isFolder(path))) return 'other';

@@ -104,7 +104,7 @@ async function carryEdits(dir: string, staged: string, old: TreeListing, now: Tr
   for await (const path of walkFiles(dir, ownPath(dir, old))) local.add(path);
 
   for (const path of new Set([...previous.keys(), ...local])) {
-    const file = await localFile(join(dir, path));
+    const file = await localFile(join(dir, path), previous.get(path));
     if (file !== 'other' && sameFile(file, previous.get(path))) continue;
     if (!file || file === 'other') conflicts.push(path);
     else if (!sameFile(previous.get(path), current.get(path))) {

@@ -128,13 +128,14 @@ async function changesSince(
     const state = await lstat(join(dir, path));
     if (!state.isFile() || state.nlink !== 1 || state.size > MOST_FILE_BYTES)
       throw new Error('An unsupported context file was preserved locally.');
+    const known = baseline.files.get(path);
     const file = {
       oid: blobId(await readFile(join(dir, path))),
-      executable: isExecutable(state.mode),
+      executable: isExecutable(state.mode, known),
     };
     const document = documents.get(path);
     // An unchanged file has news only for a document that the cloud already knows.
-    if (document?.id || !sameFile(file, baseline.files.get(path)))
+    if (document?.id || !sameFile(file, known))
       changes.push({ path, ...file, bytes: state.size, document });
   }
   return changes;
