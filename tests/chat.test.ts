@@ -8,9 +8,12 @@ import { openWindow, signInWindow } from './support/window.ts';
 const PASSWORD = 'a password for this test';
 let cloud: TestCloud;
 let browser: Browser;
+let cloudFails = false;
 
 beforeAll(async () => {
   cloud = await startTestCloud({
+    fault: (method) =>
+      cloudFails && method === 'POST' ? { kind: 'status', status: 503 } : undefined,
     webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
   });
@@ -143,6 +146,23 @@ test('a new message comes into view, wherever the person was reading', async () 
         }),
     )
     .toBe(true);
+});
+
+test('words that the cloud did not take go with the next message', async () => {
+  const page = await opened('Pinewood Dental');
+  cloudFails = true;
+  await write(page, 'The form is broken');
+  await conversation(page).getByText('Trellane is busy. Try again shortly.').waitFor();
+  cloudFails = false;
+  await write(page, 'Are you there?');
+  await ai(page, 'say', 'Yes.');
+  await ai(page, 'end');
+  await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+  await page.reload();
+  await conversation(page).getByText('Yes.').waitFor();
+  const [first, second] = await messages(page);
+  expect(first).toContain('The form is broken');
+  expect(second).toContain('Are you there?');
 });
 
 test('a question is answered by a click, and shows the answer after a reload', async () => {

@@ -1,6 +1,6 @@
 import { type Chat, chatRequests, type SavedMessage } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
-import { ask } from '../cloud/index.ts';
+import { ask, transientApiError } from '../cloud/index.ts';
 import { ownedCopy, t } from '../language/index.ts';
 import { Composer } from './composer/composer.ts';
 import { savedThread } from './saved-thread.ts';
@@ -33,6 +33,8 @@ export class Conversation {
   private readonly orgId: string;
   private readonly press = singlePress();
   private stopReply: (() => void) | undefined;
+  /** Messages that the cloud has not taken yet: they go ahead of the next one. */
+  private unsaved: readonly UserMessage[] = [];
   private unsubscribe = () => {};
   private isEnded = false;
 
@@ -61,9 +63,18 @@ export class Conversation {
     return true;
   }
 
-  /** Shows the messages as they are saved, unless a reply is running. */
+  /** Shows the messages as they are saved, unless a reply is running or some words are only here. */
   show(messages: readonly ThreadMessage[]) {
-    this.thread.reset(messages);
+    const hasUnsavedReply = this.thread
+      .getState()
+      .messages.some(
+        (message) =>
+          message.role === 'assistant' &&
+          message.startedAt !== undefined &&
+          message.text !== '' &&
+          !message.savedMessageId,
+      );
+    if (this.unsaved.length === 0 && !hasUnsavedReply) this.thread.reset(messages);
   }
 
   end() {
@@ -78,6 +89,7 @@ export class Conversation {
     joins,
   }: Parameters<Answer>[0]): AsyncGenerator<ReplyUpdate, ReplyOutcome> {
     const bridge = window.trellane;
+    if (!joins) this.unsaved = [...this.unsaved, message];
     const reply = this.replyTo(message, joins);
     if (!bridge || !reply)
       return {
@@ -102,18 +114,32 @@ export class Conversation {
     if (joins && chat) return { joins: { chatId: chat.id } };
     const selection = surroundings?.selection;
     if (surroundings?.isEnabled && selection)
-      return { selection, save: () => this.save(message, surroundings) };
+      return { selection, save: () => this.save(message.id, surroundings) };
   }
 
-  private async save({ id, text, images }: UserMessage, { createChat }: Surroundings) {
-    if (!this.chat) {
-      this.chat = await createChat(titleOf(text));
-      this.followReplies(this.chat.id);
+  private async save(messageId: string, { createChat }: Surroundings) {
+    try {
+      if (!this.chat) {
+        this.chat = await createChat(titleOf(this.unsaved[0]?.text ?? ''));
+        this.followReplies(this.chat.id);
+      }
+      const chatId = this.chat.id;
+      for (const message of this.unsaved) {
+        await this.saveMessage(chatId, message);
+        this.unsaved = this.unsaved.filter((other) => other !== message);
+      }
+      return { chatId, messageId };
+    } catch (failure) {
+      // What is refused for good must not hold up the messages after it.
+      if (!transientApiError(failure)) this.unsaved = [];
+      throw failure;
     }
-    const chatId = this.chat.id;
-    await ask(chatRequests.saveMessage, {
+  }
+
+  private saveMessage(chat: string, { id, text, images }: UserMessage) {
+    return ask(chatRequests.saveMessage, {
       org: this.orgId,
-      chat: chatId,
+      chat,
       body: {
         id,
         role: 'user',
@@ -123,7 +149,6 @@ export class Conversation {
         status: 'complete',
       },
     });
-    return { chatId, messageId: id };
   }
 
   /** Joins the reply that is running for this conversation, and every one that starts elsewhere. */
@@ -155,7 +180,7 @@ export class Conversation {
     const chatId = this.chat?.id;
     if (!chatId) return;
     const messages = await this.savedMessages(chatId).catch(() => undefined);
-    if (messages && !this.isEnded) this.thread.reset(savedThread(this.orgId, chatId, messages));
+    if (messages && !this.isEnded) this.show(savedThread(this.orgId, chatId, messages));
   }
 
   private async savedMessages(chatId: string): Promise<SavedMessage[]> {
