@@ -43,8 +43,17 @@ export function ConversationView(props: ConversationViewProps) {
   }, [initialDraft, isEmpty, composer]);
 
   const actions = useMemo(
-    () => ({ canSend: isEnabled, isRunning, send: (text: string) => thread.send(text) }),
-    [isEnabled, isRunning, thread],
+    () => ({
+      canSend: isEnabled,
+      isRunning,
+      send(text: string) {
+        thread.send(text);
+        goToEnd();
+        // The pressed button goes away, or can't be pressed again.
+        input.current?.focus();
+      },
+    }),
+    [isEnabled, isRunning, thread, goToEnd],
   );
   const placeholder = site
     ? t('common.ChatPanelAskAboutTemplate12', { value1: site.name })

@@ -13,21 +13,27 @@ export function useStayAtEnd(
   const broughtTo = useRef(0);
   const [isAtEnd, setAtEnd] = useState(true);
 
+  const follow = useCallback(
+    (follows: boolean) => {
+      stays.current = follows;
+      setAtEnd(follows);
+      // The browser holds on to the line that is read, which is the wrong one at the end.
+      viewport.current?.style.setProperty('overflow-anchor', follows ? 'none' : 'auto');
+    },
+    [viewport],
+  );
+
   const goToEnd = useCallback(() => {
-    stays.current = true;
-    setAtEnd(true);
+    follow(true);
     viewport.current?.scrollTo({ top: viewport.current.scrollHeight, behavior: 'instant' });
     broughtTo.current = viewport.current?.scrollTop ?? 0;
-  }, [viewport]);
+  }, [viewport, follow]);
 
   /** Follows the text from now on if its end is in view, else stays where the person looks. */
   const stayHere = useCallback(() => {
     const element = viewport.current;
-    if (!element) return;
-    const rest = element.scrollHeight - element.scrollTop - element.clientHeight;
-    stays.current = rest < CLOSE;
-    setAtEnd(stays.current);
-  }, [viewport]);
+    if (element) follow(element.scrollHeight - element.scrollTop - element.clientHeight < CLOSE);
+  }, [viewport, follow]);
 
   useEffect(() => {
     const element = viewport.current;

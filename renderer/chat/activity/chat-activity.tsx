@@ -1,5 +1,5 @@
 import { CircleAlert, Sparkles } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useId, useState } from 'react';
 import type { ToolStep } from '../../../shared/cloud/index.ts';
 import type { TokenUsage } from '../../../shared/runs/index.ts';
 import {
@@ -33,17 +33,25 @@ type ChatActivityProps = {
 export function ChatActivity(props: ChatActivityProps) {
   const t = useT();
   const { status, steps } = props;
+  const id = useId();
   if (progressOf(steps).length === 0 && problemsOf(steps).length === 0)
     return (
       <div className="activity" data-status={status}>
-        <Summary {...props} />
+        <Summary id={id} {...props} />
       </div>
     );
   return (
     <Dialog>
-      <DialogTrigger className="activity" data-status={status}>
-        <Summary {...props} />
-        <span className="sr-only">{t('chat.ChatActivityDetails')}</span>
+      <DialogTrigger
+        className="activity"
+        data-status={status}
+        // A live region within a button is no part of its name by itself.
+        aria-labelledby={`${id} ${id}-details`}
+      >
+        <Summary id={id} {...props} />
+        <span id={`${id}-details`} className="sr-only">
+          {t('chat.ChatActivityDetails')}
+        </span>
       </DialogTrigger>
       <DialogContent aria-describedby={undefined}>
         <DialogHeader>
@@ -55,7 +63,9 @@ export function ChatActivity(props: ChatActivityProps) {
   );
 }
 
-function Summary({ status, startedAt, endedAt, steps, usage }: ChatActivityProps) {
+type SummaryProps = ChatActivityProps & { id: string };
+
+function Summary({ id, status, startedAt, endedAt, steps, usage }: SummaryProps) {
   const t = useT();
   const now = useClock(status === 'working' && startedAt !== undefined);
   const end = status === 'working' ? now : endedAt;
@@ -65,7 +75,7 @@ function Summary({ status, startedAt, endedAt, steps, usage }: ChatActivityProps
     <>
       {status === 'working' && <Sparkles className="animate-pulse" />}
       {status === 'failed' && <CircleAlert />}
-      <span role="status" className="min-w-0 truncate">
+      <span id={id} role="status" className="min-w-0 truncate">
         {activitySummary(status, steps)}
       </span>
       {elapsed >= 0 && (

@@ -110,7 +110,10 @@ export function ComposerForm({
             aria-label={t('chat.ChatPanelStopResponse')}
             disabled={isStopping}
             onKeyDown={(event) => event.key === 'Enter' && event.repeat && event.preventDefault()}
-            onClick={(event) => stop({ isRepeated: false, clicks: event.detail })}
+            onClick={(event) => {
+              stop({ isRepeated: false, clicks: event.detail });
+              input.current?.focus();
+            }}
           >
             <Square className="fill-current" />
           </IconButton>
