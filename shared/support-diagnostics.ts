@@ -10,7 +10,7 @@ const snapshot = z.object({
   version: z.string().regex(/^\d{1,4}\.\d{1,4}\.\d{1,4}$/),
   platform: z.enum(['macos', 'windows', 'linux', 'browser']),
   collectedAt: time,
-  events: z.unknown(),
+  events: z.unknown().optional(),
 });
 
 const MOST_EVENTS = 50;

@@ -3,7 +3,7 @@ import { z } from 'zod';
 const admission = z.object({
   userId: z.string().optional(),
   task: z.looseObject({ id: z.string() }).nullish(),
-  skillDraft: z.unknown(),
+  skillDraft: z.unknown().optional(),
   studyWarning: z.string().nullish(),
   workflowSetup: z
     .object({ id: z.uuid(), state: z.enum(['preparing', 'attention', 'active']) })

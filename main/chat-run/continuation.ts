@@ -13,7 +13,7 @@ const task = z.object({
   revision: z.number(),
   workerActive: z.boolean(),
   result: z.string(),
-  taskError: z.unknown(),
+  taskError: z.unknown().optional(),
 });
 
 const TOUCHING = new Set([

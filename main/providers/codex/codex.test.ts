@@ -11,6 +11,7 @@ import { codexOutput } from './output.ts';
 import { unsupportedItem } from './restricted-items.ts';
 import { signInPage } from './sign-in.ts';
 import { codexStatus } from './status.ts';
+import { startThread } from './thread.ts';
 import { codexTokenCounter } from './token-counter.ts';
 
 test('a restricted run gets its settings on the command line, and its tools when it has some', () => {
@@ -48,6 +49,18 @@ test.each([
   ],
 ])('instructions read from %j', (sources, personal) => {
   expect(personalInstructionSources(sources, '/work')).toEqual(personal);
+});
+
+test('a Codex that does not say what it has read works, but not where that matters', async () => {
+  const request = async () => ({ thread: { id: 'one' }, model: 'm' });
+  const connection = { request } as Partial<CodexConnection> as CodexConnection;
+  const { signal } = new AbortController();
+  const selection = { provider: 'codex', model: 'm' } as const;
+  const options = { selection, cwd: '/work', prompt: '', signal, onEvent() {} };
+  expect(await startThread(connection, options, 'native', 'm')).toMatchObject({ id: 'one' });
+  await expect(startThread(connection, options, 'isolated', 'm')).rejects.toThrow(
+    'Codex loaded your own instructions',
+  );
 });
 
 test('only this turn’s tokens count, cached ones apart, and each total is told once', () => {

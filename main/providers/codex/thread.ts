@@ -34,7 +34,7 @@ export class CodexThread implements RetainedSession {
 const started = z.object({
   thread: z.object({ id: z.string() }),
   model: z.string(),
-  instructionSources: z.unknown(),
+  instructionSources: z.unknown().optional(),
 });
 
 /** Starts a thread, and fails when it does not work as this kind of run must. */

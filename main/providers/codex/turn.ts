@@ -11,7 +11,11 @@ import { codexOutput } from './output.ts';
 import { unsupportedItem } from './restricted-items.ts';
 import type { CodexThread, RunKind } from './thread.ts';
 
-const toolCall = z.object({ threadId: z.string(), tool: z.string(), arguments: z.unknown() });
+const toolCall = z.object({
+  threadId: z.string(),
+  tool: z.string(),
+  arguments: z.unknown().optional(),
+});
 
 export interface TurnParts {
   connection: CodexConnection;
