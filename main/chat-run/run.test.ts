@@ -1,0 +1,181 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
+import { CloudRequestError } from '../errors/index.ts';
+import type { ProviderRunOptions } from '../providers/index.ts';
+import { createState } from '../state.ts';
+import { type ChatRunsOptions, createChatRuns } from './index.ts';
+
+type Turn = (options: ProviderRunOptions) => unknown;
+
+/**
+ * A General conversation with one message in it and one Action in progress, an AI tool that works through
+ * these turns, and a cloud that answers by the end of the path, and refuses what is sent to the one given.
+ */
+async function conversation(turns: Turn[], refused?: string) {
+  const input: RunInput = {
+    runId: randomUUID(),
+    orgId: randomUUID(),
+    chatId: randomUUID(),
+    selection: { provider: 'claude-code', model: 'sonnet' },
+  };
+  const { chatId } = input;
+  const action = {
+    ...{ id: randomUUID(), title: 'Menu', origin: 'human', conversationId: chatId },
+    ...{ status: 'in_progress', workerActive: false, revision: 1, result: '' },
+  };
+  const answers: Record<string, () => unknown> = {
+    'run-admission': () => ({ userId: 'robin' }),
+    messages: () => ({
+      chat: { id: chatId, site_id: null },
+      messages: [{ id: randomUUID(), role: 'user', content: 'Add the menu' }],
+    }),
+    tool: () => ({ ...action }),
+  };
+  const sent: { path: string; body: unknown }[] = [];
+  const started: ProviderRunOptions[] = [];
+  const folder = await mkdtemp(join(tmpdir(), 'reply-'));
+  const aiTools = {
+    status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
+    async startTurn(options: ProviderRunOptions) {
+      const turn = turns.shift();
+      if (!turn) throw new Error('');
+      started.push(options);
+      setImmediate(turn, options);
+      return () => {};
+    },
+    forgetProviderSession: vi.fn(),
+    clearProviderSessions: vi.fn(),
+  };
+  const state = { ...createState(), repositoryUser: 'robin' };
+  const runs = createChatRuns({
+    state,
+    apiOrigin: 'https://cloud.example',
+    appVersion: '1.0.0',
+    cookie: () => 'session',
+    async api(path: string, method: string, body: unknown) {
+      if (method === 'POST') sent.push({ path, body });
+      const name = path.slice(path.lastIndexOf('/') + 1);
+      if (method === 'POST' && name === refused) throw new CloudRequestError('Not now.', 503);
+      return answers[name]?.() ?? {};
+    },
+    aiTools,
+    workspace: () => folder,
+    workspaces: {
+      prepareWebsiteWorkspace: async () => folder,
+      holdWorkspace: (_root: string, _identity: object, work: () => unknown) => work(),
+    },
+    attachments: () => ({
+      tools: {
+        definitions: [{ name: 'trellane_task_update', description: '', inputSchema: {} }],
+        async call() {
+          action.revision++;
+          return { task: { ...action } };
+        },
+      },
+      close() {},
+      flush: async () => {},
+    }),
+  } as unknown as ChatRunsOptions);
+
+  const events: RunEvent[] = [];
+  return {
+    state,
+    aiTools,
+    started,
+    events,
+    start: () => runs.run(input, (event) => events.push(event)),
+    /** What the cloud was sent at this path. */
+    sent: (end: string) => sent.filter(({ path }) => path.endsWith(end)).map(({ body }) => body),
+    step: (wanted: string) =>
+      events.findLast((event) => event.type === 'tool' && event.tool.name === wanted),
+    async end() {
+      await vi.waitFor(() => expect(events.at(-1)?.type).toBe('done'));
+      return events.at(-1);
+    },
+  };
+}
+
+const says =
+  (text: string): Turn =>
+  ({ onEvent }) => {
+    onEvent({ type: 'text', text });
+    onEvent({ type: 'usage', usage: { inputTokens: 5, outputTokens: 2, cachedInputTokens: 0 } });
+    onEvent({ type: 'done', text, canceled: false });
+  };
+const calls =
+  (name: string, args: object, text: string): Turn =>
+  async (options) => {
+    await options.tools?.call(name, args);
+    says(text)(options);
+  };
+const works = (text: string) => calls('trellane_task_update', {}, text);
+
+test('the AI goes on by itself for as long as it records progress on its Actions', async () => {
+  const reply = await conversation([works('One'), works('Two'), says('Three')]);
+  await reply.start();
+  const text = 'One\n\nTwo\n\nThree';
+  expect(await reply.end()).toMatchObject({ text, canceled: false });
+  expect(reply.sent('/messages')).toMatchObject([{ content: text, status: 'complete' }]);
+
+  const [first, second] = reply.started;
+  expect(JSON.parse(second?.prompt ?? '')).toMatchObject({
+    original: JSON.parse(first?.prompt ?? ''),
+    previousReply: 'One',
+    continuation: { remaining: [{ title: 'Menu', revision: 2 }] },
+  });
+  expect(second?.session?.previousMessageId).toBe(first?.session?.nextMessageId);
+  expect(reply.events.findLast(({ type }) => type === 'usage')).toMatchObject({
+    usage: { inputTokens: 15, outputTokens: 6 },
+  });
+  expect(reply.step('Unfinished work')).toMatchObject({
+    tool: { progress: { message: expect.stringContaining('Still in progress: Menu.') } },
+  });
+});
+
+test('a question to the person ends the work on Actions', async () => {
+  const question = { question: 'Which menu?', answers: ['Lunch', 'Dinner'] };
+  const reply = await conversation([
+    async (options) => {
+      await options.tools?.call('trellane_ask', question);
+      await works('Which one?')(options);
+    },
+  ]);
+  await reply.start();
+  expect(await reply.end()).toMatchObject({ text: 'Which one?' });
+  expect(reply.step('Unfinished work')).toBeUndefined();
+});
+
+test('a reply whose AI cannot go on is saved as failed, with what there is', async () => {
+  const reply = await conversation([works('One')]);
+  await reply.start();
+  expect(await reply.end()).toMatchObject({ text: 'One' });
+  expect(reply.sent('/messages')).toMatchObject([{ content: 'One', status: 'failed' }]);
+  expect(reply.sent('/settle')).toEqual([{ canceled: false }]);
+  expect(reply.events.find(({ type }) => type === 'error')).toMatchObject({
+    message:
+      'The AI could not continue. Your conversation is saved; continue here when the connection is ready.',
+  });
+});
+
+test('a reply that cannot be saved is handed out unsaved, and the AI begins anew next time', async () => {
+  const reply = await conversation([says('One')], 'messages');
+  await reply.start();
+  const end = await reply.end();
+  expect(end).toMatchObject({ text: 'One', images: [] });
+  expect(end).not.toHaveProperty('savedMessageId');
+  const key = reply.started[0]?.session?.key;
+  expect(reply.aiTools.forgetProviderSession).toHaveBeenCalledWith(key);
+});
+
+test('a reply that cannot start leaves its conversation free, without an end to announce', async () => {
+  const reply = await conversation([says('One')], 'run-admission');
+  await expect(reply.start()).rejects.toThrow('Not now.');
+  expect(reply.events.map(({ type }) => type)).toEqual(['started', 'tool', 'tool']);
+  expect(reply.step('Prepare conversation context')).toMatchObject({ tool: { state: 'failed' } });
+  expect([reply.state.runs.size, reply.state.activeChatRuns.size]).toEqual([0, 0]);
+  expect(reply.aiTools.clearProviderSessions).toHaveBeenCalled();
+});
