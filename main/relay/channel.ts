@@ -48,7 +48,7 @@ export function relayChannel(
 ): RelayedChannel {
   const id = randomUUID();
   const input = new SentInput();
-  let socket: WebSocket;
+  let socket: WebSocket | undefined;
   let started = false;
   /** The client is gone and the command is left to finish. */
   let detached = false;
@@ -60,12 +60,12 @@ export function relayChannel(
   let retry: NodeJS.Timeout | undefined;
 
   const send = (message: ToSshServer) => {
-    if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
+    if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
   };
   const sendInput = ({ data, end }: { data: Buffer; end: number }) => {
     send({ type: 'input', data: data.toString('base64') });
     // The server answers a ping when it has passed on all input before it.
-    if (socket.readyState === WebSocket.OPEN) socket.ping(String(end));
+    if (socket?.readyState === WebSocket.OPEN) socket.ping(String(end));
   };
   const takeInput = () => {
     if (!detached && !input.full) stream.resume();
@@ -156,7 +156,7 @@ export function relayChannel(
 
   function readAfterDrain(output: NodeJS.WritableStream) {
     const connection = socket;
-    if (connection.isPaused) return;
+    if (!connection || connection.isPaused) return;
     connection.pause();
     output.once('drain', () => connection.resume());
   }
@@ -175,7 +175,7 @@ export function relayChannel(
   }
 
   function endClient(code: number, explanation?: string) {
-    if (detached) return socket.close();
+    if (detached) return socket?.close();
     if (explanation) stream.stderr.write(`${explanation}\n`);
     // The stream's end closes the channel, whatever the error output still holds.
     stream.stderr.end(() => {
@@ -185,16 +185,17 @@ export function relayChannel(
   }
 
   function leave() {
-    if (finished) return socket.close();
+    // It may have waited for the client, and would not see its own end.
+    socket?.resume();
+    if (finished) return socket?.close();
     if (detached) return;
     detached = true;
     if (request.pty || (inputSent && !inputEnded)) {
       send({ type: 'signal', signal: request.pty ? 'HUP' : 'TERM' });
       finish('failed');
-      socket.close();
+      socket?.close();
       return;
     }
-    socket.resume();
     if (started && !inputEnded) send({ type: 'eof' });
   }
 

@@ -66,7 +66,7 @@ const fromServer = z.discriminatedUnion('type', [
   }),
   z.object({ type: z.literal('exit'), state: z.string(), code: z.number().nullish() }),
   /** Nothing ran. */
-  z.object({ type: z.literal('refused'), reason: z.string().optional() }),
+  z.object({ type: z.literal('refused'), reason: z.string().optional().catch(undefined) }),
   /** A notice; the channel goes on. */
   z.object({ type: z.literal('error') }),
 ]);
