@@ -1,14 +1,18 @@
-import { readdirSync, readFileSync, realpathSync } from 'node:fs';
-import { join } from 'node:path';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './support/ai-tools.ts';
 import { startSignedIn } from './support/signed-in-app.ts';
+import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
 
 const tools = placeAiTools();
 let started: Awaited<ReturnType<typeof startSignedIn>>;
+let server: Awaited<ReturnType<typeof serveExampleWebsites>> | undefined;
 
 beforeAll(async () => {
   started = await startSignedIn({ TRELLANE_AI_TOOLS: tools.folder });
+  if (hasSshServer) server = await serveExampleWebsites(started.cloud);
   const { page } = started.app;
   page.setDefaultTimeout(15_000);
   await page.getByRole('button', { name: 'Choose workspace' }).click();
@@ -18,7 +22,10 @@ beforeAll(async () => {
   await claude.getByText('@stand-in.example').waitFor();
   await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
 });
-afterAll(() => started?.stop());
+afterAll(async () => {
+  await started?.stop();
+  server?.close();
+});
 
 const tab = (name: string) => started.app.page.getByRole('tab', { name, exact: true });
 const terminal = () =>
@@ -98,6 +105,45 @@ test('an AI tool has a folder of its own, and goes on with its conversation afte
   await says('We go on after: #permission head');
 });
 
+/** The accesses to websites' servers, as the cloud knows them. */
+const accesses = () => started.cloud.database.selectFrom('project_runs').select('id').execute();
+const onServer = (command: string) => `ssh -F .trellane/ssh-config trellane-site ${command}`;
+/** The folder that the terminals' way to the server has on this computer. */
+function relayFolder() {
+  const websites = join(started.app.profile, 'provider-workspace/websites');
+  const [folder = ''] = readdirSync(websites);
+  return dirname(realpathSync(join(websites, folder, '.trellane/ssh-config')));
+}
+
+test.skipIf(!hasSshServer)(
+  'terminals of one website share the way to its server, and the last one closes it',
+  async () => {
+    await type(`#permission ${onServer('wp option get blogname')}`);
+    await says('Allow ssh');
+    await type('y');
+    await says('Harbor Bakery');
+    const relay = relayFolder();
+    await button('Stop').click();
+    await status('Terminal stopped');
+
+    await tab('Shell').click();
+    await type(`clear; ${onServer('wp core version')}`);
+    await says('6.9.1');
+    expect(relayFolder()).toBe(relay);
+    expect(await accesses()).toHaveLength(1);
+
+    await button('Stop').click();
+    await expect.poll(accesses).toEqual([]);
+    await expect.poll(() => existsSync(relay)).toBe(false);
+
+    await button('Open shell').click();
+    await status('Shell');
+    await tab('Claude Code').click();
+    await button('Resume Claude Code').click();
+    await status('Claude Code');
+  },
+);
+
 test('closing a tab ends its program, and signing out ends all others', async () => {
   const { page } = started.app;
   await tab('Shell').click();
@@ -108,9 +154,18 @@ test('closing a tab ends its program, and signing out ends all others', async ()
   await page.getByRole('button', { name: 'Stop and close' }).click();
   await expect.poll(tools.running).toEqual([]);
   expect(runs(shell)).toBe(true);
+  const sleep = 'sleep 86399';
+  const sleeps = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).includes(sleep);
+  if (hasSshServer) {
+    await terminal().locator('.xterm').click();
+    await type(onServer(`'${sleep}; true'`));
+    await expect.poll(sleeps).toBe(true);
+  }
 
   await page.getByRole('button', { name: 'Choose workspace' }).click();
   await page.getByRole('menuitem', { name: 'Sign out' }).click();
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await expect.poll(() => runs(shell)).toBe(false);
+  await expect.poll(accesses).toEqual([]);
+  await expect.poll(sleeps, { timeout: 15_000 }).toBe(false);
 });
