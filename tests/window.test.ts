@@ -94,6 +94,13 @@ test('the keyboard reaches tabs, panes and every dialog, and gets its place back
   await expect.poll(() => page.evaluate(() => document.activeElement?.ariaSelected)).toBe('true');
   await page.keyboard.press('Meta+W');
 
+  await page.getByRole('button', { name: 'Open new tab' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'New conversation' }).press('Enter');
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.ariaLabel))
+    .toBe('Message Trellane');
+  await page.keyboard.press('Meta+W');
+
   // A Ukrainian keyboard.
   await page.evaluate(() =>
     document.body.dispatchEvent(
@@ -189,6 +196,26 @@ test('a workspace that answers late does not cover the one chosen since', async 
   expect(await page.getByRole('button', { name: 'Choose workspace' }).textContent()).toContain(
     'Second studio',
   );
+});
+
+test('a workspace that could not be opened at once is not created again', async () => {
+  const { page } = await opened();
+  const list = '**/api/workspaces';
+  await page.route(list, (route) =>
+    route.request().method() === 'GET'
+      ? route.fulfill({ status: 503, json: { error: 'Busy for a moment.' } })
+      : route.continue(),
+  );
+  await choose(page, 'Choose workspace');
+  await page.getByRole('menuitem', { name: 'Create workspace' }).click();
+  await page.getByLabel('Workspace name').fill('Only studio');
+  await page.keyboard.press('Enter');
+  await page.getByText('Busy for a moment.').waitFor();
+  await page.unroute(list);
+  await page.getByRole('dialog').getByRole('button', { name: 'Create workspace' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await choose(page, 'Choose workspace');
+  expect(await page.getByRole('menuitem', { name: 'Only studio' }).count()).toBe(1);
 });
 
 test('a passing failure keeps the workspace on screen, a final one does not', async () => {

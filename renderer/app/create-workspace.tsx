@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId, useRef, useState } from 'react';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Modal, TextField } from '../kit/index.ts';
@@ -15,6 +15,8 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
   const form = useId();
   const [creating, setCreating] = useState(false);
   const [error, setError] = useState('');
+  /** Pressing again after the workspace could not be opened must not create another. */
+  const created = useRef<string>(undefined);
 
   async function create(event: FormEvent<HTMLFormElement>) {
     event.preventDefault();
@@ -22,8 +24,8 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
     setCreating(true);
     setError('');
     try {
-      const { id } = await ask(workspaceRequests.create, { body: { name } });
-      await onCreated(id);
+      created.current ??= (await ask(workspaceRequests.create, { body: { name } })).id;
+      await onCreated(created.current);
       onClose();
     } catch (failure) {
       const message = failure instanceof Error ? failure.message : '';
