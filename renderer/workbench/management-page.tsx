@@ -39,7 +39,7 @@ export function ManagementPage({
         >
           <PanelLeft />
         </IconButton>
-        <h1 className="truncate font-semibold text-strong">
+        <h1 tabIndex={-1} className="truncate font-semibold text-strong">
           {titleOverride ?? pageTitle(page, t)}
         </h1>
         <Button variant="ghost" size="sm" className="ml-auto" onClick={onBack}>

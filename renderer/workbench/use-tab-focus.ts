@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'react';
+import { focusShown } from '../kit/index.ts';
 import { panes, viewOf, type WorkbenchLayout } from './layout/index.ts';
-import { surfaceId, triggerId } from './panes/index.ts';
+import { focusSurface, triggerId } from './panes/index.ts';
 
 type Focus = (layout: WorkbenchLayout) => void;
 
@@ -13,12 +14,16 @@ function activeTabId(layout: WorkbenchLayout) {
 export const focusActiveTab: Focus = (layout) =>
   document.getElementById(triggerId(activeTabId(layout)))?.focus();
 
-/** The text field of what the active tab shows, so that a person can write on; else the whole of it. */
-export const focusActiveSurface: Focus = (layout) => {
-  const surface = document.getElementById(surfaceId(activeTabId(layout)));
-  const field = surface?.querySelector('textarea');
-  (field?.checkVisibility() ? field : surface)?.focus();
-};
+export const focusActiveSurface: Focus = (layout) => focusSurface(activeTabId(layout));
+
+/** Gives the focus back; to the page or the tab on screen when the element is no longer to be seen. */
+export function restoreFocus(element: Element | null, layout: WorkbenchLayout) {
+  if (element instanceof HTMLElement && element !== document.body) {
+    element.focus();
+    if (document.activeElement === element) return;
+  }
+  if (!focusShown('.page-header h1')) focusActiveTab(layout);
+}
 
 /** Moves the focus as soon as the change under way is drawn. */
 export function useFocusAfterChange(layout: WorkbenchLayout) {

@@ -23,6 +23,7 @@ import {
   resizeSplit,
   selectSite,
   selectTab,
+  type TabKind,
   viewOf,
   type WorkbenchTab,
   type WorkbenchView,
@@ -44,7 +45,12 @@ import { useRunningTabs } from './use-running-tabs.ts';
 import { useShortcuts } from './use-shortcuts.ts';
 import { useSidePanels } from './use-side-panels.ts';
 import { useStoredLayout } from './use-stored-layout.ts';
-import { focusActiveSurface, focusActiveTab, useFocusAfterChange } from './use-tab-focus.ts';
+import {
+  focusActiveSurface,
+  focusActiveTab,
+  restoreFocus,
+  useFocusAfterChange,
+} from './use-tab-focus.ts';
 import { useWebsiteRequest, type WebsiteRequest } from './use-website-request.ts';
 import { useWindowEvent } from './use-window-event.ts';
 
@@ -125,6 +131,10 @@ export function Workbench(props: WorkbenchProps) {
     onNotice: setNotice,
   });
   const focusAfterChange = useFocusAfterChange(layout);
+  function openNewTab(kind: TabKind) {
+    tabs.addTab(kind);
+    focusAfterChange(focusActiveSurface);
+  }
   const running = useRunningTabs(layout, props.onBusy, (tabId) => closing.ended(tabId));
   const closing = useClosing({
     orgId,
@@ -189,7 +199,7 @@ export function Workbench(props: WorkbenchProps) {
       terminalConversations={view.terminalConversations ?? []}
       onSearch={openCommandMenu}
       onNavigate={navigate}
-      onNewChat={() => tabs.addTab()}
+      onNewChat={() => openNewTab('chat')}
       onSite={tabs.chooseSite}
       onSitePage={(siteId, target) => {
         selectWebsite(siteId);
@@ -281,7 +291,7 @@ export function Workbench(props: WorkbenchProps) {
                 renderTab={renderTab}
                 onSelect={(paneId, tabId) => change((latest) => selectTab(latest, paneId, tabId))}
                 onClose={closing.request}
-                onOpen={(kind) => tabs.addTab(kind)}
+                onOpen={openNewTab}
                 onSplit={tabs.split}
                 onMove={(...move) => change((latest) => moveTab(latest, ...move))}
                 onResize={(splitId, ratio) =>
@@ -377,13 +387,7 @@ export function Workbench(props: WorkbenchProps) {
               nonce: performance.now(),
             });
         }}
-        onRestoreFocus={() => {
-          const before = focusBeforeMenu.current;
-          if (before instanceof HTMLElement) before.focus();
-          // It may have gone, or stand in a tab that is no longer shown.
-          if (document.activeElement !== before || before === document.body)
-            focusActiveTab(current());
-        }}
+        onRestoreFocus={() => restoreFocus(focusBeforeMenu.current, current())}
       />
       {renamed && (
         <RenameConversation

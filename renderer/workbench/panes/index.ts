@@ -1,5 +1,6 @@
 export type { PaneCommands } from './commands.ts';
+export { focusSurface } from './focus-surface.ts';
 export { WorkbenchPanes } from './panes.tsx';
 export { ResizeHandle } from './resize-handle.tsx';
 export type { EmbeddedChat } from './surfaces.tsx';
-export { surfaceId, triggerId } from './tab-label.ts';
+export { triggerId } from './tab-label.ts';
