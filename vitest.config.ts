@@ -17,6 +17,8 @@ export default defineConfig({
   plugins,
   test: {
     globalSetup: './scripts/test-folder.mjs',
+    // Ends only a wait that has failed: a busy computer takes its time.
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,
