@@ -54,6 +54,7 @@ export function ComposerForm({
 
   const addFiles = (files: readonly File[]) => {
     for (const file of files) composer.attachments.add(file);
+    input.current?.focus();
   };
   const sendLabel = t(
     isRunning ? 'chat.ChatPanelSendAfterThisResponse' : 'chat.ChatPanelSendMessage',
@@ -70,7 +71,10 @@ export function ComposerForm({
     >
       <ComposerImages
         attachments={attachments}
-        onRemove={(id) => composer.attachments.remove(id)}
+        onRemove={(id) => {
+          composer.attachments.remove(id);
+          input.current?.focus();
+        }}
       />
       {error && (
         <p role="alert" className="px-3 pt-2 text-danger text-small">

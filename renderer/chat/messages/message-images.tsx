@@ -29,7 +29,7 @@ function ImageView({ name, dataUrl }: { name: string; dataUrl: string }) {
       <DialogTrigger aria-label={t('common.ChatImagesOpenTemplate9', { value1: name })}>
         <img src={dataUrl} alt={name} />
       </DialogTrigger>
-      <DialogContent aria-describedby={undefined} className="w-auto max-w-[90vw]">
+      <DialogContent aria-describedby={undefined} className="w-max max-w-[90vw]">
         <DialogTitle className="pr-8">{name}</DialogTitle>
         <img src={dataUrl} alt={name} className="max-h-[75vh] object-contain" />
       </DialogContent>
