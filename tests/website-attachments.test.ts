@@ -67,6 +67,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     )({
       api,
       cleanupApi: api,
+      uploadApi: api,
       userId: user.id,
       sourceChatId: general,
       incidentId: randomUUID(),

@@ -27,8 +27,10 @@ export interface WebsiteAttachment {
 export interface GeneralSiteAccessOptions {
   /** Ends with the reply. */
   api: WorkspaceApi;
-  /** Outlives the reply, and refuses once somebody else has signed in. */
+  /** Outlives the reply: what it was given goes back also when it was stopped by a sign-out. */
   cleanupApi: CloudCall;
+  /** Outlives the reply too, and refuses once somebody else has signed in. */
+  uploadApi: CloudCall;
   userId: string;
   sourceChatId: string;
   /** The message that the reply answers. */
@@ -183,7 +185,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
       assertAttached();
 
       const save = createContextSave({
-        api: cleanupApi,
+        api: options.uploadApi,
         folder: cwd,
         base: site,
         documents,

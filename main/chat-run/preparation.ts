@@ -105,7 +105,8 @@ async function prepareFolder(
   const personalApi = forPerson(options, userId);
   const attachments = options.attachments({
     api,
-    cleanupApi: personalApi,
+    cleanupApi: options.api,
+    uploadApi: personalApi,
     userId,
     sourceChatId: chatId,
     incidentId,

@@ -184,11 +184,20 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
 
   test('signing out in the middle of a reply ends everything that runs', async () => {
     const { page } = started.app;
-    await say('#slow');
+    const { database } = started.cloud;
+    const accesses = () => database.selectFrom('project_runs').select('id').execute();
+    const { id: siteId, workspace_id: workspaceId } = await database
+      .selectFrom('websites')
+      .select(['id', 'workspace_id'])
+      .where('name', '=', 'Pinewood Dental')
+      .executeTakeFirstOrThrow();
+    await say(`#tool trellane_website_attach ${JSON.stringify({ workspaceId, siteId })}\n#slow`);
     await button('Stop response').waitFor();
+    if (hasSshServer) await expect.poll(accesses).toHaveLength(2);
     await page.getByRole('button', { name: 'Choose workspace' }).click();
     await page.getByRole('menuitem', { name: 'Sign out' }).click();
     await page.getByRole('button', { name: 'Continue in browser' }).waitFor({ timeout: 30_000 });
     await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+    await expect.poll(accesses).toEqual([]);
   });
 }
