@@ -78,6 +78,10 @@ test('the command key of the app belongs to the shell while one types in it', as
   await page.keyboard.press('Control+k');
   await type(' "$((20 + 1))"');
   await says('kept 21');
+  await page.keyboard.press('Control+Tab');
+  await expect.poll(() => tab('Shell').getAttribute('aria-selected')).toBe('false');
+  await page.keyboard.press('Control+Shift+Tab');
+  await status('Shell');
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 

@@ -20,12 +20,14 @@ export function useShortcuts(shortcuts: Shortcuts) {
     const action = actionOf(event, shortcuts);
     if (!action) return;
     event.preventDefault();
+    event.stopPropagation();
     action();
   });
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event);
-    window.addEventListener('keydown', listener);
-    return () => window.removeEventListener('keydown', listener);
+    // On the way down: a terminal keeps to itself what it has heard.
+    window.addEventListener('keydown', listener, true);
+    return () => window.removeEventListener('keydown', listener, true);
   }, []);
 }
 
