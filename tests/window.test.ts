@@ -162,11 +162,17 @@ test('a narrow window keeps its sides in drawers', async () => {
   await page.getByRole('complementary', { name: 'Workspace navigation' }).waitFor();
 
   const context = page.getByRole('button', { name: 'Toggle website context' });
+  const drawer = page.getByRole('region', { name: 'Website context' });
   await context.click();
-  await page.getByRole('region', { name: 'Website context' }).waitFor();
+  await drawer.waitFor();
+  await page.keyboard.press('Escape');
+  await drawer.waitFor({ state: 'detached' });
+  expect(await context.evaluate((element) => element === document.activeElement)).toBe(true);
+  await context.click();
+  await drawer.waitFor();
   await page.setViewportSize({ width: 1250, height: 700 });
   await page.getByRole('complementary', { name: 'Website explorer' }).waitFor();
-  await page.getByRole('region', { name: 'Website context' }).waitFor({ state: 'detached' });
+  await drawer.waitFor({ state: 'detached' });
 });
 
 test('a workspace that answers late does not cover the one chosen since', async () => {

@@ -48,7 +48,8 @@ export function ContextDrawer(side: ContextSideProps) {
   const t = useT();
   const drawer = useRef<HTMLElement>(null);
   useEffect(() => {
-    drawer.current?.querySelector<HTMLElement>('input, textarea')?.focus();
+    const inside = (selector: string) => drawer.current?.querySelector<HTMLElement>(selector);
+    (inside('input, textarea') ?? inside('button'))?.focus();
   }, []);
   return (
     <section

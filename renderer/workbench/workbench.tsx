@@ -216,8 +216,11 @@ export function Workbench(props: WorkbenchProps) {
       onSignOut={props.onSignOut}
     />
   );
-  const openDocument = ({ path, title }: { path: string; title: string }) =>
+  function openDocument({ path, title }: { path: string; title: string }) {
     tabs.addTab('context', undefined, path, title);
+    // The drawer, which goes now, may have the focus.
+    if (side.rightDrawer) focusAfterChange(focusActiveSurface);
+  }
   const documents = <DocumentList orgId={orgId} siteId={website?.id} onOpen={openDocument} />;
 
   const renderTab = (tab: WorkbenchTab, shown: boolean) => (
