@@ -6,10 +6,11 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { createServer } from 'vite';
 import { plugins } from './plugins.mjs';
-import { chromium, installPackages, installSshServer, root } from './set-up.mjs';
+import { chromium, installDisplay, installPackages, installSshServer, root } from './set-up.mjs';
 
 installPackages();
 installSshServer();
+installDisplay();
 process.env.TRELLANE_CHROMIUM ??= chromium();
 execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, stdio: 'inherit' });
 

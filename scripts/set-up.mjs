@@ -8,6 +8,7 @@ export const root = fileURLToPath(new URL('..', import.meta.url));
 
 const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 const SSH_SERVER = '/usr/sbin/sshd';
+const VIRTUAL_DISPLAY = '/usr/bin/Xvfb';
 const MACOS_BROWSERS = [
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   '/Applications/Chromium.app/Contents/MacOS/Chromium',
@@ -41,6 +42,13 @@ export const chromium = () => findChromium() ?? installed('Chromium', 'chromium'
 /** Fetches OpenSSH's server in the same way: the example websites and their tests need it. */
 export const installSshServer = () =>
   executable(SSH_SERVER) || installed('OpenSSH’s server', 'openssh-server', () => SSH_SERVER);
+
+/** Fetches a virtual display in the same way: a window is measured as it is shown. */
+export const installDisplay = () =>
+  process.env.DISPLAY ||
+  process.env.WAYLAND_DISPLAY ||
+  executable(VIRTUAL_DISPLAY) ||
+  installed('a virtual display', 'xvfb', () => VIRTUAL_DISPLAY);
 
 /** The folder of PostgreSQL's programs, fetched in the same way: the cloud's tests run on a server too. */
 export const installPostgres = () =>

@@ -35,6 +35,9 @@ async function openDisplay() {
   const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
+  await once(display, 'spawn').catch(() => {
+    throw new Error('The window is measured on a display. Install Xvfb, or run this on a desktop.');
+  });
   const [number] = await once(display.stdio[3] as Readable, 'data');
   process.env.DISPLAY = `:${String(number).trim()}`;
   return display;
