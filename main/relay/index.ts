@@ -1,3 +1,11 @@
+import type { SshRelay, SshRelayOptions } from './relay.ts';
+
 export type { ChannelState } from './channel.ts';
 export { SSH_HOST } from './client-files.ts';
-export { type SshRelay, type SshRelayOptions, startNativeSsh } from './relay.ts';
+export type { SshRelay, SshRelayOptions };
+
+/** The relay comes with its SSH library only when the first one starts: both would delay the window. */
+export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay> {
+  const relay = await import('./relay.ts');
+  return relay.startNativeSsh(options);
+}
