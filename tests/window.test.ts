@@ -165,6 +165,8 @@ test('a narrow window keeps its sides in drawers', async () => {
   const drawer = page.getByRole('region', { name: 'Website context' });
   await context.click();
   await drawer.waitFor();
+  // A button's hint takes the Escape key as long as it is there.
+  await page.getByRole('tooltip').waitFor({ state: 'detached' });
   await page.keyboard.press('Escape');
   await drawer.waitFor({ state: 'detached' });
   expect(await context.evaluate((element) => element === document.activeElement)).toBe(true);

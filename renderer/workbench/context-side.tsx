@@ -48,12 +48,13 @@ export function ContextDrawer(side: ContextSideProps) {
   const t = useT();
   const drawer = useRef<HTMLElement>(null);
   useEffect(() => {
-    const inside = (selector: string) => drawer.current?.querySelector<HTMLElement>(selector);
-    (inside('input, textarea') ?? inside('button'))?.focus();
+    const field = drawer.current?.querySelector<HTMLElement>('input, textarea');
+    (field ?? drawer.current)?.focus();
   }, []);
   return (
     <section
       ref={drawer}
+      tabIndex={-1}
       className="context-drawer"
       aria-label={
         side.isOnboarding ? t('common.WorkbenchSetupChats') : t('common.WorkbenchWebsiteContext')
