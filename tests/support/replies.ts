@@ -75,6 +75,8 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     return reply;
   }
 
+  const nothingRuns = () => expect.poll(running, { timeout: 10_000 }).toEqual([]);
+
   test('a message gets a whole reply about the website, saved once', async () => {
     const message = 'What do you know about this website?';
     await say(message);
@@ -83,6 +85,11 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     expect(reply.content).toContain('Harbor Bakery');
     await button('Continue work').waitFor();
     await conversation().getByText('Harbor Bakery').first().waitFor();
+
+    // The next one goes to the same AI, which remembers.
+    await say('And its menu?');
+    expect((await savedReply('And its menu?')).content).toContain(`you wrote: “${message}”`);
+    expect(running()).toHaveLength(1);
   });
 
   test.skipIf(!hasSshServer)('the agent runs commands on the website’s server', async () => {
@@ -129,6 +136,15 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     expect(await card.getByRole('button', { disabled: false }).count()).toBe(0);
   });
 
+  test('the AI tool’s own question is answered in a dialog', async () => {
+    const message = '#question Which colour? Blue, Green';
+    await say(message);
+    const dialog = started.app.page.getByRole('dialog', { name: 'Your response is needed' });
+    await dialog.getByText('Green').click();
+    await dialog.getByRole('button', { name: 'Continue' }).click();
+    expect((await savedReply(message)).content).toContain('You chose: Green');
+  });
+
   test('a permission is asked for, also of a window that was loaded again meanwhile', async () => {
     const { page } = started.app;
     const message = '#permission echo allowed';
@@ -147,12 +163,14 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     await button('Stop response').click();
     expect((await savedReply(message)).status).toBe('canceled');
     await button('Continue work').waitFor();
+    await nothingRuns();
   });
 
   test('a crash in the middle is told, and the next message works', async () => {
     const message = '#crash';
     await say(message);
     expect((await savedReply(message)).status).toBe('failed');
+    await nothingRuns();
     await say('Are you there?');
     expect((await savedReply('Are you there?')).status).toBe('complete');
   });
@@ -168,6 +186,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
       })
       .waitFor();
     cloudFails = false;
+    await nothingRuns();
   });
 
   const draws = connection === 'ChatGPT';
@@ -191,13 +210,15 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
       .select(['id', 'workspace_id'])
       .where('name', '=', 'Pinewood Dental')
       .executeTakeFirstOrThrow();
-    await say(`#tool trellane_website_attach ${JSON.stringify({ workspaceId, siteId })}\n#slow`);
-    await button('Stop response').waitFor();
-    if (hasSshServer) await expect.poll(accesses).toHaveLength(2);
+    const message = `#tool trellane_website_attach ${JSON.stringify({ workspaceId, siteId })}\n#slow`;
+    await say(message);
+    await conversation().getByText('slow word 2').waitFor();
+    if (hasSshServer) expect(await accesses()).toHaveLength(2);
     await page.getByRole('button', { name: 'Choose workspace' }).click();
     await page.getByRole('menuitem', { name: 'Sign out' }).click();
     await page.getByRole('button', { name: 'Continue in browser' }).waitFor({ timeout: 30_000 });
-    await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+    expect((await savedReply(message)).status).toBe('canceled');
+    await nothingRuns();
     await expect.poll(accesses).toEqual([]);
   });
 }
