@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import type { AiSelection } from '../../shared/bridge/index.ts';
 import {
   defaultSelection,
@@ -11,6 +11,7 @@ import {
 export function useProviders() {
   const [providers, setProviders] = useState(() => initialProviders(Boolean(window.trellane)));
   const [saved, setSaved] = useState(savedSelection);
+  const request = useRef(0);
   return {
     providers,
     selection: saved ?? defaultSelection(providers),
@@ -19,7 +20,11 @@ export function useProviders() {
       saveSelection(selection);
     },
     refreshProvider: useCallback(async () => {
-      if (window.trellane) setProviders(await window.trellane.providers());
+      if (!window.trellane) return;
+      const own = ++request.current;
+      const answer = await window.trellane.providers();
+      // A tool's state takes a while to read, and may be asked for again after a sign-in meanwhile.
+      if (request.current === own) setProviders(answer);
     }, []),
   };
 }
