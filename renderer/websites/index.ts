@@ -136,7 +136,7 @@ export function websiteKeyStatus(key: WebsiteKey | undefined, available: boolean
     case 'verified':
       return {
         label: 'Verified',
-        detail: key.reaches || 'Only this website’s folder and its database.',
+        detail: key.reaches || "Only this website's folder and its database.",
       };
     case 'checking':
       return {
