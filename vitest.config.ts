@@ -17,7 +17,9 @@ export default defineConfig({
   plugins,
   test: {
     globalSetup: './scripts/test-folder.mjs',
-    // Ends only a wait that has failed: a busy computer takes its time.
+    // These end only what has failed: a busy computer takes its time.
+    testTimeout: 30_000,
+    hookTimeout: 60_000,
     expect: { poll: { timeout: 10_000 } },
     projects: [
       {

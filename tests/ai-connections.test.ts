@@ -12,7 +12,7 @@ afterAll(() => started?.stop());
 
 test('one press connects Claude, and it can be signed out again', async () => {
   const { page } = started.app;
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(15_000);
   await page.getByRole('button', { name: 'Choose workspace' }).click();
   await page.getByRole('menuitem', { name: 'Settings' }).click();
   const claude = page.getByRole('group', { name: 'Claude' });

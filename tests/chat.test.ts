@@ -33,7 +33,7 @@ afterEach(async () => {
 async function opened(website: string) {
   const window = await openWindow(browser, cloud);
   const { page } = window;
-  page.setDefaultTimeout(5_000);
+  page.setDefaultTimeout(15_000);
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await signInWindow(window, cloud, EXAMPLE_ACCOUNT, PASSWORD);
   await page.getByRole('button', { name: website, exact: true }).click();

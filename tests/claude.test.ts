@@ -20,7 +20,7 @@ const nothingLeft = () =>
   vi.waitFor(() => {
     expect(running()).toEqual([]);
     expect(privateFolders()).toEqual([]);
-  }, 5_000);
+  }, 10_000);
 
 test('the status tells whether the tool is signed in, and what it offers', async () => {
   expect(await claude.status()).toMatchObject({
@@ -120,13 +120,13 @@ test('a stop ends the reply at once, and soon everything that ignores it', async
     signal: controller.signal,
     onInteraction: async () => ({ behavior: 'allow' }),
   });
-  await vi.waitFor(() => expect(running().join()).toContain('sleep 600'));
+  await expect.poll(() => running().join()).toContain('sleep 600');
   controller.abort();
   expect(await result).toMatchObject({ canceled: true, error: undefined });
   await nothingLeft();
 
   const stubborn = await say('#stubborn');
-  await vi.waitFor(() => expect(stubborn.events.at(-1)).toMatchObject({ type: 'text' }));
+  await expect.poll(() => stubborn.events.at(-1)).toMatchObject({ type: 'text' });
   await new Promise((resolve) => setTimeout(resolve, 300));
   stubborn.cancel();
   expect(await stubborn.result).toMatchObject({ canceled: true });

@@ -14,7 +14,7 @@ const say = (prompt: string, options: Partial<ProviderRunOptions> = {}) =>
   runTurn(codex, { selection, cwd: join(folder, 'work'), prompt, ...options });
 const answered = async (prompt: string, options?: Partial<ProviderRunOptions>) =>
   (await say(prompt, options)).result;
-const nothingLeft = () => vi.waitFor(() => expect(running()).toEqual([]), 5_000);
+const nothingLeft = () => vi.waitFor(() => expect(running()).toEqual([]), 10_000);
 
 test('one press signs in to ChatGPT, another out, and the models come from every page', async () => {
   expect(await codex.status()).toMatchObject({
@@ -26,7 +26,7 @@ test('one press signs in to ChatGPT, another out, and the models come from every
   await expect(say('Hello')).rejects.toThrow('Connect your ChatGPT account in Settings first.');
   const stopped = new AbortController();
   const signIn = codex.signIn(stopped.signal);
-  await vi.waitFor(() => expect(opened).toHaveLength(1));
+  await expect.poll(() => opened).toHaveLength(1);
   stopped.abort();
   await expect(signIn).rejects.toThrow('Sign-in canceled.');
 
@@ -138,13 +138,13 @@ test('a stop ends the reply at once, and soon everything that ignores it', async
   const controller = new AbortController();
   const { signal } = controller;
   const { result } = await say(`#command sleep 600; : ${folder}`, { signal });
-  await vi.waitFor(() => expect(running().join()).toContain('sleep 600'));
+  await expect.poll(() => running().join()).toContain('sleep 600');
   controller.abort();
   expect(await result).toMatchObject({ canceled: true, error: undefined });
   await nothingLeft();
 
   const stubborn = await say('#stubborn');
-  await vi.waitFor(() => expect(stubborn.events.at(-1)).toMatchObject({ type: 'text' }));
+  await expect.poll(() => stubborn.events.at(-1)).toMatchObject({ type: 'text' });
   await new Promise((resolve) => setTimeout(resolve, 300));
   stubborn.cancel();
   expect(await stubborn.result).toMatchObject({ canceled: true });

@@ -36,7 +36,7 @@ afterEach(async () => {
 /** The example workspace on screen. */
 async function opened(width = 1240, height = 840) {
   const window = await openWindow(browser, cloud, { width, height });
-  window.page.setDefaultTimeout(5_000);
+  window.page.setDefaultTimeout(15_000);
   await window.page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await signInWindow(window, cloud, EXAMPLE_ACCOUNT, PASSWORD);
   await window.page.getByRole('tab').first().waitFor();

@@ -93,7 +93,7 @@ async function conversation(turns: Turn[], refused?: string) {
     step: (wanted: string) =>
       events.findLast((event) => event.type === 'tool' && event.tool.name === wanted),
     async end() {
-      await vi.waitFor(() => expect(events.at(-1)?.type).toBe('done'));
+      await expect.poll(() => events.at(-1)?.type).toBe('done');
       return events.at(-1);
     },
   };

@@ -62,7 +62,7 @@ test('a new website gets its working folder, for as long as the same person is s
   const create = () => gate({ path: `${org}/sites`, method: 'POST', body: {} });
   prepareWebsiteWorkspace.mockRejectedValueOnce(new Error('The disk is full.'));
   expect(await create()).toEqual({ id: 'new' });
-  await vi.waitFor(() => expect(record).toHaveBeenCalledExactlyOnceWith('connection-failed'));
+  await expect.poll(() => record).toHaveBeenCalledExactlyOnceWith('connection-failed');
 
   const [person, options] = prepareWebsiteWorkspace.mock.calls[0] ?? [];
   expect(person).toEqual({ userId: 'u1', orgId: id, chatId: 'new' });

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { composeDesktopPlatform } from '../platform/index.ts';
 import { downloadProviderInstaller, installProvider } from './install.ts';
 import { createToolPrograms } from './programs.ts';
@@ -72,7 +72,7 @@ test('a cancel ends the installer and everything it started', async () => {
   const controller = new AbortController();
   const script = `trap '' TERM; (sleep 1; touch '${folder}/later') & touch '${folder}/runs'; wait`;
   const installing = install('macos', script, controller.signal);
-  await vi.waitFor(() => expect(existsSync(join(folder, 'runs'))).toBe(true));
+  await expect.poll(() => existsSync(join(folder, 'runs'))).toBe(true);
   controller.abort();
   await expect(installing).rejects.toThrow('Connection canceled.');
   await new Promise((resolve) => setTimeout(resolve, 1_200));

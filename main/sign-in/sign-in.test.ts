@@ -210,7 +210,7 @@ test('signs out in order, after the last run has ended', async () => {
   state.runs.set('run', run);
 
   const signingOut = auth('sign-out');
-  await vi.waitFor(() => expect(calls).toContain('cancel run'));
+  await expect.poll(() => calls).toContain('cancel run');
   expect(state).toMatchObject({ repositoryUser: undefined, confirmedSupportCookie: '' });
   run.settle();
   expect(await signingOut).toBeNull();

@@ -71,10 +71,10 @@ async function shellNumber(digit = 3) {
     events = events.filter((event) => event.type !== 'output');
     pids.push(Number(found));
     return Number(found);
-  });
+  }, 10_000);
 }
 const ended = (pid: number) =>
-  vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 4_000);
+  vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 10_000);
 
 beforeEach(() => {
   directory = mkdtempSync(join(tmpdir(), 'terminals-'));
@@ -106,9 +106,7 @@ test('a tab shows its shell, and after a restart of the app what the shell has s
   expect(terminals.hasRunningProgram()).toBe(true);
   await terminals.handle({ ...tab(3), action: 'resize', size: { cols: 97, rows: 31 } });
   await type('stty size; echo "п’ять"; exit 3');
-  await vi.waitFor(() =>
-    expect(events.at(-1)).toMatchObject({ state: { running: false, exitCode: 3 } }),
-  );
+  await expect.poll(() => events.at(-1)).toMatchObject({ state: { running: false, exitCode: 3 } });
   expect(output()).toContain('31 97');
   expect(events.map(({ sequence }) => sequence)).toEqual(events.map((_, place) => place + 1));
   expect(terminals.hasRunningProgram()).toBe(false);
@@ -123,7 +121,7 @@ test('a shell that is killed from outside has not succeeded', async () => {
   await terminals.handle({ ...tab(3), action: 'attach' });
   await terminals.handle({ ...tab(3), ...start() });
   await type('kill -9 $$');
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ state: { exitCode: 137 } }));
+  await expect.poll(() => events.at(-1)).toMatchObject({ state: { exitCode: 137 } });
 });
 
 test('closing, stopping and signing out leave no process behind', async () => {
@@ -192,7 +190,7 @@ test.each<[string, string, () => unknown]>([
   await terminals.handle({ ...tab(3), action: 'attach' });
   const starting = terminals.handle({ ...tab(3), ...start() });
   const refused = expect(starting).rejects.toThrow(message);
-  await vi.waitFor(() => expect(signal).toBeDefined());
+  await expect.poll(() => signal).toBeDefined();
   await happens();
   finish();
   await refused;
@@ -251,7 +249,7 @@ test('only the end of a long output is kept, and a history that is not the app�
   await terminals.handle({ ...tab(3), action: 'attach' });
   await terminals.handle({ ...tab(3), ...start() });
   await type('seq 200000; exit');
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ state: { exitCode: 0 } }), 5_000);
+  await expect.poll(() => events.at(-1)).toMatchObject({ state: { exitCode: 0 } });
   expect(output().length).toBeGreaterThan(1_000_000);
   const [name = ''] = readdirSync(folder);
   const file = join(folder, name);

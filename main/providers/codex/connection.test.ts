@@ -52,7 +52,7 @@ test('each request of Codex gets its own answer, a failed tool call one that say
     if (method === 'ask') return { answer: 1 };
     throw method === 'unknown' ? new UnsupportedProviderRequest(method) : new Error('Broken.');
   };
-  await vi.waitFor(() => expect(heard).toHaveLength(4));
+  await expect.poll(() => heard).toHaveLength(4);
   const text = 'The admitted project tool could not complete.';
   expect(heard).toEqual(
     expect.arrayContaining([
