@@ -4,7 +4,7 @@ const admission = z.object({
   userId: z.string().optional(),
   task: z.looseObject({ id: z.string() }).nullish(),
   skillDraft: z.unknown().optional(),
-  studyWarning: z.string().nullish(),
+  studyWarning: z.unknown().optional(),
   workflowSetup: z
     .object({ id: z.uuid(), state: z.enum(['preparing', 'attention', 'active']) })
     .nullish()
@@ -19,7 +19,8 @@ export interface Admission {
   task: { id: string } | null;
   /** The skill that the conversation drafts. */
   skillDraft: unknown;
-  studyWarning: string | null;
+  /** Copied into the prompt as the cloud says it. */
+  studyWarning: unknown;
   workflowSetup: { id: string; state: 'preparing' | 'attention' | 'active' } | null;
 }
 

@@ -49,9 +49,7 @@ export function createEnding({
     turns++;
     const text = reporter.whole(end.text);
     const over = () => end.canceled || failed() || signal.aborted;
-    const waited = over()
-      ? []
-      : await holdReplyOpen({ activity: live.activity, signal, show: reporter.showStep });
+    const waited = over() ? [] : await untilCommandsEnd();
     if (!over() && (await goOn(text))) return;
 
     const stopped = end.canceled || signal.aborted;
@@ -92,6 +90,19 @@ export function createEnding({
         : [],
     });
   };
+
+  /** The AI tool counts as busy meanwhile: a command that it has left running would end with it. */
+  async function untilCommandsEnd(): Promise<string[]> {
+    const { session } = providerOptions;
+    if (session) aiTools.getProviderSession(session.key);
+    const waited = await holdReplyOpen({
+      activity: live.activity,
+      signal,
+      show: reporter.showStep,
+    });
+    if (session) aiTools.retainProviderSession(session.key, session.nextMessageId);
+    return waited;
+  }
 
   /** Starts a further turn while saved work is still in progress. Answers whether the reply goes on. */
   async function goOn(text: string): Promise<boolean> {

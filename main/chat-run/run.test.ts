@@ -3,9 +3,10 @@ import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
+import type { RunEvent, RunInput, ToolActivityStep } from '../../shared/runs/index.ts';
+import type { ReplyOptions } from '../attachments/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
-import type { ProviderRunOptions } from '../providers/index.ts';
+import { createProviderSessions, type ProviderRunOptions } from '../providers/index.ts';
 import { createState } from '../state.ts';
 import { type ChatRunsOptions, createChatRuns } from './index.ts';
 
@@ -38,7 +39,10 @@ async function conversation(turns: Turn[], refused?: string) {
   const sent: { path: string; body: unknown }[] = [];
   const started: ProviderRunOptions[] = [];
   const folder = await mkdtemp(join(tmpdir(), 'reply-'));
+  const sessions = createProviderSessions();
+  let showStep = (_step: ToolActivityStep) => {};
   const aiTools = {
+    ...sessions,
     status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
     async startTurn(options: ProviderRunOptions) {
       const turn = turns.shift();
@@ -68,17 +72,20 @@ async function conversation(turns: Turn[], refused?: string) {
       prepareWebsiteWorkspace: async () => folder,
       holdWorkspace: (_root: string, _identity: object, work: () => unknown) => work(),
     },
-    attachments: () => ({
-      tools: {
-        definitions: [{ name: 'trellane_task_update', description: '', inputSchema: {} }],
-        async call() {
-          action.revision++;
-          return { task: { ...action } };
+    attachments: ({ activity }: ReplyOptions) => {
+      showStep = activity;
+      return {
+        tools: {
+          definitions: [{ name: 'trellane_task_update', description: '', inputSchema: {} }],
+          async call() {
+            action.revision++;
+            return { task: { ...action } };
+          },
         },
-      },
-      close() {},
-      flush: async () => {},
-    }),
+        close() {},
+        flush: async () => {},
+      };
+    },
   } as unknown as ChatRunsOptions);
 
   const events: RunEvent[] = [];
@@ -87,6 +94,7 @@ async function conversation(turns: Turn[], refused?: string) {
     aiTools,
     started,
     events,
+    showStep: (step: ToolActivityStep) => showStep(step),
     start: () => runs.run(input, (event) => events.push(event)),
     /** What the cloud was sent at this path. */
     sent: (end: string) => sent.filter(({ path }) => path.endsWith(end)).map(({ body }) => body),
@@ -178,4 +186,31 @@ test('a reply that cannot start leaves its conversation free, without an end to 
   expect(reply.step('Prepare conversation context')).toMatchObject({ tool: { state: 'failed' } });
   expect([reply.state.runs.size, reply.state.activeChatRuns.size]).toEqual([0, 0]);
   expect(reply.aiTools.clearProviderSessions).toHaveBeenCalled();
+});
+
+test('an AI that has left a command running is kept until it has ended', async () => {
+  const command = { id: randomUUID(), name: 'SSH command' };
+  const close = vi.fn();
+  const reply = await conversation([
+    (options) => {
+      if (!options.session) throw new Error('The AI remembers nothing.');
+      const { rememberProviderSession, retainProviderSession } = reply.aiTools;
+      rememberProviderSession(options.session, { close });
+      reply.showStep({ ...command, state: 'running' });
+      retainProviderSession(options.session.key, options.session.nextMessageId);
+      says('Importing')(options);
+      for (const chatId of ['others', 'in', 'between']) {
+        rememberProviderSession({ key: chatId, orgId: 'org', chatId }, { close() {} });
+        retainProviderSession(chatId);
+      }
+    },
+  ]);
+  await reply.start();
+  await vi.waitFor(() =>
+    expect(reply.step('Waiting for the website command to finish')).toBeTruthy(),
+  );
+  expect(close).not.toHaveBeenCalled();
+  reply.showStep({ ...command, state: 'complete' });
+  expect(await reply.end()).toMatchObject({ canceled: false });
+  expect(close).not.toHaveBeenCalled();
 });

@@ -27,6 +27,8 @@ export interface ChatRunOptions {
     | 'status'
     | 'providerInteraction'
     | 'retainPermissionScope'
+    | 'getProviderSession'
+    | 'retainProviderSession'
     | 'forgetProviderSession'
     | 'clearProviderSessions'
   >;
