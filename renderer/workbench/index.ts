@@ -1,4 +1,5 @@
 export { GENERAL } from './layout/index.ts';
 export { OnboardingChatContext, SetupPanelContext } from './setup-contexts.ts';
 export type { WebsiteRequest } from './use-website-request.ts';
-export { type Navigate, type PageCommands, Workbench } from './workbench.tsx';
+export { Workbench } from './workbench.tsx';
+export type { Navigate, PageCommands } from './workbench-props.ts';

@@ -4,7 +4,13 @@ import type { Website } from '../../shared/cloud/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import type { Page } from '../routes/index.ts';
-import { isOnboarding, mainNavigation } from './navigation.ts';
+import { isOnboarding, isSetupSurface, mainNavigation } from './navigation.ts';
+import {
+  type AttachOnboardingChat,
+  OnboardingChatContext,
+  type SetupPanel,
+  SetupPanelContext,
+} from './setup-contexts.ts';
 
 type ManagementPageProps = {
   page: Page;
@@ -13,6 +19,8 @@ type ManagementPageProps = {
   onBack: () => void;
   onToggleNavigation: () => void;
   onToggleContext: () => void;
+  attachChat: AttachOnboardingChat;
+  setupPanel: SetupPanel;
   children: ReactNode;
 };
 
@@ -24,6 +32,8 @@ export function ManagementPage({
   onBack,
   onToggleNavigation,
   onToggleContext,
+  attachChat,
+  setupPanel,
   children,
 }: ManagementPageProps) {
   const t = useT();
@@ -60,7 +70,13 @@ export function ManagementPage({
           <PanelRight />
         </IconButton>
       </header>
-      <div className="min-h-0 flex-1 overflow-auto">{children}</div>
+      <div className="min-h-0 flex-1 overflow-auto">
+        <OnboardingChatContext value={isSetupSurface(page) ? attachChat : undefined}>
+          <SetupPanelContext value={isOnboarding(page) ? setupPanel : undefined}>
+            {children}
+          </SetupPanelContext>
+        </OnboardingChatContext>
+      </div>
     </div>
   );
 }

@@ -7,6 +7,7 @@ export type AttachOnboardingChat = (chatId: string, target: HTMLElement) => () =
 export const OnboardingChatContext = createContext<AttachOnboardingChat | undefined>(undefined);
 
 /** Where the Get started pages draw their list of setup chats, and how they bring it into view. */
-export const SetupPanelContext = createContext<
-  { target: HTMLElement | null; reveal: () => void } | undefined
->(undefined);
+export type SetupPanel = { target: HTMLElement | null; reveal: () => void };
+
+/** Only on the Get started pages. */
+export const SetupPanelContext = createContext<SetupPanel | undefined>(undefined);

@@ -1,14 +1,7 @@
-import { type ReactNode, useRef, useState } from 'react';
-import type { AiSelection, ProviderStatus, SignedInUser } from '../../shared/bridge/index.ts';
-import {
-  type Chat,
-  chatRequests,
-  type WorkspaceRow,
-  type WorkspaceSnapshot,
-} from '../../shared/cloud/index.ts';
+import { useRef, useState } from 'react';
+import { type Chat, chatRequests } from '../../shared/cloud/index.ts';
 import type { MessageTarget } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
-import type { Page } from '../routes/index.ts';
 import { CloseTabDialog } from './close-tab-dialog.tsx';
 import { CommandMenu } from './command-menu/index.tsx';
 import { ContextDrawer, ContextPanel } from './context-side.tsx';
@@ -34,7 +27,6 @@ import { isOnboarding, isSetupSurface } from './navigation.ts';
 import { NavigationDrawer, NavigationPanel } from './navigation-side.tsx';
 import { NoticeBar } from './notice-bar.tsx';
 import { WorkbenchPanes } from './panes/index.ts';
-import { OnboardingChatContext, SetupPanelContext } from './setup-contexts.ts';
 import { WorkbenchSidebar } from './sidebar/index.tsx';
 import { StatusBar } from './status-bar.tsx';
 import { matchChat, tabCommands } from './tab-commands.ts';
@@ -51,46 +43,9 @@ import {
   restoreFocus,
   useFocusAfterChange,
 } from './use-tab-focus.ts';
-import { useWebsiteRequest, type WebsiteRequest } from './use-website-request.ts';
+import { useWebsiteRequest } from './use-website-request.ts';
 import { useWindowEvent } from './use-window-event.ts';
-
-export type Navigate = (page: Page, section?: string, detail?: string) => void;
-
-/** What a page can do with the workbench around it. */
-export type PageCommands = {
-  selectedSiteId: string | undefined;
-  selectWebsite: (siteId: string) => void;
-  /** Opens the conversation that leads through a website's first steps. */
-  openWebsiteChat: (siteId: string) => Promise<void>;
-};
-
-export type WorkbenchProps = {
-  user: SignedInUser;
-  workspaces: readonly WorkspaceRow[];
-  /** Empty while no workspace is selected. */
-  orgId: string;
-  data: WorkspaceSnapshot;
-  /** The snapshot is the selected workspace's. */
-  ready: boolean;
-  page: Page;
-  providers: readonly ProviderStatus[];
-  selection: AiSelection | undefined;
-  busy: boolean;
-  error: string;
-  titleOverride: string | undefined;
-  websiteRequest: WebsiteRequest | undefined;
-  /** The page beside the conversations. */
-  children: (commands: PageCommands) => ReactNode;
-  onSelectModel: (selection: AiSelection) => void;
-  onWorkspace: (orgId: string) => void;
-  onNewWorkspace: () => void;
-  onSignOut: () => void;
-  onNavigate: Navigate;
-  onBusy: (running: boolean) => void;
-  onRefresh: () => void;
-  onChatCreated: (orgId: string, chat: Chat) => void;
-  onChatRenamed: (orgId: string, chatId: string, title: string) => void;
-};
+import type { Navigate, WorkbenchProps } from './workbench-props.ts';
 
 /** The main screen: websites on the left, their tabs in the middle, the website's context on the right. */
 export function Workbench(props: WorkbenchProps) {
@@ -182,6 +137,12 @@ export function Workbench(props: WorkbenchProps) {
       focusAfterChange(focusActiveSurface);
     },
   });
+
+  async function openWebsiteChat(siteId: string) {
+    const chat = await ask(chatRequests.getStarted, { org: orgId, site: siteId });
+    props.onChatCreated(orgId, chat);
+    tabs.chooseChat(chat);
+  }
 
   const [panelHost, setPanelHost] = useState<HTMLElement | null>(null);
   const [drawerHost, setDrawerHost] = useState<HTMLElement | null>(null);
@@ -320,32 +281,13 @@ export function Workbench(props: WorkbenchProps) {
                 onBack={() => navigate('chat')}
                 onToggleNavigation={side.toggleLeft}
                 onToggleContext={side.toggleRight}
+                attachChat={setup.attach}
+                setupPanel={{
+                  target: side.rightDrawer ? drawerHost : panelHost,
+                  reveal: side.revealRight,
+                }}
               >
-                <OnboardingChatContext value={isSetupSurface(page) ? setup.attach : undefined}>
-                  <SetupPanelContext
-                    value={
-                      onboarding
-                        ? {
-                            target: side.rightDrawer ? drawerHost : panelHost,
-                            reveal: side.revealRight,
-                          }
-                        : undefined
-                    }
-                  >
-                    {props.children({
-                      selectedSiteId: website?.id,
-                      selectWebsite,
-                      async openWebsiteChat(siteId) {
-                        const chat = await ask(chatRequests.getStarted, {
-                          org: orgId,
-                          site: siteId,
-                        });
-                        props.onChatCreated(orgId, chat);
-                        tabs.chooseChat(chat);
-                      },
-                    })}
-                  </SetupPanelContext>
-                </OnboardingChatContext>
+                {props.children({ selectedSiteId: website?.id, selectWebsite, openWebsiteChat })}
               </ManagementPage>
             )}
           </div>
