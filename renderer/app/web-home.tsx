@@ -1,6 +1,6 @@
 import { Button } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
-import { AuthFrame } from '../sign-in/index.tsx';
+import { AppHint, AuthFrame } from '../sign-in/index.tsx';
 
 type WebHomeProps = { email: string; error: string; onSignOut: () => void };
 
@@ -9,10 +9,7 @@ export function WebHome({ email, error, onSignOut }: WebHomeProps) {
   const t = useT();
   return (
     <AuthFrame title={email}>
-      <div>
-        <h2 className="font-medium text-strong">{t('settings.AccountHomeWorkInTheMacApp')}</h2>
-        <p className="text-muted">{t('settings.AccountHomeUseTheSameAccountInTrellane')}</p>
-      </div>
+      <AppHint />
       {error && (
         <p role="alert" className="text-danger">
           {errorText(error)}

@@ -3,6 +3,7 @@ import { BrowserSignIn } from './browser-sign-in.tsx';
 import { WebSignIn } from './web-sign-in.tsx';
 
 export { hasAuthContinuation } from './address.ts';
+export { AppHint } from './app-hint.tsx';
 export { AuthFrame } from './auth-frame.tsx';
 export { LearningConsentCheckbox, saveLearningConsent } from './learning-consent.tsx';
 export { signOut } from './sign-in-client.ts';

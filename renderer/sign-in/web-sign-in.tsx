@@ -13,6 +13,7 @@ import {
   rememberMode,
   startingMode,
 } from './address.ts';
+import { AppHint } from './app-hint.tsx';
 import { AuthFrame } from './auth-frame.tsx';
 import { InvitationText } from './invitation-text.tsx';
 import { LearningConsentCheckbox, saveLearningConsent } from './learning-consent.tsx';
@@ -55,7 +56,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   if (query.joined !== undefined && user)
     return (
       <AuthFrame title={t('onboarding.invitationAccepted')}>
-        <NotBuilt screen="Opening the desktop app from here" />
+        <AppHint />
       </AuthFrame>
     );
   if (!token && user && isNewcomer && creation === 'unknown')
