@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { runRequests } from '../shared/cloud/index.ts';
+import { accountRequests, runRequests, teamRequests } from '../shared/cloud/index.ts';
 import {
   hasSshServer,
   type ServedWebsites,
@@ -87,4 +87,20 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect(late.errors).toContain('This access to the website has ended.');
     other.close();
   });
+
+  test('end with the person’s place in the workspace', async () => {
+    const { cloud, person, site } = websites;
+    const org = site.workspace_id;
+    const { user } = await person.ask(accountRequests.me, {});
+    const owner = await cloud.person('owner@studio.example');
+    await cloud.database.updateTable('members').set({ role: 'admin' }).execute();
+    await cloud.database
+      .insertInto('members')
+      .values({ workspace_id: org, user_id: owner.user.id, role: 'owner' })
+      .execute();
+    const running = ssh(relay.config, ['touch began; sleep 60; true']);
+    await expect.poll(() => existsSync(join(websites.siteFolder, 'began'))).toBe(true);
+    await owner.ask(teamRequests.removeMember, { org, user: user?.id ?? '' });
+    expect((await running).code).not.toBe(0);
+  }, 30_000);
 });

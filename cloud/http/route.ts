@@ -14,7 +14,7 @@ export interface Services {
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
   secrets: Secrets;
-  servers: Pick<WebsiteServers, 'endRun'>;
+  servers: Pick<WebsiteServers, 'endRun' | 'endLapsed'>;
 }
 
 /** A request on its way in, before anything but its path was read. */

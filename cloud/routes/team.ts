@@ -33,7 +33,7 @@ export const teamRoutes: Routes<typeof teamRequests> = {
     return {};
   }),
 
-  removeMember: inWorkspace('see', async ({ database, user, access, parts }) => {
+  removeMember: inWorkspace('see', async ({ database, servers, user, access, parts }) => {
     if (!access.manages && parts.user !== user.id)
       throw new Refusal(403, 'Only owners and administrators can remove teammates.');
     await transaction(database, async (open) => {
@@ -51,6 +51,7 @@ export const teamRoutes: Routes<typeof teamRequests> = {
         .where('user_id', '=', parts.user)
         .execute();
     });
+    servers.endLapsed();
     return {};
   }),
 

@@ -62,7 +62,7 @@ export class WebsiteServers {
 
   constructor(options: Options) {
     this.#options = options;
-    this.#sweep = setInterval(() => void this.#endLapsed().catch(() => {}), SWEEP).unref();
+    this.#sweep = setInterval(() => this.endLapsed(), SWEEP).unref();
   }
 
   /** Takes a request for a WebSocket. A browser's page of another website gets none. */
@@ -84,6 +84,12 @@ export class WebsiteServers {
   endRun(runId: string) {
     for (const { channel, parts } of this.#channels.values())
       if (parts.run === runId) channel.hangUp(GRACE);
+  }
+
+  /** Ends what still runs for people who may no longer work on the website. */
+  endLapsed() {
+    // What cannot be found out now is found out by the next sweep.
+    void this.#findLapsed().catch(() => {});
   }
 
   close() {
@@ -192,7 +198,7 @@ export class WebsiteServers {
     );
   }
 
-  async #endLapsed() {
+  async #findLapsed() {
     const runs = new Map([...this.#channels.values()].map((open) => [open.parts.run, open]));
     for (const { parts, userId } of runs.values())
       if (typeof (await this.#admitted(userId, parts)) === 'string') this.endRun(parts.run);
