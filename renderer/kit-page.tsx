@@ -18,6 +18,7 @@ import {
   Avatar,
   AvatarFallback,
   Badge,
+  BusyText,
   Button,
   Checkbox,
   DropdownMenu,
@@ -127,6 +128,11 @@ function Buttons() {
         <Button variant="outline" asChild>
           <a href="#link">Open fernhill.example</a>
         </Button>
+        {[false, true].map((busy) => (
+          <Button key={String(busy)} disabled={busy}>
+            <BusyText busy={busy} idle="Create" working="Creating…" />
+          </Button>
+        ))}
         <IconButton label="Copy">
           <Copy />
         </IconButton>

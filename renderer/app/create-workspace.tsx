@@ -1,7 +1,7 @@
 import { type FormEvent, useId, useRef, useState } from 'react';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Modal, TextField } from '../kit/index.ts';
+import { BusyText, Button, Modal, TextField } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 
 type CreateWorkspaceProps = {
@@ -51,7 +51,11 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
             {t('common.AppCancel')}
           </Button>
           <Button type="submit" form={form} disabled={creating}>
-            {creating ? t('common.AppCreating') : t('common.AppCreateWorkspace')}
+            <BusyText
+              busy={creating}
+              idle={t('common.AppCreateWorkspace')}
+              working={t('common.AppCreating')}
+            />
           </Button>
         </>
       }

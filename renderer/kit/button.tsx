@@ -24,6 +24,22 @@ export function Button({
   );
 }
 
+/** A button's words, others while it works; the button keeps the width of the longer ones. */
+export const BusyText = ({
+  busy,
+  idle,
+  working,
+}: {
+  busy: boolean;
+  idle: string;
+  working: string;
+}) => (
+  <span className="kit-busy-text" data-busy={busy}>
+    <span>{idle}</span>
+    <span>{working}</span>
+  </span>
+);
+
 /** A button for a lone icon. Its label is its name and its hint; it needs a `TooltipProvider` above. */
 export function IconButton({
   label,

@@ -1,5 +1,5 @@
 export * from './alert-dialog.tsx';
-export { Button, type ButtonProps, IconButton } from './button.tsx';
+export { BusyText, Button, type ButtonProps, IconButton } from './button.tsx';
 export {
   type DateValue,
   formatAge,

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
-import { Button } from '../kit/index.ts';
+import { BusyText, Button } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { AuthFrame } from './auth-frame.tsx';
 
@@ -38,7 +38,11 @@ export function BrowserSignIn({ bridge, notice }: BrowserSignInProps) {
         </p>
       )}
       <Button disabled={busy} onClick={begin}>
-        {busy ? t('settings.AuthPageConnecting') : t('settings.AuthPageContinueInBrowser')}
+        <BusyText
+          busy={busy}
+          idle={t('settings.AuthPageContinueInBrowser')}
+          working={t('settings.AuthPageConnecting')}
+        />
       </Button>
     </AuthFrame>
   );

@@ -7,6 +7,7 @@ import {
   AlertDialogFooter,
   AlertDialogHeader,
   AlertDialogTitle,
+  BusyText,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import type { Question } from './use-closing.ts';
@@ -50,7 +51,11 @@ export function CloseTabDialog({ question, onKeep, onStop, onClosed }: CloseTabD
               onStop();
             }}
           >
-            {stopping ? t('common.WorkbenchStopping') : t('common.WorkbenchStopAndClose')}
+            <BusyText
+              busy={stopping}
+              idle={t('common.WorkbenchStopAndClose')}
+              working={t('common.WorkbenchStopping')}
+            />
           </AlertDialogAction>
         </AlertDialogFooter>
       </AlertDialogContent>

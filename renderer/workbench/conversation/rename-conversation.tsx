@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
 import {
+  BusyText,
   Button,
   Dialog,
   DialogContent,
@@ -138,7 +139,11 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
               {t('chat.RenameConversationCancel')}
             </Button>
             <Button type="submit" disabled={saving || !isValid}>
-              {saving ? t('chat.RenameConversationSaving') : t('chat.RenameConversationSave')}
+              <BusyText
+                busy={saving}
+                idle={t('chat.RenameConversationSave')}
+                working={t('chat.RenameConversationSaving')}
+              />
             </Button>
           </DialogFooter>
         </form>
