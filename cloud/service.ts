@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { createServer } from 'node:http';
+import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
@@ -74,8 +74,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       'request',
       getRequestListener(async (request, bindings) => {
         await prepared;
-        const { incoming } = bindings as HttpBindings;
-        request.headers.set(CLIENT_ADDRESS, incoming.socket.remoteAddress ?? '');
+        request.headers.set(CLIENT_ADDRESS, clientAddress((bindings as HttpBindings).incoming));
         return app.fetch(request, bindings);
       }),
     );
@@ -102,6 +101,10 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     throw error;
   }
 }
+
+/** Only this computer reaches the service, so people elsewhere come through a proxy, which adds theirs last. */
+const clientAddress = ({ headers, socket }: IncomingMessage) =>
+  /[^,\s]+$/.exec(`${headers['x-forwarded-for'] ?? ''}`)?.[0] ?? socket.remoteAddress ?? '';
 
 /** Signs the session cookies; made once for each database, so that sessions outlive a restart. */
 async function signingSecret(database: Database): Promise<string> {

@@ -6,7 +6,7 @@ import { Refusal } from '../http/refusal.ts';
 import { openInvitation } from '../invitations.ts';
 import { desktopSignIns } from './desktop.ts';
 
-/** Overwritten by the server with the address that a request really came from. */
+/** The address that a request really came from; set by the server. */
 export const CLIENT_ADDRESS = 'x-trellane-client-address';
 
 const SESSION_LIFE = 30 * 24 * 60 * 60;

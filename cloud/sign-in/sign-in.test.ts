@@ -100,6 +100,18 @@ test('a session that could not be ended is no sign-out', async () => {
   expect(await ask(accountRequests.me, {})).toEqual({ user: null });
 });
 
+test('who guesses passwords is slowed down, and nobody else behind the same proxy', async () => {
+  const attempt = async (address: string) => {
+    const headers = { 'x-forwarded-for': `198.51.100.1, ${address}` };
+    const guess = { email: 'ann@example.com', password: 'a guess' };
+    const answer = await post(SIGN_IN_PATHS.signIn, guess, headers);
+    return [answer.status, Number(answer.headers.get('retry-after')) > 0];
+  };
+  await Promise.all(Array.from({ length: 20 }, () => attempt('203.0.113.7')));
+  expect(await attempt('203.0.113.7')).toEqual([429, true]);
+  expect(await attempt('203.0.113.8')).toEqual([403, false]);
+});
+
 test('a sign-in of unusual size is refused', async () => {
   const email = 'x'.repeat(100_000);
   const answer = await post(SIGN_IN_PATHS.signIn, { email, password: PASSWORD });
