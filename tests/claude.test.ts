@@ -150,6 +150,13 @@ test.each([
   await nothingLeft();
 });
 
+test('a reply ends when its conversation is deleted', async () => {
+  const { result } = await say('#silent', { session: session('', 'm1') });
+  parts.sessions.clearProviderSessions('org', 'chat');
+  expect(await result).toMatchObject({ canceled: true });
+  await nothingLeft();
+});
+
 test('a reply of 60,000 characters arrives whole', async () => {
   expect((await answered('#long')).text).toHaveLength(60_000);
 });

@@ -26,8 +26,9 @@ export class CodexThread implements RetainedSession {
     this.connection = connection;
   }
 
+  /** A turn that still runs on it fails: its conversation was deleted. */
   close() {
-    this.connection.close();
+    this.connection.fail('The Codex connection closed.');
   }
 }
 
