@@ -29,9 +29,9 @@ export function websiteAttachTool(options: {
       if (Object.keys(given).some((key) => !(key in schema.shape)))
         throw new Error('Unexpected app operation argument.');
       if (boundTo && given.workspaceId !== boundTo)
-        return {
-          error: 'Use this conversation’s workspace. Open General workspace for another workspace.',
-        };
+        throw new Error(
+          'Use this conversation’s workspace. Open General workspace for another workspace.',
+        );
       const { workspaceId, siteId } = schema.parse(given);
       try {
         return await attach(workspaceId, siteId);
