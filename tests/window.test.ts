@@ -175,6 +175,13 @@ test('a narrow window keeps its sides in drawers', async () => {
   await page.setViewportSize({ width: 1250, height: 700 });
   await page.getByRole('complementary', { name: 'Website explorer' }).waitFor();
   await drawer.waitFor({ state: 'detached' });
+
+  // The button goes with its panel, but the same key brings both back.
+  const panel = page.getByRole('complementary', { name: 'Workspace navigation' });
+  await toggle.press('Enter');
+  await panel.waitFor({ state: 'detached' });
+  await page.keyboard.press('Enter');
+  await panel.waitFor();
 });
 
 test('a workspace that answers late does not cover the one chosen since', async () => {

@@ -10,6 +10,7 @@ import { useWindowSize } from './use-window-size.ts';
 export function useSidePanels(
   layout: WorkbenchLayout,
   update: (change: (layout: WorkbenchLayout) => WorkbenchLayout) => void,
+  focusAfterChange: (focus: () => void) => void,
 ) {
   const size = useWindowSize();
   const [leftDrawer, setLeftDrawer] = useState(false);
@@ -20,9 +21,19 @@ export function useSidePanels(
     if (size === 'wide') setRightDrawer(false);
   }, [size]);
 
+  const focusToggle = (side: 'navigation' | 'context') =>
+    focusShown(`[data-ui-action="toggle-${side}"]`);
+
   function closeRightDrawer() {
     setRightDrawer(false);
-    focusShown('[data-ui-action="toggle-context"]');
+    focusToggle('context');
+  }
+
+  /** The button that was pressed can go with its panel; the one that brings the panel back gets the focus. */
+  function togglePanel(side: 'navigation' | 'context') {
+    const field = side === 'navigation' ? 'leftOpen' : 'rightOpen';
+    update((current) => ({ ...current, [field]: !current[field] }));
+    focusAfterChange(() => focusToggle(side));
   }
 
   return {
@@ -38,10 +49,10 @@ export function useSidePanels(
     },
     toggleLeft() {
       if (size === 'narrow') setLeftDrawer((open) => !open);
-      else update((current) => ({ ...current, leftOpen: !current.leftOpen }));
+      else togglePanel('navigation');
     },
     toggleRight() {
-      if (size === 'wide') update((current) => ({ ...current, rightOpen: !current.rightOpen }));
+      if (size === 'wide') togglePanel('context');
       else if (rightDrawer) closeRightDrawer();
       else setRightDrawer(true);
     },

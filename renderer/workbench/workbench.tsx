@@ -58,7 +58,8 @@ export function Workbench(props: WorkbenchProps) {
     ready,
     onNotice: setNotice,
   });
-  const side = useSidePanels(layout, update);
+  const focusAfterChange = useFocusAfterChange(layout);
+  const side = useSidePanels(layout, update, focusAfterChange);
   const navigate: Navigate = (...target) => {
     side.closeDrawers();
     props.onNavigate(...target);
@@ -85,7 +86,6 @@ export function Workbench(props: WorkbenchProps) {
     showChatPage: () => navigate('chat'),
     onNotice: setNotice,
   });
-  const focusAfterChange = useFocusAfterChange(layout);
   function openNewTab(kind: TabKind) {
     tabs.addTab(kind);
     focusAfterChange(focusActiveSurface);
