@@ -57,10 +57,11 @@ test('the desktop app’s sign-in leads through the page and back into the app',
   await page.getByRole('heading', { name: 'Create your account.' }).waitFor();
   await page.getByRole('button', { name: /Already have an account/ }).click();
   await fillIn({ 'Work email': 'ann@studio.example', Password: 'not the password' });
-  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
+  await page.keyboard.press('Enter');
   await page.getByRole('alert').waitFor();
 
-  await fillIn({ Password: PASSWORD });
+  await page.keyboard.press('ControlOrMeta+A');
+  await page.keyboard.type(PASSWORD);
   const transfer = page.waitForResponse((response) =>
     response.url().endsWith(SIGN_IN_PATHS.transfer),
   );

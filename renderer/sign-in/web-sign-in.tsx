@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { SignedInUser } from '../../shared/bridge/index.ts';
 import { invitationRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
@@ -87,6 +88,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
 
   async function submit(event: FormEvent) {
     event.preventDefault();
+    const { activeElement } = document;
     setBusy(true);
     setError('');
     try {
@@ -95,7 +97,9 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
       const message = failure instanceof Error ? failure.message : '';
       setError(message || t('settings.AuthPageCouldNotSignIn'));
     } finally {
-      setBusy(false);
+      flushSync(() => setBusy(false));
+      // A disabled field loses the focus.
+      if (activeElement instanceof HTMLElement) activeElement.focus();
     }
   }
 
