@@ -278,7 +278,10 @@ export function Workbench(props: WorkbenchProps) {
                 page={page}
                 titleOverride={props.titleOverride}
                 website={website}
-                onBack={() => navigate('chat')}
+                onBack={() => {
+                  navigate('chat');
+                  focusAfterChange(focusActiveSurface);
+                }}
                 onToggleNavigation={side.toggleLeft}
                 onToggleContext={side.toggleRight}
                 attachChat={setup.attach}
