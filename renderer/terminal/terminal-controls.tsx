@@ -42,7 +42,7 @@ export function TerminalControls({
       </Control>
     ));
   return (
-    <div className="flex flex-wrap items-center gap-1 border-line border-b py-1 pr-2 pl-4">
+    <div className="flex flex-wrap items-center justify-end gap-1 border-line border-b py-1 pr-2 pl-4">
       <span role="status" className="mr-auto text-muted text-small">
         {working ? t('common.TerminalSurfaceOpeningTerminal') : statusText(state)}
       </span>

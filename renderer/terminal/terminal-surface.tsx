@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { TerminalProgram, TerminalScope } from '../../shared/bridge/index.ts';
-import { useT } from '../language/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import {
   connectTerminal,
   openingDisplay,
@@ -59,7 +59,8 @@ export function TerminalSurface({
 
   const { state, error, denied } = display;
   const alert =
-    error || (state?.historyError && t('common.TerminalSurfaceTerminalHistoryCouldNotBeSaved'));
+    ownedCopy(error) ||
+    (state?.historyError && t('common.TerminalSurfaceTerminalHistoryCouldNotBeSaved'));
   return (
     <section
       aria-label={t('common.TerminalSurfaceLocalWebsiteTerminal')}
