@@ -12,6 +12,7 @@ import {
 } from 'electron';
 import { TRELLANE_MEMBERS } from '../shared/bridge/index.ts';
 import { SCHEME } from '../shared/product.ts';
+import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale, translate } from '../shared/texts/index.ts';
 import { createReplyAttachments } from './attachments/index.ts';
@@ -223,6 +224,9 @@ ipcMain.on(TRELLANE_MEMBERS.tabStripWindowDrag.channel, (event, phase) => {
   if (state.window) tabStripWindowDrag(state.window, phase);
 });
 
+/** Also of a reply that was started from a window that has been closed since. */
+const tellWindow = (event: RunEvent) => push(state.window?.webContents, 'onRunEvent', event);
+
 const updates = createUpdates({
   appVersion: app.getVersion(),
   packaged,
@@ -267,7 +271,7 @@ registerRequests(
     siteCopy: { guard: refuseWithoutCopies, serve: notBuilt },
     workflowSetup: notBuilt,
     siteClone: { guard: refuseWithoutCopies, serve: notBuilt },
-    runAttach: (chat, page) => chatRuns.attach(chat, (event) => push(page, 'onRunEvent', event)),
+    runAttach: (chat) => chatRuns.attach(chat, tellWindow),
     contextUpgrade: notBuilt,
     hostingConnector: notBuilt,
     providers: aiTools.providers,
@@ -284,7 +288,7 @@ registerRequests(
       if (action === 'tick') return { busy: true };
       return { deviceId: await studyDevice(providerWorkspace()) };
     },
-    run: (input, page) => chatRuns.run(input, (event) => push(page, 'onRunEvent', event)),
+    run: (input) => chatRuns.run(input, tellWindow),
     async cancel(runId) {
       const run = state.runs.get(runId);
       run?.cancel();

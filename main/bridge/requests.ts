@@ -13,10 +13,7 @@ import {
 import { parsed } from '../../shared/parsed.ts';
 import type { BridgeEvent } from './sender-check.ts';
 
-type Serve<Row> = (
-  argument: ArgumentOf<Row>,
-  sender: WebContents,
-) => AnswerOf<Row> | Promise<AnswerOf<Row>>;
+type Serve<Row> = (argument: ArgumentOf<Row>) => AnswerOf<Row> | Promise<AnswerOf<Row>>;
 
 /** A request's handler; `guard` refuses before the argument is looked at. */
 export type RequestHandler<Row> = Serve<Row> | { guard: () => void; serve: Serve<Row> };
@@ -41,7 +38,7 @@ export function registerRequests(
     ipcMain.handle(channel, async (event, argument) => {
       trusted(event);
       guard?.();
-      return serve(parsed(row.argument, argument), event.sender);
+      return serve(parsed(row.argument, argument));
     });
   };
   for (const name of Object.keys(REQUESTS) as (keyof typeof REQUESTS)[])
