@@ -99,6 +99,10 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     expect(content).toContain('6.9.1');
     const step = expect.objectContaining({ name: 'SSH command', state: 'complete' });
     expect(tool_activity).toContainEqual(step);
+    // The access is a new one each time, and the AI's conversation goes on all the same.
+    await say('And what did I ask?');
+    const next = await savedReply('And what did I ask?');
+    expect(next.content).toContain(`Before that you wrote: “${message}”`);
   });
 
   test('what the agent writes into the website’s context is in the cloud a moment later', async () => {
