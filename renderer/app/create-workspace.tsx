@@ -1,7 +1,7 @@
 import { type FormEvent, useId, useRef, useState } from 'react';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { BusyText, Button, Modal, TextField } from '../kit/index.ts';
+import { BusyText, Button, firstShown, Modal, TextField } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 
 type CreateWorkspaceProps = {
@@ -42,8 +42,8 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
       busy={creating}
       onClose={onClose}
       returnFocus={() =>
-        shown('[data-ui-action="choose-workspace"]') ??
-        shown('[data-ui-action="toggle-navigation"]')
+        firstShown('[data-ui-action="choose-workspace"]') ??
+        firstShown('[data-ui-action="toggle-navigation"]')
       }
       footer={
         <>
@@ -77,8 +77,3 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
     </Modal>
   );
 }
-
-const shown = (selector: string) =>
-  [...document.querySelectorAll<HTMLElement>(selector)].find((element) =>
-    element.checkVisibility({ visibilityProperty: true }),
-  );

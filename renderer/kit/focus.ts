@@ -1,9 +1,12 @@
-/** Focuses the first element that is shown on screen; nothing when none is. */
+/** The first such element that can be seen. */
+export const firstShown = (selector: string) =>
+  [...document.querySelectorAll<HTMLElement>(selector)].find((element) =>
+    element.checkVisibility({ visibilityProperty: true }),
+  );
+
+/** Focuses the first such element that can be seen, and tells whether there is one. */
 export function focusShown(selector: string): boolean {
-  for (const element of document.querySelectorAll<HTMLElement>(selector)) {
-    if (!element.checkVisibility({ visibilityProperty: true })) continue;
-    element.focus();
-    return true;
-  }
-  return false;
+  const element = firstShown(selector);
+  element?.focus();
+  return element !== undefined;
 }

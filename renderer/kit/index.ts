@@ -23,7 +23,7 @@ export {
 } from './dialog.tsx';
 export * from './empty.tsx';
 export * from './fields.tsx';
-export { focusShown } from './focus.ts';
+export { firstShown, focusShown } from './focus.ts';
 export * from './menu.tsx';
 export * from './notices.tsx';
 export { classes } from './part.ts';
