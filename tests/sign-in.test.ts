@@ -108,6 +108,35 @@ test('an invited person goes on from where a failure stopped them', async () => 
   expect(await page.getByRole('alert').count()).toBe(0);
 });
 
+test('a second click while the next page loads accepts nothing twice', async () => {
+  const owner = await cloud.person('boss@studio.example');
+  const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const body = { email: 'ann@studio.example', role: 'editor' as const };
+  await page.goto((await owner.ask(teamRequests.invite, { org, body })).url);
+  await page.getByRole('button', { name: /Already have an account/ }).click();
+  await fillIn({ Password: PASSWORD });
+  let accepted = 0;
+  page.on('request', (request) => {
+    if (request.url().endsWith(invitationRequests.accept.path)) accepted++;
+  });
+  const clickedAgain = new Promise<void>((resolve) => page.exposeFunction('clickedAgain', resolve));
+  await page.evaluate(() =>
+    setInterval(() => {
+      const button = document.querySelector<HTMLButtonElement>('button[type=submit]:enabled');
+      if (button?.textContent !== 'Accept invitation') return;
+      button.click();
+      (window as unknown as { clickedAgain(): void }).clickedAgain();
+    }, 20),
+  );
+  await page.route(/joined=/, async (route) => {
+    await clickedAgain;
+    await route.continue();
+  });
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
+  await page.getByRole('heading', { name: 'Your invitation is accepted' }).waitFor();
+  expect(accepted).toBe(1);
+});
+
 test('a broken invitation is refused without a question to the service', async () => {
   let asked = 0;
   page.on('request', (request) => {

@@ -58,7 +58,7 @@ export function App() {
         notice={error || failure}
         onDone={() => {
           if (desktop || !hasAuthContinuation(window.location)) replace({ page: 'chat' });
-          checkSession();
+          return checkSession();
         }}
       />
     );

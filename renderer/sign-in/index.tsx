@@ -12,8 +12,8 @@ type AuthPageProps = {
   user: SignedInUser | undefined;
   /** What the desktop app has to say about the sign-out or the failed session check that led here. */
   notice: string;
-  /** A sign-in has ended without leaving the page. */
-  onDone: () => void;
+  /** A sign-in has ended without leaving the page; settles when the page knows the person. */
+  onDone: () => Promise<void>;
 };
 
 /** Shown while nobody is signed in, and on the web while the address continues a sign-in. */

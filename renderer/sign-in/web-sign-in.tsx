@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { SignedInUser } from '../../shared/bridge/index.ts';
-import { invitationRequests } from '../../shared/cloud/index.ts';
+import { type InvitationPreview, invitationRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
@@ -29,7 +29,7 @@ import {
 import { useAccountCreation } from './use-account-creation.ts';
 import { useInvitation } from './use-invitation.ts';
 
-type WebSignInProps = { user: SignedInUser | undefined; onDone: () => void };
+type WebSignInProps = { user: SignedInUser | undefined; onDone: () => Promise<void> };
 
 /** Signs a person in or up, joins them to a workspace, and hands them over to the desktop app. */
 export function WebSignIn({ user, onDone }: WebSignInProps) {
@@ -42,7 +42,8 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   const [error, setError] = useState('');
   /** This page has signed the person in; a second submit goes on from there. */
   const [authenticated, setAuthenticated] = useState(false);
-  const [hasJoined, setJoined] = useState(false);
+  /** Where the person goes on after joining: an invitation works only once. */
+  const [joined, setJoined] = useState('');
   const [registered, setRegistered] = useState(false);
   const [isHandedOver, setHandedOver] = useState(false);
   const invitation = useInvitation(
@@ -112,17 +113,14 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
         return;
       }
     }
-    if (preview?.ownerClaim) {
-      const { workspaceId } = await ask(invitationRequests.claim, { body: { token } });
-      return window.location.assign(joinedAddress(workspaceId));
-    }
-    if (preview && !hasJoined) {
-      const { orgId, siteId } = await ask(invitationRequests.accept, { body: { token } });
-      if (query.client_id === undefined)
-        return window.location.assign(joinedAddress(orgId, siteId));
+    if (preview) {
+      const address = joined || (await join(token, preview));
+      setJoined(address);
+      if (preview.ownerClaim || query.client_id === undefined)
+        return window.location.assign(address);
+      // This page stays, and a reload must not accept again.
       const { pathname, search } = window.location;
       window.history.replaceState(null, '', pathname + search);
-      setJoined(true);
     }
     if (query.client_id === undefined) return onDone();
     const link = await desktopLink(pageQuery());
@@ -278,6 +276,17 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
       )}
     </AuthFrame>
   );
+}
+
+/** Answers the address at which the person goes on. */
+async function join(token: string, { ownerClaim }: InvitationPreview): Promise<string> {
+  const body = { token };
+  if (ownerClaim) {
+    const { workspaceId } = await ask(invitationRequests.claim, { body });
+    return joinedAddress(workspaceId);
+  }
+  const { orgId, siteId } = await ask(invitationRequests.accept, { body });
+  return joinedAddress(orgId, siteId);
 }
 
 function joinedAddress(orgId: string, siteId?: string) {
