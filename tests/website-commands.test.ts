@@ -1,9 +1,18 @@
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { accountRequests, runRequests, teamRequests } from '../shared/cloud/index.ts';
+import { WebSocket } from 'ws';
+import {
+  accountRequests,
+  type FromSshServer,
+  readFromSshServer,
+  runRequests,
+  sshChannelPath,
+  type ToSshServer,
+  teamRequests,
+} from '../shared/cloud/index.ts';
 import {
   hasSshServer,
   type ServedWebsites,
@@ -71,6 +80,29 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     websites.cut(500);
     expect(await upload).toMatchObject({ errors: '' });
     expect(readFileSync(join(websites.siteFolder, 'upload')).equals(bytes)).toBe(true);
+  });
+
+  test('run once for each channel, and for nobody but the person who has the access', async () => {
+    const { cloud, person, site, siteFolder } = websites;
+    const ids = { org: site.workspace_id, run: relay.runId, channel: randomUUID() };
+    const address = new URL(sshChannelPath(ids), cloud.origin.replace('http', 'ws'));
+    const open: ToSshServer = { type: 'open', kind: 'exec', command: 'echo ran >> once' };
+    const ending = (cookie: string) =>
+      new Promise<FromSshServer>((resolve) => {
+        const socket = new WebSocket(address, { headers: { cookie } });
+        socket.on('open', () => socket.send(JSON.stringify(open)));
+        socket.on('message', (data) => {
+          const message = readFromSshServer(String(data));
+          if (message?.type !== 'exit' && message?.type !== 'refused') return;
+          socket.close();
+          resolve(message);
+        });
+      });
+    const stranger = await cloud.person('stranger@studio.example');
+    expect(await ending(stranger.cookie)).toMatchObject({ type: 'refused' });
+    expect(await ending(person.cookie)).toMatchObject({ type: 'exit', code: 0 });
+    expect(await ending(person.cookie)).toMatchObject({ type: 'exit' });
+    expect(readFileSync(join(siteFolder, 'once'), 'utf8')).toBe('ran\n');
   });
 
   test('end with the access', async () => {
