@@ -47,13 +47,13 @@ export function askPerson(post: (message: Answer) => void) {
       dialog, .menu { box-sizing: border-box; border: 1px solid #555; border-radius: 8px;
         background: #2b2b2b; color: #eee; font: 13px/1.45 system-ui, sans-serif;
         box-shadow: 0 8px 30px #0009 }
-      dialog { padding: 20px; width: 380px; overflow-wrap: break-word }
+      dialog { padding: 20px; width: 420px; overflow-wrap: break-word }
       dialog::backdrop { background: #0006 }
       p { margin: 0 0 8px } .message { font-weight: 600 } .detail { white-space: pre-wrap }
       input { box-sizing: border-box; width: 100%; padding: 6px; font: inherit }
       .buttons { display: flex; justify-content: end; gap: 8px; margin-top: 16px }
       button { font: inherit; color: inherit; background: #444; border: 1px solid #666;
-        border-radius: 5px; padding: 4px 14px }
+        border-radius: 5px; padding: 4px 14px; white-space: nowrap }
       button:focus-visible { outline: 2px solid #6aa5ff }
       .menu { inset: auto; margin: 0; padding: 4px; width: 180px }
       .menu button { display: block; width: 100%; text-align: start; background: none; border: 0 }
