@@ -2,6 +2,7 @@ import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import type { TerminalSize } from '../../shared/bridge/index.ts';
+import { createOutputQueue } from './output-queue.ts';
 
 /** What draws a terminal and takes the keys that are pressed in it. */
 export interface Emulator {
@@ -19,9 +20,6 @@ export interface Emulator {
   close(): void;
 }
 
-/** Above fifty times as much the emulator loses text. */
-const MOST_AT_ONCE = 1024 * 1024;
-
 export function openEmulator(area: HTMLElement): Emulator {
   const { backgroundColor, color } = getComputedStyle(area);
   const terminal = new Terminal({
@@ -37,21 +35,7 @@ export function openEmulator(area: HTMLElement): Emulator {
   terminal.loadAddon(fitting);
   terminal.open(area);
 
-  let waiting: { text: string; written?: (() => void) | undefined }[] = [];
-  let underWay = 0;
-  function hand() {
-    while (waiting.length && underWay < MOST_AT_ONCE) {
-      const [next, ...others] = waiting;
-      waiting = others;
-      if (!next) return;
-      underWay += next.text.length;
-      terminal.write(next.text, () => {
-        underWay -= next.text.length;
-        next.written?.();
-        hand();
-      });
-    }
-  }
+  const output = createOutputQueue((text, drawn) => terminal.write(text, drawn));
 
   return {
     size: () => ({ cols: within(terminal.cols, 500), rows: within(terminal.rows, 300) }),
@@ -61,12 +45,9 @@ export function openEmulator(area: HTMLElement): Emulator {
       area.checkVisibility({ visibilityProperty: true }),
     fit: () => fitting.fit(),
     focus: () => terminal.focus(),
-    write(text, written) {
-      waiting.push({ text, written });
-      hand();
-    },
+    write: output.write,
     clear() {
-      waiting = [];
+      output.clear();
       terminal.reset();
     },
     enableInput(enabled) {
@@ -74,7 +55,7 @@ export function openEmulator(area: HTMLElement): Emulator {
     },
     onInput: (listener) => void terminal.onData(listener),
     close() {
-      waiting = [];
+      output.clear();
       terminal.dispose();
     },
   };
