@@ -9,15 +9,26 @@ export { useCopyToClipboard } from './use-copy.ts';
 
 type MarkdownTextProps = { text: string; className?: string };
 
+/** So many pieces are laid out and painted together; those far out of view are not at all. */
+const PART = 20;
+
 /** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
-export const MarkdownText = memo(({ text, className }: MarkdownTextProps) => (
-  <div className={classes('markdown', className)}>
-    {markdownBlocks(text).map((block, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
-      <Block key={index} text={block} />
-    ))}
-  </div>
-));
+export const MarkdownText = memo(({ text, className }: MarkdownTextProps) => {
+  const blocks = markdownBlocks(text).map((block, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
+    <Block key={index} text={block} />
+  ));
+  return (
+    <div className={classes('markdown', className)}>
+      {Array.from({ length: Math.ceil(blocks.length / PART) }, (_, part) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: as above
+        <div key={part} className="markdown-part">
+          {blocks.slice(part * PART, (part + 1) * PART)}
+        </div>
+      ))}
+    </div>
+  );
+});
 
 const Block = memo(({ text }: { text: string }) => (
   <Markdown remarkPlugins={plugins} components={components}>
