@@ -105,6 +105,8 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
             )}
             <Button
               variant={connected ? 'outline' : 'default'}
+              // Wide enough for its longest state: nothing moves when it is pressed.
+              className="min-w-36"
               disabled={!bridge || Boolean(pending)}
               onClick={() => run(id, () => (connected ? Promise.resolve() : connect(id)))}
             >
