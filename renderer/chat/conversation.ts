@@ -8,6 +8,7 @@ import type { ReplyOutcome, ReplyUpdate, ThreadMessage, UserMessage } from './th
 import { singlePress } from './thread/single-press.ts';
 import { streamResponse } from './thread/stream-response.ts';
 import { type Answer, Thread } from './thread/thread.ts';
+import { keepUnsentWords } from './unsent-words.ts';
 
 const TITLE_LENGTH = 80;
 
@@ -35,6 +36,7 @@ export class Conversation {
   private stopReply: (() => void) | undefined;
   /** Messages that the cloud has not taken yet: they go ahead of the next one. */
   private unsaved: readonly UserMessage[] = [];
+  private readonly forgetUnsentWords: () => void;
   private unsubscribe = () => {};
   private isEnded = false;
 
@@ -46,6 +48,13 @@ export class Conversation {
       (request) => this.answer(request),
       () => this.readAgain(),
     );
+    const unsentKey = ({ id }: Chat) => `trellane:unsent:${orgId}:${id}`;
+    if (chat) this.composer.setText(sessionStorage.getItem(unsentKey(chat)) ?? '');
+    this.forgetUnsentWords = keepUnsentWords({
+      key: () => this.chat && unsentKey(this.chat),
+      read: () => this.unsentWords(),
+      sources: [this.thread, this.composer],
+    });
     if (chat) this.followReplies(chat.id);
   }
 
@@ -79,8 +88,17 @@ export class Conversation {
 
   end() {
     this.isEnded = true;
+    this.forgetUnsentWords();
     this.unsubscribe();
     this.thread.cancel();
+  }
+
+  /** Everything that the person wrote and the cloud does not have, in its order. */
+  private unsentWords() {
+    return [...this.unsaved, ...this.thread.getState().queue, this.composer.getState()]
+      .map(({ text }) => text)
+      .filter(Boolean)
+      .join('\n\n');
   }
 
   private async *answer({

@@ -91,7 +91,10 @@ export function ComposerForm({
         onChange={(event) => composer.setText(event.target.value)}
         onKeyDown={onKeyDown}
         onPaste={(event) => {
-          const files = [...event.clipboardData.files];
+          const { files: pasted, types } = event.clipboardData;
+          // Cells of a spreadsheet come with a picture of themselves.
+          const isText = types.includes('text/plain') && types.includes('text/html');
+          const files = isText ? [] : [...pasted];
           if (files.length === 0) return;
           event.preventDefault();
           addFiles(files);
