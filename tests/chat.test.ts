@@ -89,13 +89,16 @@ test('a reply goes on through a split, another website and a reload', async () =
   await page.getByRole('button', { name: 'Close Opening hours for the holidays' }).click();
   await page.getByRole('button', { name: 'Stop and close' }).waitFor();
   await page.getByRole('button', { name: 'Keep open' }).click();
-  await write(page, 'A thought for later');
-  await field(page).fill('Half a');
+  // The other pane has a field of its own.
+  const ownField = page.locator('.surface').filter({ has: reply() }).getByRole('textbox');
+  await ownField.fill('A thought for later');
+  await ownField.press('Enter');
+  await ownField.fill('Half a');
   const kept = 'A thought for later\n\nHalf a';
   await page.waitForFunction((words) => Object.values(sessionStorage).includes(words), kept);
   await page.reload();
   await reply().waitFor();
-  expect(await field(page).inputValue()).toBe(kept);
+  expect(await ownField.inputValue()).toBe(kept);
   await ai(page, 'say', 'I am done');
   await ai(page, 'end');
   await page.getByText('I am done', { exact: true }).waitFor();
