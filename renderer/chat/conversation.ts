@@ -135,23 +135,24 @@ export class Conversation {
       return { selection, save: () => this.save(message.id, surroundings) };
   }
 
+  /** Saves the message, after those that an earlier attempt has left. */
   private async save(messageId: string, { createChat }: Surroundings) {
-    try {
-      if (!this.chat) {
-        this.chat = await createChat(titleOf(this.unsaved[0]?.text ?? ''));
-        this.followReplies(this.chat.id);
-      }
-      const chatId = this.chat.id;
-      for (const message of this.unsaved) {
-        await this.saveMessage(chatId, message);
-        this.unsaved = this.unsaved.filter((other) => other !== message);
-      }
-      return { chatId, messageId };
-    } catch (failure) {
-      // What is refused for good must not hold up the messages after it.
-      if (!transientApiError(failure)) this.unsaved = [];
-      throw failure;
+    if (!this.chat) {
+      this.chat = await createChat(titleOf(this.unsaved[0]?.text ?? ''));
+      this.followReplies(this.chat.id);
     }
+    const chatId = this.chat.id;
+    for (const message of this.unsaved) {
+      const failure: unknown = await this.saveMessage(chatId, message).then(
+        () => undefined,
+        (reason) => reason,
+      );
+      if (!failure || !transientApiError(failure))
+        this.unsaved = this.unsaved.filter((other) => other !== message);
+      // An older message that fails again must not hold up this one.
+      if (failure && message.id === messageId) throw failure;
+    }
+    return { chatId, messageId };
   }
 
   private saveMessage(chat: string, { id, text, images }: UserMessage) {
