@@ -74,13 +74,15 @@ test('the first message makes a conversation, with its beginning as the title', 
   await conversation(page).getByText('Of course.').waitFor();
 });
 
-test('a reply goes on through a split, another website and a reload', async () => {
+test('a reply goes on through a split, another pane, another website and a reload', async () => {
   const page = await opened('Harbor Bakery');
   await page.getByRole('button', { name: 'Opening hours for the holidays', exact: true }).click();
   await write(page, 'Once more, please');
   await ai(page, 'say', 'I am');
   const reply = () => page.getByText('I am still here', { exact: true });
   await page.keyboard.press('Meta+\\');
+  await page.getByRole('button', { name: 'Pane actions' }).first().click();
+  await page.getByRole('menuitem', { name: 'Move tab to pane 2' }).click();
   await page.getByRole('button', { name: 'Pinewood Dental', exact: true }).click();
   await ai(page, 'say', 'I am still here');
   await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
@@ -89,7 +91,7 @@ test('a reply goes on through a split, another website and a reload', async () =
   await page.getByRole('button', { name: 'Close Opening hours for the holidays' }).click();
   await page.getByRole('button', { name: 'Stop and close' }).waitFor();
   await page.getByRole('button', { name: 'Keep open' }).click();
-  // The other pane has a field of its own.
+  // Other tabs have a field of their own.
   const ownField = page.locator('.surface').filter({ has: reply() }).getByRole('textbox');
   await ownField.fill('A thought for later');
   await ownField.press('Enter');
