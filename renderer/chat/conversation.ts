@@ -183,8 +183,10 @@ export class Conversation {
   }
 
   private async joinRunningReply(chatId: string) {
-    const live = await window.trellane?.runAttach({ orgId: this.orgId, chatId });
     const isFree = () => !this.isEnded && !this.thread.getState().isRunning;
+    // Mostly it is the reply that this conversation has just started itself.
+    if (!isFree()) return;
+    const live = await window.trellane?.runAttach({ orgId: this.orgId, chatId });
     if (!live || !isFree()) return;
     if (live.messageId && live.messageId !== this.thread.getState().messages.at(-1)?.id) {
       const messages = await this.savedMessages(chatId);
