@@ -1,5 +1,6 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import type { RepositoryFile } from '../../shared/cloud/index.ts';
 import {
   type ObjectType,
@@ -110,21 +111,22 @@ export class GitFolder {
   /** Every file below a tree, recursively. */
   async files(tree: string, prefix = ''): Promise<RepositoryFile[]> {
     const body = (await this.body(tree)) ?? Buffer.alloc(0);
-    const files: Promise<RepositoryFile[]>[] = [];
+    const files: RepositoryFile[] = [];
     for (let start = 0; start < body.length; ) {
       const end = body.indexOf(0, start);
       const [mode = '', ...name] = body.toString('utf8', start, end).split(' ');
       const oid = body.toString('hex', end + 1, end + 21);
       const path = `${prefix}${name.join(' ')}`;
-      files.push(mode === '40000' ? this.files(oid, `${path}/`) : this.#file(path, mode, oid));
+      if (mode === '40000') files.push(...(await this.files(oid, `${path}/`)));
+      else {
+        const bytes = (await this.body(oid))?.length ?? 0;
+        files.push({ path, oid, executable: mode === '100755', bytes });
+        // There may be thousands, and other people's requests come in between.
+        await setImmediate();
+      }
       start = end + 21;
     }
-    return (await Promise.all(files)).flat();
-  }
-
-  async #file(path: string, mode: string, oid: string): Promise<RepositoryFile[]> {
-    const bytes = (await this.body(oid))?.length ?? 0;
-    return [{ path, oid, executable: mode === '100755', bytes }];
+    return files;
   }
 
   /** For people who look at the folder with Git; the service itself asks the database. */

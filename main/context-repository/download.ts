@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import {
   MAX_OBJECTS_PER_REQUEST,
   type Method,
@@ -63,15 +64,14 @@ export async function downloadHistory(
       const round = new Set(pending.slice(0, MAX_OBJECTS_PER_REQUEST));
       pending = pending.slice(MAX_OBJECTS_PER_REQUEST);
       const missing: string[] = [];
-      await inGroups(
-        [...round].filter((id) => !seen.has(id)),
-        async (id) => {
-          const stored = await readStored(dir, id);
-          if (stored) accept(id, stored);
-          else missing.push(id);
-        },
-      );
+      for (const id of round) {
+        if (seen.has(id)) continue;
+        const stored = await readStored(dir, id);
+        if (stored) accept(id, stored);
+        else missing.push(id);
+      }
       if (missing.length) await fetchObjects(missing);
+      else await setImmediate();
       if (seen.size > MOST_OBJECTS)
         throw new Error(
           'Repository history needs a larger supported download; local files were preserved.',

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs';
+import { lstatSync, type Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -13,23 +13,23 @@ export async function plainContextTree(path: string): Promise<void> {
   const entry = await lstat(path).catch(missing);
   if (!entry) return;
   if (!entry.isDirectory()) throw linked();
-  const entries = await readdir(path, { withFileTypes: true });
-  await Promise.all(
-    entries.map(async (child) => {
-      const childPath = join(path, child.name);
-      if (child.isDirectory()) return plainContextTree(childPath);
-      if (!child.isFile()) throw linked();
-      // A copy's history has thousands of files, and a promise for each would take most of a sync's time.
-      const state = lstatSync(childPath, { throwIfNoEntry: false });
-      if (state && (!state.isFile() || state.nlink !== 1)) throw linked();
-    }),
-  );
+  const folders: string[] = [];
+  for (const child of await readdir(path, { withFileTypes: true })) {
+    const childPath = join(path, child.name);
+    if (child.isDirectory()) folders.push(childPath);
+    // A copy's history has thousands of files, and a promise for each would take most of a sync's time.
+    else if (!isPlain(lstatSync(childPath, { throwIfNoEntry: false }))) throw linked();
+  }
+  await Promise.all(folders.map(plainContextTree));
 }
+
+// A file that has gone meanwhile does no harm.
+const isPlain = (entry: Stats | undefined) => !entry || (entry.isFile() && entry.nlink === 1);
 
 /** The state of a regular file that nothing else links to. */
 export async function plainFile(path: string) {
   const entry = await lstat(path).catch(missing);
-  if (entry && (!entry.isFile() || entry.nlink !== 1)) throw linked();
+  if (!isPlain(entry)) throw linked();
   return entry;
 }
 

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { constants, deflate, deflateSync, inflate, inflateSync } from 'node:zlib';
@@ -7,7 +7,8 @@ import { constants, deflate, deflateSync, inflate, inflateSync } from 'node:zlib
 /** The largest stored form that both sides take: a file of 8,000,000 bytes with its header. */
 export const MAX_STORED_BYTES = 8_001_000;
 
-// Most objects are so small that handing one to another thread takes ten times as long as the work itself.
+// Most objects are so small that handing one to another thread takes ten times as long as the work itself, on the
+// disk as in memory. Callers with thousands of them let others have their turn in between.
 const SMALL = 64 * 1024;
 const inThread = { deflate: promisify(deflate), inflate: promisify(inflate) };
 
@@ -35,9 +36,11 @@ const objectPath = (id: string) => `objects/${id.slice(0, 2)}/${id.slice(2)}`;
 
 /** An object in its stored form, or nothing when it does not lie in a readable file of its own. */
 export async function readObject(gitFolder: string, id: string): Promise<Buffer | undefined> {
+  const file = join(gitFolder, objectPath(id));
+  // A download asks for thousands that are not there yet.
+  if (!existsSync(file)) return undefined;
   try {
-    const data = await readFile(join(gitFolder, objectPath(id)));
-    return await unpacked(data);
+    return await unpacked(readFileSync(file));
   } catch {
     return undefined;
   }
@@ -60,9 +63,11 @@ export async function placeFile(
   mode = 0o644,
 ) {
   const temporary = join(gitFolder, `incoming-${randomUUID()}`);
-  await writeFile(temporary, content, { flag: 'wx', mode });
-  await rename(temporary, file).catch(async () => {
-    await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-    await rename(temporary, file);
-  });
+  writeFileSync(temporary, content, { flag: 'wx', mode });
+  try {
+    renameSync(temporary, file);
+  } catch {
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    renameSync(temporary, file);
+  }
 }
