@@ -82,6 +82,22 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect(readFileSync(join(websites.siteFolder, 'upload')).equals(bytes)).toBe(true);
   });
 
+  test('give all of their output when the connection is lost meanwhile', async () => {
+    const slowly =
+      'for i in $(seq 30); do head -c 1000000 /dev/urandom | tee -a download; sleep 0.03; done';
+    const download = ssh(relay.config, [slowly]);
+    await pause(700);
+    websites.cut(500);
+    const { output, errors } = await download;
+    expect(errors).toBe('');
+    expect(readFileSync(join(websites.siteFolder, 'download')).equals(output)).toBe(true);
+  });
+
+  test('may flood a terminal, and are at their end soon after', async () => {
+    const { output } = await ssh(relay.config, ['-tt', 'timeout 3 yes; echo over']);
+    expect(output.subarray(-6).toString()).toBe('over\r\n');
+  }, 20_000);
+
   test('run once for each channel, and for nobody but the person who has the access', async () => {
     const { cloud, person, site, siteFolder } = websites;
     const ids = { org: site.workspace_id, run: relay.runId, channel: randomUUID() };

@@ -29,6 +29,7 @@ export class RemoteChannel {
   readonly #owner: ChannelOwner;
   #remote: ClientChannel | undefined;
   #socket: WebSocket | undefined;
+  #sending: NodeJS.Immediate | undefined;
   #ending: Ending | undefined;
   /** Whether this connection was told how it ended. */
   #told = false;
@@ -55,8 +56,7 @@ export class RemoteChannel {
     socket.on('pong', (sequence) => {
       if (socket !== this.#socket) return;
       this.#backlog.acknowledge(Number(sequence));
-      this.#sendOutput();
-      if (!this.#backlog.full) this.#read();
+      this.#read();
     });
     socket.on('ping', (count) => {
       if (socket === this.#socket) this.#answerPing(count);
@@ -70,6 +70,7 @@ export class RemoteChannel {
     });
     if (this.#remote) this.#send({ type: 'started', received: this.#received });
     this.#sendOutput();
+    this.#read();
   }
 
   /** The server has begun with it. */
@@ -79,7 +80,8 @@ export class RemoteChannel {
     const take = (type: 'stdout' | 'stderr') => (data: Buffer) => {
       if (this.#left) return;
       this.#backlog.add(type, data);
-      this.#sendOutput();
+      // What arrives together goes on together.
+      this.#sending ??= setImmediate(() => this.#sendOutput());
       if (!this.#backlog.full) return;
       remote.pause();
       remote.stderr.pause();
@@ -158,19 +160,22 @@ export class RemoteChannel {
   }
 
   #read() {
+    if (this.#backlog.full && !this.#left) return;
     this.#remote?.resume();
     this.#remote?.stderr.resume();
   }
 
   #sendOutput() {
+    clearImmediate(this.#sending);
+    this.#sending = undefined;
     if (this.#socket?.readyState !== WebSocket.OPEN) return;
-    for (let next = this.#backlog.take(); next; next = this.#backlog.take()) {
-      const { type, data, sequence } = next;
+    const output = this.#backlog.take();
+    for (const { type, data, sequence } of output)
       this.#send({ type, data: data.toString('base64'), sequence });
-      // Its answer says that the desktop has read this far.
-      this.#socket.ping(String(sequence));
-    }
-    if (!this.#ending || this.#told || !this.#backlog.allSent) return;
+    // Its answer says that the desktop has read this far.
+    const last = output.at(-1);
+    if (last) this.#socket.ping(String(last.sequence));
+    if (!this.#ending || this.#told) return;
     this.#told = true;
     this.#send(this.#ending);
   }
