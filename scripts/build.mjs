@@ -23,6 +23,14 @@ const nodeProgram = (side, input, noExternal = []) => ({
   },
 });
 
+const packageFile = {
+  name: 'package-file',
+  generateBundle() {
+    const source = '{ "type": "module", "exports": "./index.js" }';
+    this.emitFile({ type: 'asset', fileName: 'package.json', source });
+  },
+};
+
 const sides = {
   // As hundreds of files of their own, these packages would delay the window.
   main: nodeProgram('main', { index: join(root, 'main/index.ts') }, [
@@ -32,13 +40,16 @@ const sides = {
   ]),
   cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }),
   'stand-ins': nodeProgram('stand-ins', {
-    shell: join(root, 'stand-ins/shell/register.ts'),
-    electron: join(root, 'stand-ins/shell/index.ts'),
     claude: join(root, 'stand-ins/ai/claude.ts'),
     codex: join(root, 'stand-ins/ai/codex.ts'),
     'website-server': join(root, 'stand-ins/website-server/index.ts'),
     wp: join(root, 'stand-ins/website-server/wp.ts'),
   }),
+  // Node alone finds it as the package `electron` of the main process; Electron itself brings its own.
+  shell: {
+    ...nodeProgram('node_modules/electron', { index: join(root, 'stand-ins/shell/index.ts') }),
+    plugins: [packageFile],
+  },
   // The window's sandbox loads a single plain script and no packages.
   bridge: {
     build: {

@@ -68,16 +68,10 @@ if (headless && !appSwitches.some((value) => value.startsWith('--remote-debuggin
 
 const app = electron
   ? spawn(electron, [root, ...appSwitches], { stdio: 'inherit', env: environment })
-  : spawn(
-      process.execPath,
-      [
-        '--import',
-        new URL('../dist/stand-ins/shell.js', import.meta.url).href,
-        join(root, 'dist/main/index.js'),
-        ...appSwitches,
-      ],
-      { stdio: 'inherit', env: { ...environment, TRELLANE_CHROMIUM: browser } },
-    );
+  : spawn(process.execPath, [join(root, 'dist/main/index.js'), ...appSwitches], {
+      stdio: 'inherit',
+      env: { ...environment, TRELLANE_CHROMIUM: browser },
+    });
 
 if (!alreadyRuns) {
   console.log(`Opening Trellane. Its cloud service: ${cloudOrigin}`);

@@ -14,11 +14,10 @@ test('the page’s process dies, and the window comes back where it was', async 
 
 test('a relative profile folder stops the start', () => {
   const dist = fileURLToPath(new URL('../dist/', import.meta.url));
-  const start = spawnSync(
-    process.execPath,
-    ['--import', `${dist}stand-ins/shell.js`, `${dist}main/index.js`, '--user-data-dir=here'],
-    { encoding: 'utf8', timeout: 10_000 },
-  );
+  const start = spawnSync(process.execPath, [`${dist}main/index.js`, '--user-data-dir=here'], {
+    encoding: 'utf8',
+    timeout: 10_000,
+  });
   expect(start.stderr).toContain('Invalid profile directory');
   expect(start.status).toBe(1);
 });

@@ -59,11 +59,10 @@ const startPlain: Start = (switches) =>
   );
 
 const startApp: Start = (switches) =>
-  spawn(
-    process.execPath,
-    ['--import', built('stand-ins/shell.js').href, built('main/index.js').pathname, ...switches],
-    { stdio: 'ignore', env: { ...process.env, TRELLANE_PLATFORM: 'macos' } },
-  );
+  spawn(process.execPath, [built('main/index.js').pathname, ...switches], {
+    stdio: 'ignore',
+    env: { ...process.env, TRELLANE_PLATFORM: 'macos' },
+  });
 
 /** From the start of the process to the first paint of the interface, in milliseconds. */
 async function firstPaint(start: Start) {

@@ -1,5 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,7 +15,7 @@ import { pathToFileURL } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
-const shellScript = new URL('../../dist/stand-ins/shell.js', import.meta.url);
+const packages = new URL('../../dist/node_modules', import.meta.url);
 const folder = mkdtempSync(join(tmpdir(), 'shell-'));
 const profile = join(folder, 'profile');
 const log = join(folder, 'log.txt');
@@ -70,17 +78,9 @@ async function until(condition: () => boolean | Promise<boolean>) {
   throw new Error(`It did not happen. Noted: ${noted().join(', ')}`);
 }
 const launch = (...switches: string[]) =>
-  spawn(
-    process.execPath,
-    [
-      '--import',
-      shellScript.href,
-      join(folder, 'main.mjs'),
-      `--user-data-dir=${profile}`,
-      ...switches,
-    ],
-    { stdio: 'inherit' },
-  );
+  spawn(process.execPath, [join(folder, 'main.mjs'), `--user-data-dir=${profile}`, ...switches], {
+    stdio: 'inherit',
+  });
 const browserProcesses = () =>
   readdirSync('/proc').filter((id) => {
     try {
@@ -94,6 +94,7 @@ const browserProcesses = () =>
 
 beforeAll(async () => {
   mkdirSync(profile);
+  symlinkSync(packages, join(folder, 'node_modules'));
   writeFileSync(join(folder, 'package.json'), '{"version":"1.2.3"}');
   writeFileSync(join(folder, 'main.mjs'), MAIN);
   writeFileSync(join(folder, 'bridge.cjs'), BRIDGE);

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 
 const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
@@ -41,14 +41,7 @@ export async function startApp(options: AppOptions): Promise<RunningApp> {
   const launch = (...values: string[]) =>
     spawn(
       process.execPath,
-      [
-        '--import',
-        pathToFileURL(join(dist, 'stand-ins/shell.js')).href,
-        join(dist, 'main/index.js'),
-        `--user-data-dir=${profile}`,
-        '--headless',
-        ...values,
-      ],
+      [join(dist, 'main/index.js'), `--user-data-dir=${profile}`, '--headless', ...values],
       {
         stdio: ['ignore', 'ignore', 'inherit'],
         env: {
