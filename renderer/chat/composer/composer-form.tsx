@@ -1,5 +1,11 @@
 import { ArrowUp, Square } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, type RefObject, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useState,
+} from 'react';
 import { IconButton } from '../../kit/index.ts';
 import { errorText, useT } from '../../language/index.ts';
 import type { Conversation } from '../conversation.ts';
@@ -61,9 +67,17 @@ export function ComposerForm({
   );
   const stopLabel = t(isStopping ? 'chat.ChatPanelStoppingResponse' : 'chat.ChatPanelStopResponse');
 
+  /** The whole box is there to write in, and the second click on a button that has just gone. */
+  function onMouseDown(event: MouseEvent) {
+    if ((event.target as Element).closest('button, textarea, p')) return;
+    event.preventDefault();
+    input.current?.focus();
+  }
+
   return (
     <form
       className="composer"
+      onMouseDown={onMouseDown}
       onSubmit={(event) => {
         event.preventDefault();
         send();
