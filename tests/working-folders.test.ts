@@ -225,6 +225,24 @@ test('a cloud that answers 10 seconds late costs a reply 5, and the next one not
   }
 });
 
+test('a context whose every part takes longer than 5 seconds gets there in a few presses', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  api = async (path, ...request) => {
+    const answer = await example.api(path, ...request);
+    if (path.endsWith('/objects')) vi.advanceTimersByTime(6000);
+    return answer;
+  };
+  try {
+    const press = () => availability({ orgId, siteId, action: 'refresh' });
+    expect(await press()).toEqual({ pending: true, deferred: false });
+    let presses = 1;
+    while ((await press()).pending) expect(++presses).toBeLessThan(20);
+  } finally {
+    api = example.api;
+    vi.useRealTimers();
+  }
+});
+
 test('where nothing is new, a reply asks the cloud for nothing but the news', async () => {
   const known = await documents();
   const folder = await prepare(known);

@@ -227,13 +227,16 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
   return { prepareWebsiteWorkspace, prepareVerifiedWebsiteWorkspace, holdWorkspace };
 }
 
-/** A preparation that was given up stops at its next request. */
+/**
+ * A preparation that was given up stops at its next request. Objects that still arrive are kept: where a few of them
+ * take longer than a reply can wait, the next preparation would otherwise ask for the same ones again, for ever.
+ */
 const bound =
   (api: WorkspaceApi, signal: AbortSignal): WorkspaceApi =>
-  async (...request) => {
+  async (path, ...request) => {
     signal.throwIfAborted();
-    const answer = await api(...request);
-    signal.throwIfAborted();
+    const answer = await api(path, ...request);
+    if (!path.endsWith('/objects')) signal.throwIfAborted();
     return answer;
   };
 
