@@ -8,7 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { ask, isSuperseded } from '../cloud/index.ts';
 import { Button } from '../kit/index.ts';
-import { t, useT } from '../language/index.ts';
+import { ownedCopy, t, useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
 import { KeptConversation } from './kept-conversation.tsx';
 import { savedThread } from './saved-thread.ts';
@@ -83,7 +83,7 @@ function SavedChat(props: ChatPanelProps & { chat: Chat }) {
   if (error)
     return (
       <div className="flex h-full flex-col items-center justify-center gap-3 p-6 text-center">
-        <p role="alert">{error}</p>
+        <p role="alert">{ownedCopy(error)}</p>
         <Button
           variant="outline"
           onClick={() => {

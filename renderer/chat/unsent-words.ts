@@ -12,10 +12,13 @@ type UnsentWords = {
 /** Keeps words for a page that is loaded again, until the answered function ends it and forgets them. */
 export function keepUnsentWords({ key, read, sources }: UnsentWords): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let stored: string | undefined;
   function store(words: string) {
     timer = undefined;
     const name = key();
-    if (!name) return;
+    // A running reply tells of itself many times a second.
+    if (!name || words === stored) return;
+    stored = words;
     try {
       if (words) sessionStorage.setItem(name, words);
       else sessionStorage.removeItem(name);
