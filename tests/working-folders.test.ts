@@ -243,6 +243,18 @@ test('a context whose every part takes longer than 5 seconds gets there in a few
   }
 });
 
+test('what one folder of a website has, no other asks the cloud for', async () => {
+  const known = await documents();
+  await availability({ orgId, siteId, action: 'refresh' });
+  const requests: string[] = [];
+  const noted: WorkspaceApi = (path, ...request) => {
+    requests.push(path);
+    return api(path, ...request);
+  };
+  expect(await prepare(known, noted)).toContain('/conversations/');
+  expect(requests.filter((path) => path.endsWith('/objects'))).toEqual([]);
+});
+
 test('where nothing is new, a reply asks the cloud for nothing but the news', async () => {
   const known = await documents();
   const folder = await prepare(known);

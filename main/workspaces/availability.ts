@@ -1,5 +1,10 @@
 import { loadWebsiteDocuments, type WorkspaceApi } from './documents.ts';
-import { type ContextStatus, contextAvailability, recordContextAvailability } from './layout.ts';
+import {
+  type ContextStatus,
+  contextAvailability,
+  recordContextAvailability,
+  updateIdentity,
+} from './layout.ts';
 import type { WorkspacePreparation } from './preparation.ts';
 import { terminalWebsite } from './website.ts';
 
@@ -36,18 +41,13 @@ export const createContextAvailabilityRequest =
         samePerson();
         return answer;
       };
-      // Always the same folder: a large context gets further with each press.
-      await preparation.prepareWebsiteWorkspace(
-        root(),
-        { ...scope, chatId: siteId },
-        {
-          skipModel: true,
-          website,
-          documents: await loadWebsiteDocuments(own, orgId, siteId),
-          connection: null,
-          repositories: { siteId, api: own },
-        },
-      );
+      await preparation.prepareWebsiteWorkspace(root(), updateIdentity(scope), {
+        skipModel: true,
+        website,
+        documents: await loadWebsiteDocuments(own, orgId, siteId),
+        connection: null,
+        repositories: { siteId, api: own },
+      });
     }
     samePerson();
     return contextAvailability(root(), scope);

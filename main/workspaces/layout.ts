@@ -23,6 +23,20 @@ export interface WebsiteIdentity {
   siteId: string;
 }
 
+/** Whose folder an update on request works in: always the same one, so that each gets further. */
+export const updateIdentity = ({ userId, orgId, siteId }: WebsiteIdentity) => ({
+  userId,
+  orgId,
+  siteId,
+  chatId: siteId,
+});
+
+/** The working folders of a website that do not belong to one of its conversations. */
+export const websiteFolders = (root: string, { userId, orgId, siteId }: WebsiteIdentity) => [
+  join(root, 'websites', keyOf({ userId, orgId, siteId })),
+  join(root, 'conversations', keyOf(updateIdentity({ userId, orgId, siteId }))),
+];
+
 export const fallbackKey = ({ userId, orgId, chatId }: WorkspaceIdentity, siteId: string | null) =>
   keyOf(['conversation-fallback', userId, orgId, chatId, siteId]);
 

@@ -34,7 +34,9 @@ import {
   sha256,
   standingAt,
   type WorkspaceIdentity,
+  websiteFolders,
 } from './layout.ts';
+import { withNearbyObjects } from './nearby-objects.ts';
 import { siteSkillLines } from './skills-index.ts';
 
 export interface PreparationOptions {
@@ -166,7 +168,8 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
     const listsSiteSkills = options.indexWebsiteSkills === true && !model;
     const usesLibrary = !listsSiteSkills && !shared && (!model || options.syncUserSkills === true);
     if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api);
-    const blobs = await syncWorkingCopies(managed, shared ? undefined : place, api);
+    const nearby = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
+    const blobs = await syncWorkingCopies(managed, shared ? undefined : place, api, nearby);
 
     const { lines, entryDocument } = documentIndex(options.documents, blobs);
     const skills =
@@ -256,7 +259,12 @@ async function workspaceFolder(parent: string, identity: object): Promise<string
 }
 
 /** Brings the context and the skills to the cloud's newest commit; without a place both stay as they are. */
-async function syncWorkingCopies(managed: string, place: string | undefined, api: WorkspaceApi) {
+async function syncWorkingCopies(
+  managed: string,
+  place: string | undefined,
+  api: WorkspaceApi,
+  nearby: readonly string[],
+) {
   const blobs = new Map<string, string>();
   for (const name of ['context', 'skills']) {
     const copy = join(managed, name);
@@ -271,7 +279,15 @@ async function syncWorkingCopies(managed: string, place: string | undefined, api
       continue;
     }
     const endpoint = `${place}/repositories/${name}`;
-    const { files } = await syncContextRepository(copy, endpoint, api, undefined, undefined, true);
+    const copies = nearby.map((folder) => join(folder, '.trellane', name));
+    const { files } = await syncContextRepository(
+      copy,
+      endpoint,
+      withNearbyObjects(api, copies),
+      undefined,
+      undefined,
+      true,
+    );
     for (const { path, oid } of files) blobs.set(`${name}/${path}`, oid);
   }
   return blobs;
