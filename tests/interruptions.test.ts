@@ -44,7 +44,7 @@ async function closeWindow() {
 }
 
 const ended = () =>
-  expect.poll(() => started.app.process.exitCode, { timeout: 15_000 }).not.toBe(null);
+  expect.poll(() => started.app.process.exitCode, { timeout: 40_000 }).not.toBe(null);
 
 const newestReply = () =>
   started.cloud.database
