@@ -240,8 +240,12 @@ test('a passing failure keeps the workspace on screen, a final one does not', as
   const websites = page.getByRole('button', { name: 'Harbor Bakery', exact: true });
   fault = () => ({ kind: 'status', status: 503 });
   await signedInAgain();
-  await page.getByText('Workspace updates are temporarily delayed. Try again shortly.').waitFor();
+  const delayed = page.getByText('Workspace updates are temporarily delayed. Try again shortly.');
+  await delayed.waitFor();
   await websites.waitFor();
+  fault = undefined;
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await delayed.waitFor({ state: 'detached' });
   fault = () => ({ kind: 'status', status: 403, error: 'You no longer have access.' });
   await signedInAgain();
   await page.getByText('You no longer have access.').waitFor();

@@ -37,18 +37,19 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState) {
   }, [userId, orgId, busy, sharedSites]);
 }
 
-/** Reads anew what can have changed while the person was elsewhere. */
+/** Reads anew what can have changed while the person was elsewhere, and what could not be read before. */
 export function useForegroundRefresh(
   store: WindowStore,
-  { user, orgId }: WindowState,
+  { user, orgId, error }: WindowState,
   refreshProvider: () => Promise<void>,
 ) {
   const isActive = Boolean(window.trellane && user);
-  const hasWorkspace = orgId !== '';
+  const isUpToDate = orgId !== '' && !error;
 
   const updateWorkspaces = useEffectEvent(async () => {
     if (document.hidden || store.getState().busy) return;
     await store.refreshWorkspaces().catch(() => {});
+    if (error) await store.refresh({ silent: true });
   });
 
   useEffect(() => {
@@ -66,11 +67,11 @@ export function useForegroundRefresh(
     };
     window.addEventListener('focus', onForeground);
     document.addEventListener('visibilitychange', onForeground);
-    const timer = hasWorkspace ? undefined : setInterval(update, TICK_EVERY);
+    const timer = isUpToDate ? undefined : setInterval(update, TICK_EVERY);
     return () => {
       window.removeEventListener('focus', onForeground);
       document.removeEventListener('visibilitychange', onForeground);
       clearInterval(timer);
     };
-  }, [isActive, hasWorkspace, refreshProvider]);
+  }, [isActive, isUpToDate, refreshProvider]);
 }
