@@ -249,26 +249,35 @@ test('a conversation in Ukrainian has no English words of ours', async () => {
   expect(new Set(await english())).toEqual(new Set(['Trellane', 'Balanced']));
 });
 
-test('a permission is asked for on every page, and answered once', async () => {
+test('permissions are asked for on every page, and neither typing on nor a second press gives one', async () => {
   const page = await opened('Pinewood Dental');
   await page.getByRole('button', { name: 'Hostings', exact: true }).click();
-  await page.evaluate(() =>
-    (window as never as { askPerson: (request: object) => void }).askPerson({
-      id: 'p1',
-      message: '',
-      permission: {
-        provider: 'Claude',
-        kind: 'command',
-        detail: 'wp plugin update --all',
-        choices: [{ id: 'allow' }, { id: 'deny' }],
-      },
-    }),
-  );
+  await page.evaluate(() => {
+    for (const [id, kind] of [
+      ['p1', 'command'],
+      ['p2', 'files'],
+    ])
+      (window as never as { askPerson: (request: object) => void }).askPerson({
+        id,
+        message: '',
+        permission: {
+          provider: 'Codex',
+          kind,
+          detail: '',
+          choices: [{ id: 'allow' }, { id: 'deny' }],
+        },
+      });
+  });
+  const answer = () => page.evaluate(() => document.documentElement.dataset.answer);
   const dialog = page.getByRole('dialog', { name: 'Permission requested' });
-  await dialog.getByText('wp plugin update --all').first().waitFor();
+  await dialog.getByText('Codex wants to run a command.').waitFor();
+  await page.keyboard.type('a b');
+  await page.keyboard.press('Enter');
+  expect(await answer()).toBeUndefined();
   await dialog.getByRole('button', { name: 'Allow' }).dblclick();
+  await dialog.getByText('Codex wants to change files.').waitFor();
+  expect(await answer()).toBe('{"id":"p1","approved":true,"answers":{"decision":"allow"}}');
+  await dialog.getByRole('button', { name: 'Deny' }).click();
   await dialog.waitFor({ state: 'detached' });
-  expect(await page.evaluate(() => document.documentElement.dataset.answer)).toBe(
-    '{"id":"p1","approved":true,"answers":{"decision":"allow"}}',
-  );
+  expect(await answer()).toBe('{"id":"p2","approved":true,"answers":{"decision":"deny"}}');
 });

@@ -89,6 +89,8 @@ type ModalProps = {
   description?: ReactNode;
   /** While true the dialog cannot be dismissed. */
   busy?: boolean;
+  /** It may open while the person is typing, which then must press none of its buttons. */
+  opensByItself?: boolean;
   onClose: () => void;
   /** Names the element that gets the focus afterwards; by default the one that had it before. */
   returnFocus?: () => HTMLElement | null | undefined;
@@ -101,6 +103,7 @@ export function Modal({
   title,
   description,
   busy = false,
+  opensByItself = false,
   onClose,
   returnFocus,
   footer,
@@ -111,6 +114,11 @@ export function Modal({
       <DialogContent
         aria-busy={busy}
         {...(description ? {} : { 'aria-describedby': undefined })}
+        onOpenAutoFocus={(event) => {
+          if (!opensByItself || !(event.currentTarget instanceof HTMLElement)) return;
+          event.preventDefault();
+          event.currentTarget.focus();
+        }}
         onCloseAutoFocus={(event) => {
           const target = returnFocus?.();
           if (!target) return;

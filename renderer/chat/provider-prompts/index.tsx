@@ -16,10 +16,22 @@ export function ProviderInteraction() {
   if (!first) return null;
   const { request } = first;
   const dismiss = () => setQueue((open) => open.filter((item) => item.request.id !== request.id));
-  return request.permission ? (
-    <PermissionForm key={request.id} {...request} dismiss={dismiss} />
-  ) : (
-    <ProviderForm key={request.id} request={request} dismiss={dismiss} />
+  return (
+    // The second half of a double click is not meant for the request that comes next.
+    <div
+      className="contents"
+      onClickCapture={(event) => {
+        if (event.detail < 2) return;
+        event.preventDefault();
+        event.stopPropagation();
+      }}
+    >
+      {request.permission ? (
+        <PermissionForm key={request.id} {...request} dismiss={dismiss} />
+      ) : (
+        <ProviderForm key={request.id} request={request} dismiss={dismiss} />
+      )}
+    </div>
   );
 }
 

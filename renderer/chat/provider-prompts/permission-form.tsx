@@ -30,6 +30,7 @@ export function PermissionForm({ id, permission, dismiss }: PermissionFormProps)
       title={t('chat.ProviderPermissionRequested')}
       description={description()}
       busy={busy}
+      opensByItself
       onClose={() => answer({ approved: false })}
       footer={choices.map((choice) => (
         <Button

@@ -18,6 +18,7 @@ export function ProviderForm({ request, dismiss }: ProviderFormProps) {
       title={t('chat.ProviderInteractionResponseRequested')}
       description={request.message}
       busy={busy}
+      opensByItself
       onClose={() => answer({ approved: false })}
       footer={
         <>
