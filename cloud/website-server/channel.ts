@@ -155,7 +155,8 @@ export class RemoteChannel {
   }
 
   #answerPing(count: Buffer) {
-    if (this.#remote?.writableNeedDrain) this.#unansweredPing = count;
+    // One without a count only asks whether anybody is there.
+    if (count.length && this.#remote?.writableNeedDrain) this.#unansweredPing = count;
     else this.#socket?.pong(count);
   }
 

@@ -8,6 +8,7 @@ import {
   type TerminalSize,
   type ToSshServer,
 } from '../../shared/cloud/index.ts';
+import { endWhenSilent } from './heartbeat.ts';
 import { SentInput } from './sent-input.ts';
 
 export type ChannelState = 'running' | 'complete' | 'failed';
@@ -92,6 +93,7 @@ export function relayChannel(
     if (host.closed()) return fail();
     const connection = host.connect(id);
     socket = connection;
+    endWhenSilent(connection);
     connection.on('open', () =>
       send({ type: 'open', ...request, ...(lastSequence >= 0 && { after: lastSequence }) }),
     );

@@ -5,7 +5,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer, text } from 'node:stream/consumers';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { type FromSshServer, readToSshServer, type ToSshServer } from '../../shared/cloud/index.ts';
 import { type SshRelayOptions, startNativeSsh } from './index.ts';
@@ -141,6 +141,29 @@ test('a lost connection is taken up where it was, and output that comes twice is
   const request = { type: 'open', kind: 'exec', command: 'count' };
   expect(opened).toEqual([request, { ...request, after: 1 }]);
   expect(visits[1]).toMatchObject({ channel: visits[0]?.channel, cookie: 'session=robin' });
+});
+
+test('a connection that has gone silent counts as lost', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  ends.push(() => vi.useRealTimers());
+  const visits: Visit[] = [];
+  const relay = await relayTo((message, visit) => {
+    if (message.type !== 'open') return;
+    visits.push(visit);
+    visit.send(started);
+    if (visits.length > 1) visit.send(exit(0));
+  });
+  const { child, result } = relay.ssh('wait');
+  await expect.poll(() => visits).toHaveLength(1);
+  for (let beat = 0; beat < 5; beat++) {
+    vi.advanceTimersByTime(15_000);
+    visits[0]?.send(said('.'));
+    await once(child.stdout, 'data');
+  }
+  expect(visits).toHaveLength(1);
+  vi.advanceTimersByTime(45_000);
+  expect(await result()).toMatchObject({ code: 0, errors: '' });
+  expect(visits).toHaveLength(2);
 });
 
 test('a client that leaves ends what it spoke to, and nothing else', async () => {
