@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync } from 'node:fs';
+import { link, mkdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -208,16 +209,16 @@ test('the revision of a studied website follows its context', async () => {
 test('a history that no computer could load any more is not begun', async () => {
   const { head, repositoryId } = await owner.ask(website.snapshot, { ...place, kind, query: {} });
   const full = join(gitFolder, `${repositoryId}.git`, 'objects/full');
-  mkdirSync(full);
+  await mkdir(full);
   // A file may have 65,000 names at most.
   for (const half of ['a', 'b']) {
-    writeFileSync(join(full, half), '');
-    for (let count = 1; count < 50_000; count++)
-      linkSync(join(full, half), join(full, `${half}${count}`));
+    const file = join(full, half);
+    await writeFile(file, '');
+    await Promise.all(Array.from({ length: 49_999 }, (_, count) => link(file, `${file}${count}`)));
   }
   const body = save(head, [{ path: 'one-more.md', text: 'x' }]);
   expect(await owner.send(website.save, { ...place, kind, body })).toMatchObject({ status: 413 });
-  rmSync(full, { recursive: true });
+  await rm(full, { recursive: true });
   await owner.ask(website.save, { ...place, kind, body });
 });
 
