@@ -9,10 +9,13 @@ type AuthFrameProps = { title?: string; home?: string; footer?: ReactNode; child
 /** The frame of every page that signs somebody in: the content, and beside it what Trellane is. */
 export function AuthFrame({ title, home = '/', footer, children }: AuthFrameProps) {
   const t = useT();
+  const isApp = Boolean(window.trellane);
   return (
     <div className="grid h-full lg:grid-cols-2">
-      <main className="flex min-h-0 flex-col overflow-auto p-6">
-        <a href={home} className="flex items-center gap-2 self-start">
+      {/* The app's own window is moved here, and has the system's buttons here. */}
+      {isApp && <div className="fixed inset-x-0 top-0 h-9 [-webkit-app-region:drag]" />}
+      <main className={`flex min-h-0 flex-col overflow-auto p-6 ${isApp ? 'pt-12' : ''}`}>
+        <a href={home} className="flex items-center gap-2 self-start outline-offset-4">
           <img src={logo} alt="" className="size-6" />
           <span className="text-muted">
             <strong className="font-semibold text-large text-strong">Trellane </strong>

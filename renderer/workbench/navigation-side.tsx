@@ -74,6 +74,8 @@ export function NavigationDrawer({ open, onOpenChange, children }: NavigationDra
         <SheetDescription className="sr-only">
           {t('common.WorkbenchWebsitesConversationsAndSettings')}
         </SheetDescription>
+        {/* The system's window buttons lie here. */}
+        <div className="side-title" />
         {children}
       </SheetContent>
     </Sheet>
