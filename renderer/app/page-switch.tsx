@@ -44,7 +44,7 @@ const screens: Record<Page, string> = {
   'get-started': 'Get started',
   connectors: 'The list of connectors',
   'hosting-connection': 'The hosting’s page',
-  'website-settings': 'The website’s settings',
+  'website-settings': 'The website’s settings page',
   actions: 'The list of Actions',
   'site-actions': 'The list of Actions',
   agents: 'The list of agents',

@@ -1,4 +1,4 @@
-import { Columns2, PanelLeft, PanelRight, Rows2 } from 'lucide-react';
+import { Columns2, Command, PanelLeft, PanelRight, Rows2 } from 'lucide-react';
 import { Button, IconButton } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { MAX_PANES, panes, type WorkbenchPane, type WorkbenchView } from '../layout/index.ts';
@@ -58,9 +58,23 @@ export function TabBar({ pane, number, view, compact, runningTabs, commands }: T
         />
         <div className="tab-bar-controls">
           {isFirst && (
-            <Button variant="ghost" size="sm" className="wide-only" onClick={commands.onCommand}>
-              {t('common.PanesCommand')}
-            </Button>
+            <>
+              <Button
+                variant="ghost"
+                size="sm"
+                className="command-word wide-only"
+                onClick={commands.onCommand}
+              >
+                {t('common.PanesCommand')}
+              </Button>
+              <IconButton
+                label={t('common.PanesCommand')}
+                className="command-icon wide-only"
+                onClick={commands.onCommand}
+              >
+                <Command />
+              </IconButton>
+            </>
           )}
           <NewTabMenu pane={pane} commands={commands} />
           <PaneActionsMenu pane={pane} view={view} compact={compact} commands={commands} />
