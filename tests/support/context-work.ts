@@ -13,3 +13,5 @@ const api = createCloudCall({
 });
 if (work === 'save') await saveContextRepository(copy, endpoint, api, []);
 else await syncContextRepository(copy, endpoint, api, undefined, undefined, true);
+// On a busy computer the kill may come only now.
+setInterval(() => {}, 1000);
