@@ -49,11 +49,16 @@ const prepare = async (known?: unknown[], through = api) =>
       indexWebsiteSkills: true,
     },
   );
-const prepareGeneral = () =>
+const prepareGeneral = (through = api) =>
   preparation.prepareWebsiteWorkspace(
     root,
     { userId, orgId, chatId: 'c0ffee00-0000-4000-8000-000000000002' },
-    { website: null, documents: [], connection: null, repositories: { siteId: null, api } },
+    {
+      website: null,
+      documents: [],
+      connection: null,
+      repositories: { siteId: null, api: through },
+    },
   );
 const availability = createContextAvailabilityRequest({
   actor: () => userId,
@@ -314,4 +319,18 @@ test('a General conversation knows the workspace, and its folder holds the share
   const saved = await headAfterReply();
   expect(saved.head).not.toBeNull();
   expect(await headAfterReply()).toEqual(saved);
+});
+
+test('whoever sees only shared websites gets nothing else of the workspace', async () => {
+  const whole = await prepareGeneral();
+  const requests: string[] = [];
+  const folder = await prepareGeneral(async (path, ...request) => {
+    requests.push(path);
+    const answer = await api(path, ...request);
+    return path.endsWith('/snapshot') ? { ...(answer as object), shared: true } : answer;
+  });
+  expect(folder).toContain('/conversations/');
+  expect(folder).not.toBe(whole);
+  expect(requests.filter((path) => path.includes('/repositories/'))).toEqual([]);
+  expect(await read(folder, 'general-context.md')).not.toMatch(/"kind": "(?:hosting|server)"/);
 });
