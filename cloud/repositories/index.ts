@@ -1,5 +1,6 @@
 export { hashOf } from './documents.ts';
 export {
+  openedGitFolder,
   openRepository,
   type RepositoryPlace,
   sweepGitFolders,

@@ -17,14 +17,22 @@ export interface RepositoryPlace {
   kind: 'context' | 'skills';
 }
 
-const find = ({ database }: RepositoryStore, { workspaceId, siteId, kind }: RepositoryPlace) =>
+const at = ({ database }: RepositoryStore, { workspaceId, siteId, kind }: RepositoryPlace) =>
   database
     .selectFrom('repositories')
-    .selectAll()
     .where('workspace_id', '=', workspaceId)
     .where('site_id', 'is not distinct from', siteId)
-    .where('kind', '=', kind)
-    .executeTakeFirst();
+    .where('kind', '=', kind);
+
+const find = (store: RepositoryStore, place: RepositoryPlace) =>
+  at(store, place).selectAll().executeTakeFirst();
+
+/** The objects of a repository that somebody has opened before. A download asks for them hundreds of times. */
+export async function openedGitFolder(store: RepositoryStore, place: RepositoryPlace) {
+  const repository = await at(store, place).select('id').executeTakeFirst();
+  if (!repository) throw notFound('repository');
+  return gitFolderOf(store, repository);
+}
 
 /** The repository of a website or workspace. It is made when it is first asked for, a website's with its template. */
 export async function openRepository(

@@ -8,6 +8,7 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Answering, Route, Routes } from '../http/route.ts';
 import {
   gitFolderOf,
+  openedGitFolder,
   openRepository,
   type RepositoryPlace,
   type RepositoryStore,
@@ -98,7 +99,7 @@ async function history(
 }
 
 async function objects(store: RepositoryStore, parts: RepositoryParts, body: { oids: string[] }) {
-  const git = gitFolderOf(store, await openRepository(store, placeOf(parts)));
+  const git = await openedGitFolder(store, placeOf(parts));
   const answer = [];
   let characters = 0;
   for (const oid of new Set(body.oids)) {
