@@ -19,26 +19,31 @@ export async function checkOut(
 ): Promise<string[]> {
   const changed = new Set([...from.keys(), ...to.keys()]);
   for (const path of changed) if (sameFile(from.get(path), to.get(path))) changed.delete(path);
+  const deleted = absentFiles(
+    dir,
+    [...to.keys()].filter((path) => !changed.has(path)),
+  );
 
   const conflicts: string[] = [];
   const outdated: string[] = [];
-  await inGroups([...changed], async (path) => {
+  await inGroups([...changed, ...deleted], async (path) => {
     const [before, after] = [from.get(path), to.get(path)];
     const local = await localFile(join(dir, path), before ?? after);
     if (local === 'other') {
       if (await givesWay(dir, path, (taken) => from.has(taken) && !to.has(taken)))
         outdated.push(path);
       else conflicts.push(path);
-    } else if (!sameFile(local, after)) (sameFile(local, before) ? outdated : conflicts).push(path);
+    } else if (!local && !changed.has(path)) outdated.push(path);
+    else if (!sameFile(local, after)) (sameFile(local, before) ? outdated : conflicts).push(path);
   });
   if (conflicts.length) return conflicts.sort();
 
   const removed = outdated.filter((path) => !to.has(path));
   await inGroups(removed, (path) => rm(join(dir, path), { force: true }));
   for (const path of removed) await removeEmptyFolders(dir, dirname(path));
-  // Only now: where "a.md" and "A.md" are one file, removing the old name has taken the new one along.
-  const absent = absentFiles(dir, [...to.keys()]);
-  await inGroups([...new Set([...outdated, ...absent])], async (path) => {
+  // Where "a.md" and "A.md" are one file, removing the old name has taken the new one along.
+  const lost = removed.length ? absentFiles(dir, [...to.keys()]) : [];
+  await inGroups([...new Set([...outdated, ...lost])], async (path) => {
     const file = to.get(path);
     if (!file) return;
     const mode = file.executable ? 0o755 : 0o644;
@@ -49,13 +54,13 @@ export async function checkOut(
   return [];
 }
 
-/** Which of the files are not there at all. Asking for thousands one promise each takes many times as long. */
+/** Which of the files are not there as files. Asking for thousands one promise each takes many times as long. */
 export const absentFiles = (dir: string, paths: string[]): string[] =>
   paths.filter((path) => {
     try {
-      return !lstatSync(join(dir, path), { throwIfNoEntry: false });
+      return !lstatSync(join(dir, path), { throwIfNoEntry: false })?.isFile();
     } catch {
-      return false;
+      return true;
     }
   });
 

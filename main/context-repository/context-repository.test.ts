@@ -166,6 +166,32 @@ test('the same document edited in both places: the cloud’s stands, the local o
   expect(cloud.git('show', 'HEAD:b.md').toString()).toBe('mine too');
 });
 
+test.each([
+  ['a file for a folder', 'docs', 'docs'],
+  ['a folder for a file', 'a.md', 'a.md/inner.md'],
+])(
+  'an agent that takes %s does not keep its other edits from the cloud',
+  async (_case, gone, taken) => {
+    cloud.commit({ 'a.md': 'a', 'b.md': 'b', 'docs/c.md': 'c' });
+    await sync();
+    await rm(join(dir, gone), { recursive: true });
+    mkdirSync(dirname(join(dir, taken)), { recursive: true });
+    await write(taken, 'mine');
+    await write('b.md', 'mine too');
+    const answer = cloud.answer;
+    cloud.answer = async (path, method, body) => {
+      const files = (body as ContextSaveRequest | undefined)?.files ?? [];
+      if (files.some((file) => file.path === taken)) throw new CloudRequestError('Taken.', 409);
+      return answer(path, method, body);
+    };
+    expect(await save()).toBe(1);
+    expect(cloud.git('show', 'HEAD:b.md').toString()).toBe('mine too');
+    expect([await text('a.md'), await text('docs/c.md')]).toEqual(['a', 'c']);
+    const [parked = ''] = (await beside()).filter((name) => /-recovery-[^.]*$/.test(name));
+    expect(await readFile(join(dir, '..', parked, taken), 'utf8')).toBe('mine');
+  },
+);
+
 test('what an agent commits itself is saved like any other edit', async () => {
   cloud.commit({ 'a.md': 'a', 'b.md': 'b' });
   await sync();
