@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -37,10 +37,11 @@ test('a query beside the open transaction fails instead of waiting for ever', as
   expect(await name(id)).toBeUndefined();
 });
 
-test('a data folder is opened by one process at a time and keeps its data', async () => {
+test('a data folder is opened by one process at a time, is private and keeps its data', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'data-'));
   const id = 'aaaaaaaa-0000-4000-8000-000000000003';
   const first = await openDatabase({ kind: 'folder', folder });
+  expect(statSync(join(folder, 'database')).mode & 0o077).toBe(0);
   await first.insertInto('workspaces').values({ id, name: 'Kept' }).execute();
   await expect(openDatabase({ kind: 'folder', folder })).rejects.toThrow('is in use by process');
   await first.destroy();

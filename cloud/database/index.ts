@@ -1,4 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { Kysely, Migrator, PostgresDialect, type PostgresPool, type Transaction } from 'kysely';
 import pg from 'pg';
 import { embeddedPool, openEmbedded } from './embedded.ts';
@@ -75,7 +77,10 @@ async function poolOf(place: DatabasePlace): Promise<PostgresPool> {
     }
     case 'folder': {
       const unlock = lockFolder(place.folder);
-      const pool = embeddedPool(await openEmbedded(`${place.folder}/database`));
+      const folder = join(place.folder, 'database');
+      // Its files are open to everybody, and the folder around them may be one that was there before.
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      const pool = embeddedPool(await openEmbedded(folder));
       return { ...pool, end: () => pool.end().finally(unlock) };
     }
     case 'memory':
