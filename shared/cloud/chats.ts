@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { imageName } from '../file-names.ts';
 import { MAX_MESSAGE_BYTES } from './chat-images.ts';
 import { id, request, time } from './request.ts';
 
@@ -51,11 +52,6 @@ const savedMessage = z.object({
 });
 export type SavedMessage = z.infer<typeof savedMessage>;
 
-const imageName = z
-  .string()
-  .min(1)
-  .max(160)
-  .refine((name) => [...name].every((sign) => sign >= ' ' && !'\u007f/\\'.includes(sign)));
 const sentImage = z.strictObject({
   id,
   name: imageName,
