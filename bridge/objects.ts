@@ -1,7 +1,7 @@
 import type { Member } from '../shared/bridge-members.ts';
 
 /** What the objects need of the shell's messaging. */
-export interface Messaging {
+interface Messaging {
   invoke(channel: string, ...values: unknown[]): Promise<unknown>;
   send(channel: string, ...values: unknown[]): void;
   on(channel: string, listener: (event: unknown, payload?: unknown) => void): unknown;

@@ -15,7 +15,7 @@ const snapshot = z.object({
 
 const MOST_EVENTS = 50;
 
-export type DiagnosticsCode = z.infer<typeof code>;
+type DiagnosticsCode = z.infer<typeof code>;
 export interface SupportDiagnostics {
   schema: 1;
   version: string;

@@ -12,7 +12,7 @@ import { type Fault, faulty } from './faults.ts';
 import { Refusal } from './refusal.ts';
 import type { Route, Services } from './route.ts';
 
-export interface AppOptions {
+interface AppOptions {
   services: Services;
   signIn: SignIn;
   routes: readonly (readonly [CloudRequest, Route<CloudRequest>])[];

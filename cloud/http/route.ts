@@ -32,7 +32,7 @@ export type Sendable<Value> = string extends Value
       ? { [Name in keyof Value]: Sendable<Value[Name]> }
       : Value;
 
-export type Incoming<Row extends CloudRequest, Admitted> = Omit<Visit, 'parts' | 'user'> & {
+type Incoming<Row extends CloudRequest, Admitted> = Omit<Visit, 'parts' | 'user'> & {
   parts: PathPartsOf<Row>;
   query: z.output<Row['query']>;
   body: z.output<Row['body']>;

@@ -14,7 +14,7 @@ export interface DocumentPlan {
   left: string[];
 }
 
-export const hashOf = (content: string) => createHash('sha256').update(content).digest('hex');
+const hashOf = (content: string) => createHash('sha256').update(content).digest('hex');
 
 const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 

@@ -11,7 +11,7 @@ import {
   writeObject,
 } from '../../shared/git/index.ts';
 
-export interface Commit {
+interface Commit {
   tree: string;
   parent: string | null;
   message: string;

@@ -1,4 +1,3 @@
-export { hashOf } from './documents.ts';
 export {
   openedGitFolder,
   openRepository,

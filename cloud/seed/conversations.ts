@@ -1,4 +1,4 @@
-export interface ExampleConversation {
+interface ExampleConversation {
   title: string;
   /** The website's host name; none for the workspace as a whole. */
   website?: string;

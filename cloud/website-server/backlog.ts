@@ -1,4 +1,4 @@
-export interface Output {
+interface Output {
   type: 'stdout' | 'stderr';
   data: Buffer;
   sequence: number;

@@ -4,7 +4,7 @@ import type { Database } from '../database/index.ts';
 import type { Secrets } from '../secrets.ts';
 
 const secret = z.union([z.object({ privateKey: z.string() }), z.object({ password: z.string() })]);
-export type ServerSecret = z.infer<typeof secret>;
+type ServerSecret = z.infer<typeof secret>;
 
 /** How the service signs in to a server. */
 export interface ServerSignIn {

@@ -16,7 +16,7 @@ import type { BridgeEvent } from './sender-check.ts';
 type Serve<Row> = (argument: ArgumentOf<Row>) => AnswerOf<Row> | Promise<AnswerOf<Row>>;
 
 /** A request's handler; `guard` refuses before the argument is looked at. */
-export type RequestHandler<Row> = Serve<Row> | { guard: () => void; serve: Serve<Row> };
+type RequestHandler<Row> = Serve<Row> | { guard: () => void; serve: Serve<Row> };
 
 type HandlersOf<Rows> = { [Name in keyof Rows]: RequestHandler<Rows[Name]> };
 export type RequestHandlers = HandlersOf<typeof REQUESTS>;

@@ -3,7 +3,7 @@ import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
 export type BridgeEvent = IpcMainEvent | IpcMainInvokeEvent;
 
 /** The one page that may speak to the main process. */
-export interface TrustedPage {
+interface TrustedPage {
   contents(): WebContents | undefined;
   /** File address of the packaged interface page. */
   packagedPage: string;

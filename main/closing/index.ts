@@ -6,7 +6,7 @@ const LONGEST_HOLD = 10_000;
 export const asksBeforeClosing = (runs: Iterable<string>, polling: ReadonlySet<string>) =>
   [...runs].some((run) => !polling.has(run));
 
-export interface QuitOptions {
+interface QuitOptions {
   runs: ReadonlyMap<string, RegisteredRun>;
   /** Run at every request to quit, in this order, without waiting for any of them. */
   first: (() => void)[];

@@ -17,7 +17,7 @@ export type CloudCall = (
   signal?: AbortSignal,
 ) => Promise<unknown>;
 
-export interface CloudCallOptions {
+interface CloudCallOptions {
   apiOrigin: string;
   /** The session cookie at this moment; empty when nobody is signed in. */
   cookie: () => string;

@@ -2,7 +2,6 @@ export type { RepositoryApi } from './download.ts';
 export { plainContextTree } from './plain-tree.ts';
 export {
   type ContextRecoveryRecord,
-  contextRecoveryRecord,
   type Recovery,
   recoverContextCheckout,
 } from './recovery.ts';
@@ -10,8 +9,7 @@ export {
   canPublishContext,
   type DocumentChange,
   retainContextLocally,
-  type StudyReceipt,
   saveContextDelta,
   saveContextRepository,
 } from './save.ts';
-export { type SyncResult, syncContextRepository } from './sync.ts';
+export { syncContextRepository } from './sync.ts';

@@ -25,7 +25,7 @@ import {
 } from './repository.ts';
 
 /** Stands beside a parked working copy and tells what it still holds. */
-export const contextRecoveryRecord = z.object({
+const contextRecoveryRecord = z.object({
   recovery: z.string(),
   staged: z.string(),
   previousHead: gitId.nullable(),

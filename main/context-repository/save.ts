@@ -26,7 +26,7 @@ export interface DocumentChange {
   revision?: number;
   title?: string;
 }
-export type StudyReceipt = ContextSaveRequest['studyReceipt'];
+type StudyReceipt = ContextSaveRequest['studyReceipt'];
 
 interface Change {
   path: string;

@@ -6,7 +6,7 @@ import { plainContextTree } from './plain-tree.ts';
 import { finishInterruptedRecovery, type Recovery, recoverContextCheckout } from './recovery.ts';
 import { cloudCommitOf, headOf, listCommit, openRepository, pointTo } from './repository.ts';
 
-export type SyncResult = RepositorySnapshot & { recovery?: Recovery };
+type SyncResult = RepositorySnapshot & { recovery?: Recovery };
 
 /**
  * Brings a working copy to the cloud's newest commit. Local edits are never overwritten: where they cannot be

@@ -5,7 +5,7 @@ const TREE_MODES = new Set(['40000', '100644', '100755']);
 
 export const objectId = z.string().regex(/^[0-9a-f]{40}$/);
 
-export interface DecodedObject {
+interface DecodedObject {
   type: 'blob' | 'tree' | 'commit';
   /** Ids of the objects that this one refers to. */
   refs: string[];

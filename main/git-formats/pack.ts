@@ -18,7 +18,7 @@ const INDEX_TABLES = 1032;
 const INDEX_TRAILER = 40;
 const INDEX_MAGIC = 0xff744f63;
 
-export interface PackSummary {
+interface PackSummary {
   count: number;
   checksum: Buffer;
 }
@@ -46,7 +46,7 @@ export async function readPack(file: string, signal?: AbortSignal): Promise<Pack
   }
 }
 
-export interface PackIndex {
+interface PackIndex {
   /** The ids of all objects, ascending, 20 bytes each. */
   names: Buffer;
   count: number;
@@ -86,7 +86,7 @@ export function inIndex({ names, count }: PackIndex, id: Buffer): boolean {
   return false;
 }
 
-export interface TreeEntry {
+interface TreeEntry {
   mode: string;
   oid: string;
 }

@@ -14,13 +14,13 @@ import {
 } from './unavailable.ts';
 import { createWindowsProviderRuntime } from './windows-provider-runtime.ts';
 
-export interface PlatformParts {
+interface PlatformParts {
   sealedCore: DesktopPlatform['bundledCore'];
   windowsCore: DesktopPlatform['bundledCore'];
 }
 
 /** Places of outside programs that stand elsewhere than on the record's own system. */
-export interface ToolPlaces {
+interface ToolPlaces {
   terminalShell?: string;
   sandboxLauncher?: string;
 }
@@ -108,7 +108,7 @@ export function composeDesktopPlatform(
 
 const NAMED_SYSTEMS: Record<string, string> = { macos: 'darwin', windows: 'win32', linux: 'linux' };
 
-export interface Surroundings {
+interface Surroundings {
   systemName: string;
   packaged: boolean;
   environment: NodeJS.ProcessEnv;

@@ -36,7 +36,7 @@ export interface WindowChrome {
   applicationMenu: boolean;
 }
 
-export interface LocalWordPressDiscovery {
+interface LocalWordPressDiscovery {
   provider: 'local';
   state: string;
   ready: boolean;
@@ -100,7 +100,7 @@ export interface SiteCopyNative {
   }): Promise<unknown>;
 }
 
-export interface LocalRepositoriesOptions {
+interface LocalRepositoriesOptions {
   root: string;
   apiOrigin: string;
   user: () => string | null;
@@ -135,7 +135,7 @@ export interface ProviderRuntime {
   environment(native: boolean, ambient: NodeJS.ProcessEnv, home: string): NodeJS.ProcessEnv;
 }
 
-export interface CoreIdentity {
+interface CoreIdentity {
   userId: string;
   orgId: string;
 }

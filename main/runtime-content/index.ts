@@ -7,7 +7,6 @@ import { windowsCore } from './windows-core.ts';
 export type { ProfileIdentity } from './core-profile.ts';
 export { brightfenProfile } from './core-profile.ts';
 export { nativeRuntimeMode, progressInstructions } from './instructions.ts';
-export type { AuthoringKind } from './lookups.ts';
 export { authoringIds } from './lookups.ts';
 export type { ProgressStep } from './progress-tool.ts';
 export { chatProgressTools } from './progress-tool.ts';

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
 import type { Bundle, ConnectorPackage } from '../../content/index.ts';
 
-export type AuthoringKind = 'skill' | 'agent' | 'schedule';
+type AuthoringKind = 'skill' | 'agent' | 'schedule';
 
 export const authoringIds: Readonly<Record<AuthoringKind, string>> = {
   skill: 'brightfen-skill-creator',

@@ -11,7 +11,7 @@ import type { AuthStorage } from './auth-storage.ts';
 import type { Secrets } from './secrets.ts';
 
 /** `confirmed` tells that the cloud has really said who is signed in, or that nobody is. */
-export type SessionAnswer =
+type SessionAnswer =
   { confirmed: true; user: SignedInUser | null } | { confirmed: false; status: number };
 
 export type SignInClient = ReturnType<typeof createSignInClient>;

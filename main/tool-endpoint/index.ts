@@ -13,7 +13,7 @@ const IDENTITY = {
 const FAILED = 'The project operation could not complete. Check website access and retry.';
 
 /** How Claude Code reaches the tools. It holds the token: it must never stand in a command line. */
-export interface ToolServerConfig {
+interface ToolServerConfig {
   mcpServers: {
     trellane: {
       type: 'http';

@@ -1,7 +1,7 @@
 import type { UpdateRequest, UpdateState } from '../../shared/bridge/index.ts';
 import type { PlatformUpdater } from '../platform/index.ts';
 
-export interface UpdatesOptions {
+interface UpdatesOptions {
   appVersion: string;
   packaged: boolean;
   updater: PlatformUpdater;

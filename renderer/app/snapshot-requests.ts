@@ -1,4 +1,4 @@
-export type SnapshotTicket = { scope: string; request: number; mutation: number };
+type SnapshotTicket = { scope: string; request: number; mutation: number };
 
 /** Tells which answer to a snapshot request may still be shown. */
 export class SnapshotRequests {

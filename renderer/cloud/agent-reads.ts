@@ -1,5 +1,5 @@
 /** Lets a slow read on an agent's behalf know whether it may still change what the window shows. */
-export type AgentTicket = {
+type AgentTicket = {
   /** No newer request and no navigation came since. */
   readonly open: boolean;
   /** Besides, no newer snapshot owns what the window shows. */

@@ -1,4 +1,4 @@
-export { AgentReads, type AgentTicket } from './agent-reads.ts';
+export { AgentReads } from './agent-reads.ts';
 export {
   accountApi,
   api,

@@ -8,7 +8,7 @@ export type ButtonLook = {
   size?: 'default' | 'sm' | 'icon' | 'icon-sm';
 };
 
-export type ButtonProps = ComponentProps<'button'> & ButtonLook & { asChild?: boolean };
+type ButtonProps = ComponentProps<'button'> & ButtonLook & { asChild?: boolean };
 
 /** A button; with `asChild` its only child, a link for example, takes the button's place and look. */
 export function Button({

@@ -1,7 +1,7 @@
 import { getLocale } from '../language/index.ts';
 
 /** A date, a date text or milliseconds since 1970. Nothing or an unreadable value gives an empty text. */
-export type DateValue = Date | string | number | null | undefined;
+type DateValue = Date | string | number | null | undefined;
 
 const MINUTES_A_DAY = 1440;
 

@@ -1,7 +1,6 @@
 export * from './alert-dialog.tsx';
-export { BusyText, Button, type ButtonProps, IconButton } from './button.tsx';
+export { BusyText, Button, IconButton } from './button.tsx';
 export {
-  type DateValue,
   formatAge,
   formatDate,
   formatDateTime,
@@ -34,7 +33,6 @@ export {
   SelectGroup,
   SelectItem,
   SelectLabel,
-  type SelectOption,
   SelectTrigger,
   SelectValue,
 } from './select.tsx';

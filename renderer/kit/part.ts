@@ -1,4 +1,4 @@
-export type ClassName = string | undefined | false;
+type ClassName = string | undefined | false;
 
 /** Joins class names; screens' utility classes win over the kit's by their layer, not by their place. */
 export const classes = (...names: ClassName[]) => names.filter(Boolean).join(' ');

@@ -71,7 +71,7 @@ export function SelectItem({
   );
 }
 
-export type SelectOption = { value: string; label: string; group?: string };
+type SelectOption = { value: string; label: string; group?: string };
 
 type SelectFieldProps = {
   label: ReactNode;

@@ -7,7 +7,7 @@ import {
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 
-export type Invitation =
+type Invitation =
   | { state: 'none' }
   | { state: 'loading'; token: string }
   | { state: 'invalid' }

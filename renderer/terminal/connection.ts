@@ -30,7 +30,7 @@ export const openingDisplay: TerminalDisplay = {
 
 type WithoutScope<Request> = Request extends unknown ? Omit<Request, keyof TerminalScope> : never;
 
-export interface ConnectionOptions {
+interface ConnectionOptions {
   bridge: Pick<TrellaneBridge, 'terminal' | 'onTerminalEvent'>;
   scope: TerminalScope;
   /** Starts by itself in a tab in which nothing ever ran. */

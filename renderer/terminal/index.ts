@@ -1,1 +1,1 @@
-export { TerminalSurface, type TerminalSurfaceProps } from './terminal-surface.tsx';
+export { TerminalSurface } from './terminal-surface.tsx';

@@ -12,7 +12,7 @@ import { TerminalControls } from './terminal-controls.tsx';
 
 export type OpenTerminal = (program: TerminalProgram, newConversation?: boolean) => void;
 
-export type TerminalSurfaceProps = TerminalScope & {
+type TerminalSurfaceProps = TerminalScope & {
   initialProgram: TerminalProgram;
   /** Opens a program in a tab of its own, or shows the tab that has it. */
   openTerminal: OpenTerminal;

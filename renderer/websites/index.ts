@@ -21,8 +21,8 @@ const healthLabels = {
   'Access saved': 'websites.WebsiteHealthAccessSaved',
 } satisfies Record<string, LabelKey>;
 
-export type HealthLabel = keyof typeof healthLabels;
-export type Freshness = 'unknown' | 'future' | 'fresh' | 'stale';
+type HealthLabel = keyof typeof healthLabels;
+type Freshness = 'unknown' | 'future' | 'fresh' | 'stale';
 export type WebsiteHealth = {
   label: HealthLabel;
   check: 'passed' | 'failed' | 'stale' | 'unknown' | 'unusable';

@@ -2,4 +2,4 @@ export { GENERAL } from './layout/index.ts';
 export { OnboardingChatContext, SetupPanelContext } from './setup-contexts.ts';
 export type { WebsiteRequest } from './use-website-request.ts';
 export { Workbench } from './workbench.tsx';
-export type { Navigate, PageCommands } from './workbench-props.ts';
+export type { Navigate } from './workbench-props.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { tabsOf, type WorkbenchLayout } from './layout/index.ts';
 
-export type CancelResponse = () => void;
+type CancelResponse = () => void;
 
 /** The tabs whose response is running, and how each is stopped. */
 export function useRunningTabs(

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 
 /** Which side panels have room: none, the left one, both. */
-export type WindowSize = 'narrow' | 'medium' | 'wide';
+type WindowSize = 'narrow' | 'medium' | 'wide';
 
 const windowSize = (): WindowSize => {
   if (window.innerWidth < 900) return 'narrow';

@@ -7,7 +7,7 @@ import type { WebsiteRequest } from './use-website-request.ts';
 export type Navigate = (page: Page, section?: string, detail?: string) => void;
 
 /** What a page can do with the workbench around it. */
-export type PageCommands = {
+type PageCommands = {
   selectedSiteId: string | undefined;
   selectWebsite: (siteId: string) => void;
   /** Opens the conversation that leads through a website's first steps. */

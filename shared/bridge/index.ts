@@ -11,7 +11,6 @@ export * from './terminals.ts';
 export {
   type UpdateRequest,
   type UpdateState,
-  type UpdateStatus,
   updateRequest,
 } from './updates.ts';
-export type { TrellaneBridge, TrellaneStudyBridge } from './window.ts';
+export type { TrellaneBridge } from './window.ts';

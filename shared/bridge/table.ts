@@ -64,7 +64,7 @@ export interface SignedInUser {
   name: string;
 }
 
-export interface WindowCloudRequest {
+interface WindowCloudRequest {
   path: string;
   method?: string;
   body?: unknown;

@@ -12,7 +12,7 @@ export const updateRequest = z.discriminatedUnion('action', [
 ]);
 export type UpdateRequest = z.infer<typeof updateRequest>;
 
-export type UpdateStatus =
+type UpdateStatus =
   | 'idle'
   | 'disabled'
   | 'checking'

@@ -24,7 +24,7 @@ export type TrellaneBridge = { desktop: true } & {
 };
 
 /** The website study's bridge. */
-export type TrellaneStudyBridge = {
+type TrellaneStudyBridge = {
   [Name in keyof typeof STUDY_MEMBERS]: (typeof STUDY_MEMBERS)[Name] extends {
     kind: 'target-request';
   }

@@ -38,7 +38,7 @@ const savedToolStep = toolStep.extend({
 });
 export type ToolStep = z.infer<typeof savedToolStep>;
 
-export const messageStatus = z.enum(['complete', 'canceled', 'failed']);
+const messageStatus = z.enum(['complete', 'canceled', 'failed']);
 
 const savedMessage = z.object({
   id,
@@ -79,7 +79,7 @@ const reply = z.strictObject({
   status: messageStatus,
   toolActivity: z.array(toolStep).default([]),
 });
-export const newMessage = z.discriminatedUnion('role', [personsMessage, reply]);
+const newMessage = z.discriminatedUnion('role', [personsMessage, reply]);
 export type NewMessage = z.infer<typeof newMessage>;
 
 const searchMatch = z.object({

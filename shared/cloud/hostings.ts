@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { id, request, time } from './request.ts';
 
-export const hostingProvider = z.enum([
+const hostingProvider = z.enum([
   'siteground',
   'godaddy',
   'godaddy-managed',

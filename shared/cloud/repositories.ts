@@ -4,7 +4,7 @@ import { id, type PathPartsOf, request, time } from './request.ts';
 /** Id of a Git object, in hexadecimal digits. */
 export const gitId = z.string().regex(/^[0-9a-f]{40}$/);
 
-export const repositoryFile = z.object({
+const repositoryFile = z.object({
   path: z.string(),
   oid: gitId,
   executable: z.boolean(),
@@ -25,13 +25,13 @@ export const repositorySnapshot = z.object({
 });
 export type RepositorySnapshot = z.infer<typeof repositorySnapshot>;
 
-export const repositoryFileContent = repositoryFile.extend({
+const repositoryFileContent = repositoryFile.extend({
   /** The commit that it was read at. */
   commit: gitId,
   data: z.string(),
 });
 
-export const repositoryCommit = z.object({
+const repositoryCommit = z.object({
   oid: gitId,
   parent: gitId.nullable(),
   message: z.string(),
@@ -40,7 +40,7 @@ export const repositoryCommit = z.object({
 });
 
 export const MAX_OBJECTS_PER_REQUEST = 50;
-export const objectsRequest = z.strictObject({
+const objectsRequest = z.strictObject({
   oids: z.array(gitId).min(1).max(MAX_OBJECTS_PER_REQUEST),
 });
 
@@ -53,7 +53,7 @@ export const MAX_FILES_PER_SAVE = 100;
 export const MAX_FILE_BYTES = 8_000_000;
 const MAX_SAVE_BYTES = 16 * 1024 * 1024;
 
-export const contextSaveRequest = z.strictObject({
+const contextSaveRequest = z.strictObject({
   expectedHead: gitId.nullable(),
   operationId: id,
   message: z.string().max(500),

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { id, request } from './request.ts';
 
 /** What a reply may know and do of its website, for as long as the access is renewed. */
-export const projectRun = z.object({
+const projectRun = z.object({
   id,
   tools: z.array(z.string()),
   context: z.object({

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { id, request } from './request.ts';
 
 /** Which version of a skill a website uses, and whether it does. */
-export const skillBinding = z.object({
+const skillBinding = z.object({
   site_id: id,
   skill_id: id,
   enabled: z.boolean(),

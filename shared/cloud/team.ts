@@ -3,7 +3,7 @@ import { id, request, time } from './request.ts';
 import { workspaceRole } from './roles.ts';
 
 /** "view" and "context-edit" are older levels: kept where a member has them, offered no more. */
-export const accessLevel = z.enum(['none', 'view', 'context-edit', 'operate']);
+const accessLevel = z.enum(['none', 'view', 'context-edit', 'operate']);
 export type AccessLevel = z.infer<typeof accessLevel>;
 
 const levels = {

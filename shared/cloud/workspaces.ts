@@ -4,7 +4,7 @@ import { id, request } from './request.ts';
 import { workspaceRole } from './roles.ts';
 import { workspaceSnapshot } from './snapshot.ts';
 
-export const workspaceRow = z.object({
+const workspaceRow = z.object({
   id,
   name: z.string(),
   /** Seen only through websites or hostings that are shared with the person. */

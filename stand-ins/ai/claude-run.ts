@@ -9,7 +9,7 @@ import { toolServer } from './tool-server.ts';
 
 type Json = Record<string, unknown>;
 
-export interface ClaudeRun {
+interface ClaudeRun {
   /** The value of a switch on the command line. */
   option(name: string): string | undefined;
 }

@@ -7,7 +7,7 @@ const record = z.looseObject({
   website: z.looseObject({ name: z.string(), url: z.string() }).nullish(),
 });
 
-export interface Prompt {
+interface Prompt {
   message: string;
   website?: { name: string; url: string };
   admittedActions?: string[];

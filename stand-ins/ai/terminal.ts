@@ -5,7 +5,7 @@ import { standInFolder } from './account.ts';
 import { act, type Turn } from './behaviour.ts';
 import { perform } from './local-work.ts';
 
-export interface TerminalOptions {
+interface TerminalOptions {
   tool: Turn['tool'];
   /** Names what is remembered; a text without slashes. */
   session: string;

@@ -1,5 +1,5 @@
 /** What steers a stand-in: a word at the start of a line of the message; the rest of the line belongs to it. */
-export const WORDS = {
+const WORDS = {
   help: 'shows this table',
   think: 'thinks first, for so many seconds: #think 3',
   time: 'writes the time again and again, for so many seconds: #time 3',
@@ -17,7 +17,7 @@ export const WORDS = {
   image: 'draws a picture, where the tool can draw: #image A blue door',
   edit: 'adds a line to a file in the working folder: #edit notes.md Hello',
 } as const;
-export type Word = keyof typeof WORDS;
+type Word = keyof typeof WORDS;
 
 export interface Instruction {
   word: Word;

@@ -12,7 +12,7 @@ const MAC_PROGRAMS = ['Chromium', 'Google Chrome'].map(
 
 const CLOSE_TIME = 5000;
 
-export interface ChromiumOptions {
+interface ChromiumOptions {
   /** Folder of the browser's own data. */
   profile: string;
   startPage: string;

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 
-export interface SecondStart {
+interface SecondStart {
   arguments: string[];
   folder: string;
 }

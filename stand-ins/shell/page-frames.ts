@@ -3,7 +3,7 @@ import type { Session } from './connection.ts';
 import { WORLD } from './page-worlds.ts';
 
 /** A frame of the page, by the browser's word. */
-export interface Frame extends Pick<WebFrameMain, 'parent' | 'top'> {
+interface Frame extends Pick<WebFrameMain, 'parent' | 'top'> {
   url: string;
 }
 

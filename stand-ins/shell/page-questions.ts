@@ -1,7 +1,7 @@
 // Boxes and menus for the person, drawn above everything in the page. Runs in the isolated world by its
 // source, so that it uses nothing but its argument and the browser's globals.
 
-export interface BoxQuestion {
+interface BoxQuestion {
   kind: 'box';
   message: string;
   detail: string;
@@ -11,7 +11,7 @@ export interface BoxQuestion {
   text?: string;
 }
 
-export interface MenuQuestion {
+interface MenuQuestion {
   kind: 'menu';
   x: number;
   y: number;
@@ -20,7 +20,7 @@ export interface MenuQuestion {
 
 export type Question = BoxQuestion | MenuQuestion;
 
-export interface MenuRow {
+interface MenuRow {
   label: string;
   enabled: boolean;
 }

@@ -20,7 +20,7 @@ import { preventable } from './preventable.ts';
 
 type WindowOpenHandler = Parameters<WebContents['setWindowOpenHandler']>[0];
 
-export interface PageOptions {
+interface PageOptions {
   bridgeScript: string;
   subFrames: boolean;
   /** The only folder whose files the page may read. */

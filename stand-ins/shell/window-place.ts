@@ -1,6 +1,6 @@
 import type { WindowTarget } from './window-target.ts';
 
-export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 interface Bounds {
   left?: number;

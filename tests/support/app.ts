@@ -8,7 +8,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 
 const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
 
-export interface AppOptions {
+interface AppOptions {
   apiOrigin: string;
   /** A profile folder of an earlier start, to start the app again. */
   profile?: string;

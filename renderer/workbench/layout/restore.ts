@@ -28,7 +28,7 @@ const tabKinds: readonly TabKind[] = ['chat', 'terminal', 'context', 'skill'];
 const programs: readonly TerminalProgram[] = ['shell', 'claude-code', 'codex'];
 
 /** What a stored layout may refer to. */
-export type Existing = {
+type Existing = {
   websites: ReadonlySet<string>;
   /** The view of every conversation: its website, or "general". */
   chats: ReadonlyMap<string, string>;

@@ -10,7 +10,7 @@ import type {
 /** In percent of the area that holds the panes. */
 export type Rectangle = { x: number; y: number; width: number; height: number };
 
-export type Geometry = {
+type Geometry = {
   panes: { pane: WorkbenchPane; rect: Rectangle }[];
   splits: { split: WorkbenchSplit; rect: Rectangle }[];
 };

@@ -148,7 +148,7 @@ export function openTerminalTabs(
   }, view);
 }
 
-export const paneOf = (view: WorkbenchView, tabId: string): WorkbenchPane | undefined =>
+const paneOf = (view: WorkbenchView, tabId: string): WorkbenchPane | undefined =>
   panes(view.root).find((pane) => pane.tabs.some((tab) => tab.id === tabId));
 
 const updatePane = (
