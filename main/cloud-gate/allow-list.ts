@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { objectId } from '../../shared/cloud/index.ts';
 import { relativeFile } from '../../shared/file-names.ts';
 import { cloudPath, REPOSITORY_PATHS } from '../cloud-path/index.ts';
-import { objectId } from './texts.ts';
 
 // What the window may ask of the cloud. This is no access check, which is the cloud's; it keeps a page
 // that has been taken over from using the session for anything else.

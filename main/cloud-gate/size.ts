@@ -1,9 +1,8 @@
 import { z } from 'zod';
-import { assertImages } from '../../shared/cloud/index.ts';
+import { assertImages, objectId } from '../../shared/cloud/index.ts';
 import { imageName, relativeFile } from '../../shared/file-names.ts';
 import { cloudPath, REPOSITORY_PATHS } from '../cloud-path/index.ts';
 import type { WindowRequest } from './admission.ts';
-import { objectId } from './texts.ts';
 
 const MiB = 1024 * 1024;
 

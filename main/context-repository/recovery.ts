@@ -12,7 +12,7 @@ import {
 } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { z } from 'zod';
-import { gitId } from '../../shared/cloud/index.ts';
+import { objectId } from '../../shared/cloud/index.ts';
 import { checkOut } from './checkout.ts';
 import { localFile, ownPath, walkFiles } from './local-files.ts';
 import {
@@ -28,8 +28,8 @@ import {
 const contextRecoveryRecord = z.object({
   recovery: z.string(),
   staged: z.string(),
-  previousHead: gitId.nullable(),
-  head: gitId,
+  previousHead: objectId.nullable(),
+  head: objectId,
   retained: z.array(z.string()),
   conflicts: z.array(z.string()),
 });

@@ -1,5 +1,5 @@
 export { gitIndexFingerprint } from './index-fingerprint.ts';
-export { decode, objectId } from './object.ts';
+export { decode } from './object.ts';
 export {
   commitLinks,
   entriesOnDisk,

@@ -1,9 +1,7 @@
-import { z } from 'zod';
+import { objectId } from '../../shared/cloud/index.ts';
 import { MAX_STORED_BYTES, objectIdOf, safeName } from '../../shared/git/index.ts';
 
 const TREE_MODES = new Set(['40000', '100644', '100755']);
-
-export const objectId = z.string().regex(/^[0-9a-f]{40}$/);
 
 interface DecodedObject {
   type: 'blob' | 'tree' | 'commit';

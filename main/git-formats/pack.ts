@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { objectId } from '../../shared/cloud/index.ts';
 import { SafeToolError } from '../errors/index.ts';
 
 /** A website source download that did not complete, or grew too large. */
@@ -114,7 +115,7 @@ export function commitLinks(body: Buffer): { tree: string; parents: string[] } {
     line.startsWith(word) ? [line.slice(word.length)] : [];
   const [tree = ''] = rest(lines[0] ?? '', 'tree ');
   const parents = lines.flatMap((line) => rest(line, 'parent '));
-  if (![tree, ...parents].every((id) => /^[0-9a-f]{40}$/.test(id))) throw incomplete();
+  if (![tree, ...parents].every((id) => objectId.safeParse(id).success)) throw incomplete();
   return { tree, parents };
 }
 

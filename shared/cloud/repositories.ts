@@ -1,12 +1,12 @@
 import { z } from 'zod';
 import { id, type PathPartsOf, request, time } from './request.ts';
 
-/** Id of a Git object, in hexadecimal digits. */
-export const gitId = z.string().regex(/^[0-9a-f]{40}$/);
+/** Id of a Git object. */
+export const objectId = z.string().regex(/^[0-9a-f]{40}$/);
 
 const repositoryFile = z.object({
   path: z.string(),
-  oid: gitId,
+  oid: objectId,
   executable: z.boolean(),
   bytes: z.int().nonnegative(),
 });
@@ -19,21 +19,21 @@ export const MOST_OBJECTS = 100_000;
 /** What a cloud-held repository holds at one commit, by default its newest. */
 export const repositorySnapshot = z.object({
   repositoryId: z.uuid().nullable(),
-  head: gitId.nullable(),
-  tree: gitId.nullable(),
+  head: objectId.nullable(),
+  tree: objectId.nullable(),
   files: z.array(repositoryFile).max(MOST_FILES),
 });
 export type RepositorySnapshot = z.infer<typeof repositorySnapshot>;
 
 const repositoryFileContent = repositoryFile.extend({
   /** The commit that it was read at. */
-  commit: gitId,
+  commit: objectId,
   data: z.string(),
 });
 
 const repositoryCommit = z.object({
-  oid: gitId,
-  parent: gitId.nullable(),
+  oid: objectId,
+  parent: objectId.nullable(),
   message: z.string(),
   actor_id: z.string(),
   created_at: time,
@@ -41,12 +41,12 @@ const repositoryCommit = z.object({
 
 export const MAX_OBJECTS_PER_REQUEST = 50;
 const objectsRequest = z.strictObject({
-  oids: z.array(gitId).min(1).max(MAX_OBJECTS_PER_REQUEST),
+  oids: z.array(objectId).min(1).max(MAX_OBJECTS_PER_REQUEST),
 });
 
 /** Objects in their stored, uncompressed form, as Base64. */
 export const transferredObjects = z.array(
-  z.object({ oid: gitId, data: z.string().max(11_000_000) }),
+  z.object({ oid: objectId, data: z.string().max(11_000_000) }),
 );
 
 export const MAX_FILES_PER_SAVE = 100;
@@ -54,7 +54,7 @@ export const MAX_FILE_BYTES = 8_000_000;
 const MAX_SAVE_BYTES = 16 * 1024 * 1024;
 
 const contextSaveRequest = z.strictObject({
-  expectedHead: gitId.nullable(),
+  expectedHead: objectId.nullable(),
   operationId: id,
   message: z.string().max(500),
   studyReceipt: z.strictObject({ receipt: id, runId: id }).optional(),
@@ -75,9 +75,9 @@ const contextSaveRequest = z.strictObject({
 });
 export type ContextSaveRequest = z.infer<typeof contextSaveRequest>;
 
-export const savedHead = z.object({ head: gitId });
+export const savedHead = z.object({ head: objectId });
 
-const commit = gitId.optional();
+const commit = objectId.optional();
 const path = z.string().min(1).max(1024);
 
 export const workspaceRepositoryRequests = {
@@ -90,7 +90,7 @@ export const workspaceRepositoryRequests = {
     answer: repositoryFileContent,
   }),
   history: request('GET', '/api/workspaces/{org}/repositories/{kind}/history', {
-    query: z.object({ before: gitId.optional() }),
+    query: z.object({ before: objectId.optional() }),
     answer: z.array(repositoryCommit),
   }),
   objects: request('POST', '/api/workspaces/{org}/repositories/{kind}/objects', {
