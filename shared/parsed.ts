@@ -8,3 +8,12 @@ export function parsed<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   const place = issue?.path.length ? ` (${issue.path.join('.')})` : '';
   throw new Error(`${issue?.message ?? 'Invalid value'}${place}`);
 }
+
+/** The value of a JSON text, or nothing when it is none. */
+export function parsedJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -13,6 +13,7 @@ import {
 import { basename, dirname, join } from 'node:path';
 import { z } from 'zod';
 import { objectId } from '../../shared/cloud/index.ts';
+import { parsedJson } from '../../shared/parsed.ts';
 import { checkOut } from './checkout.ts';
 import { localFile, ownPath, walkFiles } from './local-files.ts';
 import {
@@ -143,7 +144,7 @@ export async function finishInterruptedRecovery(dir: string) {
   for (const name of names) {
     if (!name.startsWith(`${basename(dir)}-recovery-`) || !name.endsWith('.json')) continue;
     const text = await readFile(join(parent, name), 'utf8').catch(() => '');
-    const record = contextRecoveryRecord.safeParse(safeJson(text)).data;
+    const record = contextRecoveryRecord.safeParse(parsedJson(text)).data;
     if (!record || dirname(record.staged) !== parent) continue;
     // Without the parked copy the rebuild ended before its first rename, and an older copy was still in use.
     if ((await exists(record.recovery)) && (await exists(record.staged))) {
@@ -154,11 +155,3 @@ export async function finishInterruptedRecovery(dir: string) {
 }
 
 const exists = async (path: string) => (await lstat(path).catch(() => undefined))?.isDirectory();
-
-function safeJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

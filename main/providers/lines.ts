@@ -1,4 +1,5 @@
 import { StringDecoder } from 'node:string_decoder';
+import { parsedJson } from '../../shared/parsed.ts';
 
 /**
  * Cuts a program's output into lines. Pieces may end anywhere, also within a character; what stands
@@ -37,12 +38,3 @@ export const jsonLineReader = (onObject: (value: JsonObject) => void) =>
       console.error('A line of an AI tool could not be handled.', error);
     }
   });
-
-/** The value of a JSON text, or nothing when it is none. */
-export function parsedJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { parsedJson } from '../parsed.ts';
 import { id } from './request.ts';
 
 // Each SSH channel of a website access has a WebSocket of its own. Its id decides whether something runs:
@@ -73,13 +74,5 @@ const fromServer = z.discriminatedUnion('type', [
 export type FromSshServer = z.infer<typeof fromServer>;
 
 /** A message of the other side, or nothing when it is none that this version knows. */
-export const readToSshServer = (text: string) => toServer.safeParse(json(text)).data;
-export const readFromSshServer = (text: string) => fromServer.safeParse(json(text)).data;
-
-function json(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
+export const readToSshServer = (text: string) => toServer.safeParse(parsedJson(text)).data;
+export const readFromSshServer = (text: string) => fromServer.safeParse(parsedJson(text)).data;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { parsedJson } from '../../shared/parsed.ts';
 
 const record = z.looseObject({
   conversation: z.array(z.looseObject({ role: z.string(), content: z.string() })).optional(),
@@ -15,17 +16,9 @@ interface Prompt {
 
 /** The app sends its prompts as JSON that holds the conversation; anything else is the message itself. */
 export function readPrompt(prompt: string): Prompt {
-  const parsed = record.safeParse(json(prompt)).data;
+  const parsed = record.safeParse(parsedJson(prompt)).data;
   if (!parsed) return { message: prompt };
   const { conversation = [], admittedActions, website } = parsed;
   const message = conversation.findLast(({ role }) => role === 'user')?.content ?? '';
   return { message, admittedActions, website: website ?? undefined };
-}
-
-function json(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
