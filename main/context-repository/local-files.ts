@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import git from 'isomorphic-git';
 import { blobId } from '../../shared/git/index.ts';
+import { hasCode } from '../errors/index.ts';
 import { plainFile } from './plain-tree.ts';
 import type { TrackedFile, TreeListing } from './repository.ts';
 
@@ -24,8 +25,7 @@ export async function localFile(
     if (!state) return undefined;
     return { oid: blobId(await readFile(path)), executable: isExecutable(state.mode, known) };
   } catch (error) {
-    const code = error instanceof Error && 'code' in error ? error.code : undefined;
-    if (code === 'ENOTDIR' || (await isFolder(path))) return 'other';
+    if (hasCode(error, 'ENOTDIR') || (await isFolder(path))) return 'other';
     throw error;
   }
 }

@@ -14,6 +14,7 @@ import { basename, dirname, join } from 'node:path';
 import { z } from 'zod';
 import { objectId } from '../../shared/cloud/index.ts';
 import { parsedJson } from '../../shared/parsed.ts';
+import { hasCode } from '../errors/index.ts';
 import { checkOut } from './checkout.ts';
 import { localFile, ownPath, walkFiles } from './local-files.ts';
 import {
@@ -122,8 +123,6 @@ async function holds(dir: string, path: string, oid: string) {
   return file !== undefined && file !== 'other' && file.oid === oid;
 }
 
-const TAKEN = new Set(['EISDIR', 'ENOTDIR', 'EEXIST', 'EACCES']);
-
 async function copied(from: string, to: string): Promise<boolean> {
   try {
     await mkdir(dirname(to), { recursive: true, mode: 0o700 });
@@ -131,7 +130,7 @@ async function copied(from: string, to: string): Promise<boolean> {
     await copyFile(from, to);
     return true;
   } catch (error) {
-    if (error instanceof Error && 'code' in error && TAKEN.has(String(error.code))) return false;
+    if (hasCode(error, 'EISDIR', 'ENOTDIR', 'EEXIST', 'EACCES')) return false;
     throw error;
   }
 }

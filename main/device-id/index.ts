@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { link, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { hasCode } from '../errors/index.ts';
 
 const record = z.object({ id: z.uuid() });
 
@@ -38,6 +39,3 @@ async function readId(file: string): Promise<string | undefined> {
     throw new Error('The study desktop identity could not be read.');
   }
 }
-
-const hasCode = (error: unknown, code: string) =>
-  error instanceof Error && 'code' in error && error.code === code;

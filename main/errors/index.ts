@@ -39,3 +39,7 @@ export function safeToolMessage(error: unknown): string | undefined {
   if (error instanceof CloudRequestError && error.status >= 400 && error.status < 500)
     return error.message;
 }
+
+/** Whether the system refused for one of these reasons, such as "ENOENT". */
+export const hasCode = (error: unknown, ...codes: string[]): boolean =>
+  error instanceof Error && 'code' in error && codes.includes(String(error.code));

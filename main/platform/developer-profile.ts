@@ -2,6 +2,7 @@ import { mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { z } from 'zod';
+import { hasCode } from '../errors/index.ts';
 import type { DesktopPlatform } from './record.ts';
 
 /** An isolated way of working from a separate test account: the AI tools see none of these homes. */
@@ -60,7 +61,7 @@ async function readJson(file: string): Promise<unknown> {
   try {
     return JSON.parse(await readFile(file, 'utf8'));
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    if (hasCode(error, 'ENOENT')) return undefined;
     throw new Error('Could not read the developer runtime profile.');
   }
 }

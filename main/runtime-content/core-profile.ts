@@ -2,6 +2,7 @@ import type { Stats } from 'node:fs';
 import { lstat, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RuntimeFile } from '../../content/index.ts';
+import { hasCode } from '../errors/index.ts';
 import { digest } from './lookups.ts';
 
 export interface ProfileIdentity {
@@ -82,6 +83,3 @@ export async function together<Item>(
   for (const result of await Promise.allSettled([...items].map(work)))
     if (result.status === 'rejected') throw result.reason;
 }
-
-const hasCode = (error: unknown, code: string) =>
-  error instanceof Error && 'code' in error && error.code === code;

@@ -13,6 +13,7 @@ import {
 import { dirname } from 'node:path';
 import { z } from 'zod';
 import { maxOutput, terminalProgram } from '../../shared/bridge/index.ts';
+import { hasCode } from '../errors/index.ts';
 
 // All of it happens without a wait: a terminal is saved for the last time while the app quits, and of two
 // writes the later one has to stand.
@@ -48,7 +49,7 @@ function openOwn(file: string): number | undefined {
   try {
     return openSync(file, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    if (hasCode(error, 'ENOENT')) return undefined;
     throw error;
   }
 }
