@@ -1,5 +1,6 @@
 import { bundle } from '../content/index.ts';
 import { type Database, transaction } from './database/index.ts';
+import { CHAT_FIELDS } from './snapshot.ts';
 
 const SKILL = 'brightfen-onboarding';
 const skill = bundle.skills.find(({ id }) => id === SKILL);
@@ -22,7 +23,7 @@ export const openGetStarted = (
   transaction(database, async (open) => {
     const unused = await open
       .selectFrom('chats')
-      .select(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+      .select(CHAT_FIELDS)
       .where('site_id', '=', siteId)
       .where('user_id', '=', userId)
       .where('onboarding_version', '=', skill.version)
@@ -43,7 +44,7 @@ export const openGetStarted = (
           title: 'Get started',
           onboarding_version: skill.version,
         })
-        .returning(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+        .returning(CHAT_FIELDS)
         .executeTakeFirstOrThrow())
     );
   });

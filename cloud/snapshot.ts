@@ -61,7 +61,7 @@ export async function readSnapshot(
 
   const chats = await database
     .selectFrom('chats')
-    .select(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+    .select(CHAT_FIELDS)
     .where('workspace_id', '=', workspace)
     .where('user_id', '=', userId)
     .orderBy('created_at', 'desc')
@@ -130,6 +130,16 @@ function websiteRecord(row: Row<'websites'>): Sendable<WorkspaceSnapshot['sites'
   const { workspace_id, former_status, production_site_id, created_at, ...website } = row;
   return { ...website, trellane_site_id: production_site_id };
 }
+
+/** What of a conversation its record is made of. */
+export const CHAT_FIELDS = [
+  'id',
+  'site_id',
+  'title',
+  'user_id',
+  'created_at',
+  'onboarding_version',
+] as const;
 
 /** A conversation as callers know it. */
 export const chatRecord = ({

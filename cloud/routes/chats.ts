@@ -10,7 +10,7 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { type Access, inWorkspace, visibleSite } from '../rights/index.ts';
 import { searchMessages } from '../search.ts';
-import { chatRecord } from '../snapshot.ts';
+import { CHAT_FIELDS, chatRecord } from '../snapshot.ts';
 
 export const chatRoutes: Routes<typeof chatRequests> = {
   create: inWorkspace('see', async ({ database, user, access, body: { title, siteId } }) => {
@@ -18,7 +18,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     const chat = await database
       .insertInto('chats')
       .values({ workspace_id: access.workspaceId, site_id: siteId, user_id: user.id, title })
-      .returning(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+      .returning(CHAT_FIELDS)
       .executeTakeFirstOrThrow();
     return chatRecord(chat);
   }),
@@ -50,7 +50,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
   messages: inWorkspace('see', async ({ database, parts }) => {
     const chat = await database
       .selectFrom('chats')
-      .select(['id', 'site_id', 'title', 'user_id', 'created_at', 'onboarding_version'])
+      .select(CHAT_FIELDS)
       .where('id', '=', parts.chat)
       .executeTakeFirstOrThrow();
     const messages = await database
