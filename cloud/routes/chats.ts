@@ -4,6 +4,7 @@ import {
   type chatRequests,
   type NewMessage,
 } from '../../shared/cloud/index.ts';
+import { isValidTitle } from '../../shared/conversation-title.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../get-started.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -24,7 +25,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
   }),
 
   rename: inWorkspace('see', async ({ database, parts, body: { title, expectedTitle } }) => {
-    if (!isTitle(title))
+    if (!isValidTitle(title))
       throw new Refusal(400, 'Use 1–100 characters on one line without control characters.');
     const renamed = await database
       .updateTable('chats')
@@ -136,13 +137,6 @@ export const chatRoutes: Routes<typeof chatRequests> = {
 };
 
 const PNG = 'data:image/png;base64,';
-
-/** Besides control characters, those that break a line or turn the direction of the text around it. */
-const isTitle = (text: string) =>
-  text.trim().length >= 1 &&
-  text.trim().length <= 100 &&
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-  !/[\u0000-\u001f\u007f-\u009f\u2028-\u202e\u2066-\u2069]/.test(text);
 
 /** The website is there for the person, and new work on it may begin. */
 async function siteInUse(database: Database, access: Access, id: string): Promise<void> {

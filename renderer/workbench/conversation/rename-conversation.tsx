@@ -1,5 +1,6 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
+import { isValidTitle } from '../../../shared/conversation-title.ts';
 import { ask } from '../../cloud/index.ts';
 import {
   BusyText,
@@ -15,7 +16,6 @@ import {
   Label,
 } from '../../kit/index.ts';
 import { errorText, useT } from '../../language/index.ts';
-import { isValidTitle } from './conversation-title.ts';
 
 type RenameConversationProps = {
   orgId: string;
