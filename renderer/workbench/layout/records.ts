@@ -9,6 +9,8 @@ export const MAX_PANES = 4;
 /** Of a pane and, by the workbench's own rule, of a whole view. */
 export const MAX_TABS = 32;
 export const COLUMN_WIDTH = { least: 220, most: 500, left: 270, right: 300 };
+/** The share of a split's first side. */
+export const SPLIT_RATIO = { least: 0.2, most: 0.8 };
 
 export type TabKind = 'chat' | 'terminal' | 'context' | 'skill';
 
@@ -43,7 +45,7 @@ export type WorkbenchSplit = {
   id: string;
   /** Horizontal: first on the left; vertical: first above. */
   axis: Axis;
-  /** The share of `first`, 0.2 to 0.8. */
+  /** The share of `first`. */
   ratio: number;
   first: LayoutNode;
   second: LayoutNode;
@@ -72,6 +74,6 @@ export type WorkbenchLayout = {
 export const clamp = (value: number, least: number, most: number) =>
   Math.min(most, Math.max(least, value));
 
-export const clampRatio = (ratio: number) => clamp(ratio, 0.2, 0.8);
+export const clampRatio = (ratio: number) => clamp(ratio, SPLIT_RATIO.least, SPLIT_RATIO.most);
 
 export const clampColumn = (width: number) => clamp(width, COLUMN_WIDTH.least, COLUMN_WIDTH.most);

@@ -15,7 +15,7 @@ type Geometry = {
   splits: { split: WorkbenchSplit; rect: Rectangle }[];
 };
 
-const WHOLE_AREA: Rectangle = { x: 0, y: 0, width: 100, height: 100 };
+export const WHOLE_AREA: Rectangle = { x: 0, y: 0, width: 100, height: 100 };
 
 /** The panes in the order in which the interface numbers them. */
 export const panes = (node: LayoutNode): WorkbenchPane[] =>

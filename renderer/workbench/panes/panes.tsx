@@ -3,6 +3,8 @@ import { useT } from '../../language/index.ts';
 import {
   geometry,
   type Rectangle,
+  SPLIT_RATIO,
+  WHOLE_AREA,
   type WorkbenchLayout,
   type WorkbenchSplit,
   type WorkbenchTab,
@@ -17,7 +19,6 @@ import { useSelectedTabsInView } from './use-selected-tabs-in-view.ts';
 
 /** Below this width of the area only the active pane is drawn. */
 const COMPACT_WIDTH = 620;
-const WHOLE_AREA = { x: 0, y: 0, width: 100, height: 100 };
 
 type WorkbenchPanesProps = PaneCommands & {
   layout: WorkbenchLayout;
@@ -94,8 +95,8 @@ export function WorkbenchPanes({
             label={t('common.PanesResizeSplitTemplate79', { value1: index + 1 })}
             axis={split.axis}
             value={split.ratio}
-            least={0.2}
-            most={0.8}
+            least={SPLIT_RATIO.least}
+            most={SPLIT_RATIO.most}
             scale={ratioPerPixel(split, rect, size)}
             onChange={(ratio) => commands.onResize(split.id, ratio)}
             style={handlePlace(split, rect)}
