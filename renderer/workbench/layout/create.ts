@@ -10,7 +10,7 @@ import {
 } from './records.ts';
 
 // Stored in English; translated where a label is drawn.
-const defaultTitles: Record<TabKind, string> = {
+export const defaultTitles: Record<TabKind, string> = {
   chat: 'New conversation',
   terminal: 'Terminal',
   context: 'Website context',

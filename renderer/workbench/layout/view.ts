@@ -1,4 +1,4 @@
-import { newPane } from './create.ts';
+import { defaultTitles, newPane } from './create.ts';
 import {
   type Axis,
   clampRatio,
@@ -142,7 +142,7 @@ export function openTerminalTabs(
     const program = programOf(wanted);
     const found = findTerminalTab(current, program);
     if (!found) return openTab(current, wanted);
-    const unnamed = found.tab.title === 'Terminal' && program === 'shell';
+    const unnamed = found.tab.title === defaultTitles.terminal && program === 'shell';
     const named = unnamed ? patchTab(current, found.tab.id, { title: wanted.title }) : current;
     return selectTab(named, found.pane.id, found.tab.id);
   }, view);

@@ -1,6 +1,6 @@
 import { FileText, MessageSquare, SquareTerminal } from 'lucide-react';
 import { t } from '../../language/index.ts';
-import type { TabKind, WorkbenchTab } from '../layout/index.ts';
+import { defaultTitles, type TabKind, type WorkbenchTab } from '../layout/index.ts';
 
 export const tabIcon: Record<TabKind, typeof FileText> = {
   chat: MessageSquare,
@@ -12,8 +12,8 @@ export const tabIcon: Record<TabKind, typeof FileText> = {
 /** The title, or the default one in the current language: titles are stored in English. */
 export function tabLabel({ kind, chatId, title }: WorkbenchTab): string {
   if (kind === 'chat' && !chatId) return t('common.PanesNewConversation');
-  if (kind === 'context' && title === 'Website context') return t('common.contextTab');
-  if (kind === 'terminal' && title === 'Terminal') return t('common.terminalTab');
+  if (kind === 'context' && title === defaultTitles.context) return t('common.contextTab');
+  if (kind === 'terminal' && title === defaultTitles.terminal) return t('common.terminalTab');
   return title;
 }
 
