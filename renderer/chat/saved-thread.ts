@@ -1,4 +1,4 @@
-import type { SavedMessage } from '../../shared/cloud/index.ts';
+import { chatRequests, filled, type SavedMessage } from '../../shared/cloud/index.ts';
 import { displayedSkillMessage } from './launch/skill-openings.ts';
 import type { ReplyStatus, ThreadMessage } from './thread/messages.ts';
 
@@ -11,7 +11,8 @@ export const savedThread = (
   messages.map(({ id, role, content, images, status, tool_activity }) => {
     const savedImages = (images ?? []).map((image) => ({
       name: image.name,
-      path: `/api/workspaces/${orgId}/chats/${chatId}/messages/${id}/images/${image.id}`,
+      path: filled(chatRequests.image, { org: orgId, chat: chatId, message: id, image: image.id })
+        .path,
     }));
     if (role === 'assistant')
       return {

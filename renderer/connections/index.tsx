@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
-import type { GitHubConnection } from '../../shared/cloud/index.ts';
+import { accountRequests, type GitHubConnection } from '../../shared/cloud/index.ts';
 import { accountApi, githubSignInEvent } from '../cloud/index.ts';
 
 /** Raised on the window by every screen that has read the connection anew. */
@@ -33,7 +33,9 @@ export function AccountConnectionsProvider({ children }: { children: ReactNode }
         if (own === generation) setState(next);
       };
       try {
-        const connection = (await accountApi('/api/account/github/connection')) as GitHubConnection;
+        const connection = (await accountApi(
+          accountRequests.gitHubConnection.path,
+        )) as GitHubConnection;
         apply(() => ({ connection, failed: false }));
       } catch {
         apply((previous) => ({ ...previous, failed: true }));
