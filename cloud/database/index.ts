@@ -8,7 +8,7 @@ import { lockFolder } from './folder-lock.ts';
 import { migrations } from './migrations.ts';
 import type { Tables } from './tables.ts';
 
-export type { Row, Tables } from './tables.ts';
+export type { Row } from './tables.ts';
 export type Database = Kysely<Tables>;
 
 export type DatabasePlace =

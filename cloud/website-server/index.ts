@@ -1,6 +1,5 @@
 export { WebsiteServers } from './access.ts';
 export {
-  fingerprintOf,
   type ServerPlace,
   saveServerSecret,
   serverOf,

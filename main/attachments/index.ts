@@ -7,7 +7,7 @@ import {
 } from './attachments.ts';
 import { websiteAttachTool } from './tool.ts';
 
-export type { GeneralSiteAccess, WebsiteAttachment } from './attachments.ts';
+export type { WebsiteAttachment } from './attachments.ts';
 
 type AppOptions = Pick<GeneralSiteAccessOptions, 'origin' | 'cookie'> & {
   workspace: () => string;

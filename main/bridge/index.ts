@@ -1,8 +1,6 @@
 export {
   push,
-  type RequestHandlers,
   registerRequests,
-  type StudyHandlers,
   signal,
 } from './requests.ts';
-export { type BridgeEvent, checkSender, trustedRendererLocation } from './sender-check.ts';
+export { type BridgeEvent, checkSender } from './sender-check.ts';

@@ -1,1 +1,1 @@
-export { type CloudGateOptions, createCloudGate, type SupportOutbox } from './cloud-gate.ts';
+export { createCloudGate } from './cloud-gate.ts';

@@ -6,7 +6,6 @@ export {
   type DeveloperProfile,
   developerExecutable,
   developerLaunch,
-  developerSandbox,
   readDeveloperProfile,
 } from './developer-profile.ts';
 export type * from './record.ts';

@@ -4,11 +4,8 @@ import { contentLookups } from './lookups.ts';
 import { sealedCore } from './sealed-core.ts';
 import { windowsCore } from './windows-core.ts';
 
-export type { ProfileIdentity } from './core-profile.ts';
 export { brightfenProfile } from './core-profile.ts';
-export { nativeRuntimeMode, progressInstructions } from './instructions.ts';
-export { authoringIds } from './lookups.ts';
-export type { ProgressStep } from './progress-tool.ts';
+export { nativeRuntimeMode } from './instructions.ts';
 export { chatProgressTools } from './progress-tool.ts';
 
 export const {

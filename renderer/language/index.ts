@@ -4,7 +4,6 @@ export {
   getLocale,
   readLanguage,
   saveLanguage,
-  subscribeLanguage,
   t,
 } from './store.ts';
 export { uiLabel } from './ui-label.ts';

@@ -1,4 +1,3 @@
-export { GENERAL } from './layout/index.ts';
 export { OnboardingChatContext, SetupPanelContext } from './setup-contexts.ts';
 export type { WebsiteRequest } from './use-website-request.ts';
 export { Workbench } from './workbench.tsx';

@@ -1,5 +1,5 @@
-export { type Member, STUDY_MEMBERS, TRELLANE_MEMBERS } from '../bridge-members.ts';
-export type { AiSelection, ProviderId, ProviderModel, ProviderStatus } from '../runs/index.ts';
+export { STUDY_MEMBERS, TRELLANE_MEMBERS } from '../bridge-members.ts';
+export type { AiSelection, ProviderId, ProviderStatus } from '../runs/index.ts';
 export {
   type DeviceSettings,
   type DeviceSettingsUpdate,
@@ -8,9 +8,8 @@ export {
 } from './device-settings.ts';
 export * from './table.ts';
 export * from './terminals.ts';
-export {
-  type UpdateRequest,
-  type UpdateState,
-  updateRequest,
+export type {
+  UpdateRequest,
+  UpdateState,
 } from './updates.ts';
 export type { TrellaneBridge } from './window.ts';

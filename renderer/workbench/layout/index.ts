@@ -1,21 +1,15 @@
 export {
   defaultTitles,
   initialLayout,
-  newPane,
   newTab,
   newTerminalTab,
-  newView,
-  terminalTitle,
 } from './create.ts';
 export { changeView, layoutKey, selectSite, syncChatTitles, viewOf } from './layout.ts';
 export {
   type Axis,
   COLUMN_WIDTH,
   clamp,
-  clampColumn,
-  clampRatio,
   GENERAL,
-  type LayoutNode,
   MAX_PANES,
   MAX_TABS,
   SPLIT_RATIO,
@@ -34,9 +28,7 @@ export {
   geometry,
   panes,
   type Rectangle,
-  removeTab,
   tabsOf,
-  updateNode,
   WHOLE_AREA,
 } from './tree.ts';
 export {

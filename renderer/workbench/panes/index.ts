@@ -1,4 +1,3 @@
-export type { PaneCommands } from './commands.ts';
 export { focusSurface } from './focus-surface.ts';
 export { WorkbenchPanes } from './panes.tsx';
 export { ResizeHandle } from './resize-handle.tsx';
