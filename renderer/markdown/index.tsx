@@ -1,25 +1,22 @@
 import { isValidElement, memo, type ReactNode } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { classes } from '../kit/index.ts';
 import { markdownBlocks } from './blocks.ts';
 import { CodeBlock } from './code-block.tsx';
 
 export { useCopyToClipboard } from './use-copy.ts';
 
-type MarkdownTextProps = { text: string; className?: string };
-
 /** So many pieces are laid out and painted together; those far out of view are not at all. */
 const PART = 20;
 
 /** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
-export const MarkdownText = memo(({ text, className }: MarkdownTextProps) => {
+export const MarkdownText = memo(({ text }: { text: string }) => {
   const blocks = markdownBlocks(text).map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
     <Block key={index} text={block} />
   ));
   return (
-    <div className={classes('markdown', className)}>
+    <div className="markdown">
       {Array.from({ length: Math.ceil(blocks.length / PART) }, (_, part) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: as above
         <div key={part} className="markdown-part">

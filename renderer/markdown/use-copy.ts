@@ -1,7 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 
+const SHOWN_FOR = 3000;
+
 /** Copies a text, and tells for a moment that it was copied. A refusal of the clipboard changes nothing. */
-export function useCopyToClipboard({ copiedDuration = 3000 } = {}) {
+export function useCopyToClipboard() {
   const [isCopied, setCopied] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
@@ -16,7 +18,7 @@ export function useCopyToClipboard({ copiedDuration = 3000 } = {}) {
       }
       setCopied(true);
       clearTimeout(timer.current);
-      timer.current = setTimeout(() => setCopied(false), copiedDuration);
+      timer.current = setTimeout(() => setCopied(false), SHOWN_FOR);
     },
   };
 }
