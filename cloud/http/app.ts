@@ -1,10 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
-import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { z } from 'zod';
-import type { CloudRequest } from '../../shared/cloud/index.ts';
-import { PATH_PARTS } from '../../shared/cloud/index.ts';
+import { type CloudRequest, PATH_PARTS } from '../../shared/cloud/index.ts';
 import { SCHEME } from '../../shared/product.ts';
 import type { SignIn } from '../sign-in/index.ts';
 import { readJson, tooLarge } from './body.ts';
@@ -24,7 +22,7 @@ interface AppOptions {
 /** The whole service behind one function from request to answer. */
 export function createApp({ services, signIn, routes, pages, fault }: AppOptions): Hono {
   const app = new Hono();
-  app.onError((error, context) => failure(error, context));
+  app.onError(failure);
   app.notFound((context) => context.json({ error: 'This request does not exist.' }, 404));
 
   app.use(async (context, next) => {
@@ -97,9 +95,8 @@ function failure(error: unknown, context: Context): Response {
   }
   const reference = randomUUID();
   console.error(`Failure ${reference}: ${context.req.method} ${context.req.path}`, error);
-  const status: ContentfulStatusCode = 500;
   return context.json(
     { error: 'Trellane could not finish this. Try again in a moment.', reference },
-    status,
+    500,
   );
 }

@@ -43,6 +43,7 @@ type Incoming<Row extends CloudRequest, Admitted> = Omit<Visit, 'parts' | 'user'
  * that none is without a rule for who may send it.
  */
 export interface Route<Row extends CloudRequest> {
+  /** Only its type counts; nothing is stored here. */
   row?: Row;
   /** Refuses the request, or answers what its rule has found out. Runs before the body is read. */
   admit(visit: Visit): Promise<object>;

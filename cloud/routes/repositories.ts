@@ -1,5 +1,6 @@
 import type {
   CloudRequest,
+  ContextSaveRequest,
   RepositoryParts,
   websiteRepositoryRequests,
   workspaceRepositoryRequests,
@@ -117,19 +118,7 @@ async function objects(store: RepositoryStore, parts: RepositoryParts, body: { o
 async function save(
   store: RepositoryStore,
   parts: RepositoryParts,
-  body: {
-    expectedHead: string | null;
-    operationId: string;
-    message: string;
-    files: {
-      path: string;
-      executable: boolean;
-      id?: string | undefined;
-      revision?: number | undefined;
-      title?: string | undefined;
-      data: string;
-    }[];
-  },
+  body: ContextSaveRequest,
   user: { id: string },
 ) {
   const repository = await openRepository(store, placeOf(parts));

@@ -1,6 +1,5 @@
 import { betterAuth } from 'better-auth';
-import type { User } from '../../shared/cloud/index.ts';
-import { SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
+import { SIGN_IN_PATHS, type User } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { openInvitation } from '../invitations.ts';

@@ -1,13 +1,17 @@
 import { z } from 'zod';
 import type { STUDY_MEMBERS, TRELLANE_MEMBERS } from '../bridge-members.ts';
-import type { ProviderStatus, RunEvent, RunSnapshot } from '../runs/index.ts';
-import { providerAnswer, providerId, runInput, selection } from '../runs/index.ts';
-import type { DeviceSettings } from './device-settings.ts';
-import { deviceSettingsUpdate } from './device-settings.ts';
-import type { TerminalEvent, TerminalSnapshot } from './terminals.ts';
-import { terminalRequest } from './terminals.ts';
-import type { UpdateState } from './updates.ts';
-import { updateRequest } from './updates.ts';
+import {
+  type ProviderStatus,
+  providerAnswer,
+  providerId,
+  type RunEvent,
+  type RunSnapshot,
+  runInput,
+  selection,
+} from '../runs/index.ts';
+import { type DeviceSettings, deviceSettingsUpdate } from './device-settings.ts';
+import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
+import { type UpdateState, updateRequest } from './updates.ts';
 
 /** What one request carries: the schema of its argument, and the type of its answer. */
 export interface RequestRow<Argument, Answer> {
@@ -29,7 +33,6 @@ const id = z.uuid();
 const website = { orgId: id, siteId: id };
 
 export const studyTarget = z.strictObject(website);
-export const tabStripPhase = z.custom<'begin' | 'move' | 'end'>(() => true);
 
 /** One line of an OpenSSH public key; nothing that could end the line or hide in it. */
 export const publicKeyInput = z
