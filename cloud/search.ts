@@ -17,7 +17,7 @@ export async function searchMessages(
   database: Database,
   access: Access,
   userId: string,
-  { q, site, cursor }: { q: string; site: string; cursor?: string | undefined },
+  { q, site, cursor }: { q: string; site: string; cursor?: string },
 ): Promise<Sendable<AnswerOf<typeof chatRequests.search>>> {
   if (cursor && !/^\d{1,15}$/.test(cursor)) throw new Refusal(400, 'Start this search again.');
   if (site !== 'general') await visibleSite(database, access, site);

@@ -20,7 +20,7 @@ export interface CloudOptions {
   /** 0 takes a free one. */
   port: number;
   /** The address as people reach it, when that is not this computer's own. */
-  origin?: string | undefined;
+  origin?: string;
   /** The folder of the window's web build. */
   webFolder: string;
   deliver: DeliverMail;

@@ -32,7 +32,7 @@ function runs(id: number, knownStart: string | undefined): boolean {
 }
 
 /** What Linux tells of a process; other systems tell nothing here. */
-function stateOf(id: number): { state?: string | undefined; start?: string | undefined } {
+function stateOf(id: number): { state?: string; start?: string } {
   const file = `/proc/${id}/stat`;
   if (!existsSync(file)) return {};
   // The program's name before it may hold blanks and brackets.

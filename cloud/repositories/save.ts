@@ -10,9 +10,9 @@ export interface FileWrite {
   path: string;
   data: Uint8Array;
   executable: boolean;
-  id?: string | undefined;
-  revision?: number | undefined;
-  title?: string | undefined;
+  id?: string;
+  revision?: number;
+  title?: string;
 }
 
 export interface Save {

@@ -58,7 +58,7 @@ export const websiteRepositoryRoutes: Routes<typeof websiteRepositoryRequests> =
 async function snapshot(
   store: RepositoryStore,
   parts: RepositoryParts,
-  { commit }: { commit?: string | undefined },
+  { commit }: { commit?: string },
 ) {
   const repository = await openRepository(store, placeOf(parts));
   const { id: repositoryId, head, tree, files } = repository;
@@ -72,7 +72,7 @@ async function snapshot(
 async function file(
   store: RepositoryStore,
   parts: RepositoryParts,
-  { path, commit }: { path: string; commit?: string | undefined },
+  { path, commit }: { path: string; commit?: string },
 ) {
   const { repositoryId, head, files } = await snapshot(store, parts, { commit });
   const found = files.find((entry) => entry.path === path);
@@ -84,7 +84,7 @@ async function file(
 async function history(
   store: RepositoryStore,
   parts: RepositoryParts,
-  { before }: { before?: string | undefined },
+  { before }: { before?: string },
 ) {
   const repository = await openRepository(store, placeOf(parts));
   const git = gitFolderOf(store, repository);

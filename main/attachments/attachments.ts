@@ -36,7 +36,7 @@ export interface GeneralSiteAccessOptions {
   /** The message that the reply answers. */
   incidentId: string;
   /** The conversation's own access to a website, when it has one. */
-  parentRunId?: string | undefined;
+  parentRunId?: string;
   /** The folder in which the AI tools work. */
   workspace: string;
   /** Of the cloud service. */

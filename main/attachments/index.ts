@@ -14,7 +14,7 @@ type AppOptions = Pick<GeneralSiteAccessOptions, 'origin' | 'cookie'> & {
 };
 export interface ReplyOptions extends Omit<GeneralSiteAccessOptions, keyof AppOptions> {
   /** In a conversation about a website: the workspace that it is bound to. */
-  boundTo?: string | undefined;
+  boundTo?: string;
 }
 /** The websites that one reply attaches, with the agent's tool for it. */
 export type ReplyAttachments = GeneralSiteAccess & { tools: ToolGroup };

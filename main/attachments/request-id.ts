@@ -7,7 +7,7 @@ export function attachmentRequestId(work: {
   incidentId: string;
   workspaceId: string;
   siteId: string;
-  parentRunId?: string | undefined;
+  parentRunId?: string;
 }): string {
   const { userId, sourceChatId, incidentId, workspaceId, siteId, parentRunId } = work;
   const parts = ['general-attachment', userId, sourceChatId, incidentId, workspaceId, siteId];

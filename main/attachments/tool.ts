@@ -17,7 +17,7 @@ export function websiteAttachTool(options: {
   attach: GeneralSiteAccess['attach'];
   signal: AbortSignal;
   /** In a conversation about a website: the workspace that it is bound to. */
-  boundTo?: string | undefined;
+  boundTo?: string;
 }): ToolGroup {
   const { attach, signal, boundTo } = options;
   return {

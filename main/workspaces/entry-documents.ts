@@ -16,7 +16,7 @@ export function entryPoint(options: {
   kind: WorkspaceKind;
   core: string;
   /** Path of the website's central document, where there is one. */
-  entryDocument?: string | undefined;
+  entryDocument?: string;
   connectors: boolean;
 }): string {
   const { kind, core, entryDocument } = options;

@@ -67,7 +67,7 @@ export async function contextFiles(folder: string): Promise<Map<string, Buffer>>
 export async function buildFallback(
   root: string,
   identity: WorkspaceIdentity,
-  options: { website: unknown; documents: readonly unknown[]; signal?: AbortSignal | undefined },
+  options: { website: unknown; documents: readonly unknown[]; signal?: AbortSignal },
   key: string | undefined,
 ): Promise<string> {
   const fallbacks = join(root, 'fallbacks');

@@ -24,7 +24,7 @@ type Kind = 'website' | 'hosting' | 'server';
 export interface GeneralContext {
   /** The person sees the workspace only through websites shared with them. */
   shared: boolean;
-  user: { id: string; name?: string | undefined };
+  user: { id: string; name?: string };
   workspaceId: string;
   resources: (z.infer<typeof row> & { kind: Kind })[];
 }

@@ -46,7 +46,7 @@ export interface PreparationOptions {
   /** The SSH access that this reply has. */
   connection: unknown;
   repositories: { siteId: string | null; api: WorkspaceApi };
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
   /** Prepares the website's own folder instead of a conversation's. */
   model?: boolean;
   /** Leaves the website's own folder as it is. */

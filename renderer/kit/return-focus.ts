@@ -10,8 +10,8 @@ export function useReturnFocus({
   onOpenAutoFocus,
   onCloseAutoFocus,
 }: {
-  onOpenAutoFocus?: FocusHandler | undefined;
-  onCloseAutoFocus?: FocusHandler | undefined;
+  onOpenAutoFocus?: FocusHandler;
+  onCloseAutoFocus?: FocusHandler;
 }) {
   const opener = useRef<Element | null>(null);
   return {

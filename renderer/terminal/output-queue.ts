@@ -5,7 +5,7 @@ const MOST_WAITING = 2 * MOST_AT_ONCE;
 
 interface Piece {
   text: string;
-  drawn?: (() => void) | undefined;
+  drawn?: () => void;
 }
 
 /**

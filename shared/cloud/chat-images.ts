@@ -5,7 +5,7 @@ export interface ChatImage {
   /** A PNG. */
   dataUrl: string;
   /** The text of an SVG file, whose preview is the PNG. */
-  svgSource?: string | undefined;
+  svgSource?: string;
 }
 
 export const MAX_IMAGES = 20;

@@ -40,7 +40,7 @@ const repositoryCommit = z.object({
 });
 
 export const MAX_OBJECTS_PER_REQUEST = 50;
-const objectsRequest = z.strictObject({
+export const objectsRequest = z.strictObject({
   oids: z.array(objectId).min(1).max(MAX_OBJECTS_PER_REQUEST),
 });
 

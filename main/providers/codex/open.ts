@@ -7,7 +7,7 @@ import { CodexConnection } from './connection.ts';
 export interface CodexLaunch extends Partial<CodexAbilities> {
   /** Made when it is missing. */
   cwd: string;
-  signal?: AbortSignal | undefined;
+  signal?: AbortSignal;
   /** Hides the person's own instruction files from Codex. */
   withoutPersonalSetup?: boolean;
 }

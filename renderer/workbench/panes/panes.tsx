@@ -24,7 +24,7 @@ type WorkbenchPanesProps = PaneCommands & {
   layout: WorkbenchLayout;
   /** While false the area is hidden, and everything in it stays as it is. */
   visible: boolean;
-  embeddedChat?: EmbeddedChat | undefined;
+  embeddedChat?: EmbeddedChat;
   runningTabs: ReadonlySet<string>;
   renderTab: (tab: WorkbenchTab, shown: boolean) => ReactNode;
 };
