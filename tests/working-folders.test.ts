@@ -105,6 +105,23 @@ test('a reply gets a verified folder, and what the agent writes there is in the 
   expect(git('status', '--porcelain')).toBe('');
 });
 
+test('a question that follows an edit at once finds the context as the edit has left it', async () => {
+  const known = await documents();
+  const folder = await prepare(known);
+  await writeFile(join(folder, central), 'Just written.');
+  const base = `/api/workspaces/${orgId}/sites/${siteId}`;
+  const save = createContextSave({ api, folder, base, documents: known, ofWebsite: true });
+  example.faults.next = (_method, path) =>
+    path.endsWith('/files') ? { kind: 'late', milliseconds: 300 } : undefined;
+  const identity = { userId, orgId, chatId };
+  const upload = preparation.holdWorkspace(root, identity, () =>
+    save.saveContext(new AbortController().signal),
+  );
+  const next = await preparation.readWebsiteDocuments(root, identity, { siteId, api });
+  expect(await prepare(next)).toBe(folder);
+  await upload;
+});
+
 test('a reply that did not get the documents in time changes only what its agent wrote', async () => {
   const before = await documents();
   example.faults.next = (_method, path) =>

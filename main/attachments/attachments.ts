@@ -4,11 +4,7 @@ import { createContextSave, keepProjectRunAlive } from '../chat-run/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
 import { SafeToolError } from '../errors/index.ts';
 import { SSH_HOST, type SshRelay, type SshRelayOptions } from '../relay/index.ts';
-import {
-  loadWebsiteDocuments,
-  type WorkspaceApi,
-  type WorkspacePreparation,
-} from '../workspaces/index.ts';
+import type { WorkspaceApi, WorkspacePreparation } from '../workspaces/index.ts';
 import { attachmentRequestId } from './request-id.ts';
 
 /** What the agent is told of a website that it may work on. */
@@ -52,7 +48,10 @@ export interface GeneralSiteAccessOptions {
 }
 
 export interface AttachmentServices
-  extends Pick<WorkspacePreparation, 'prepareWebsiteWorkspace' | 'holdWorkspace'> {
+  extends Pick<
+    WorkspacePreparation,
+    'prepareWebsiteWorkspace' | 'holdWorkspace' | 'readWebsiteDocuments'
+  > {
   startNativeSsh: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
 }
 
@@ -162,9 +161,15 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
       });
 
       const connection = await api(`${run}/ssh`, 'POST', {});
-      const documents = await loadWebsiteDocuments(api, workspaceId, siteId, signal);
       const identity = { userId, orgId: workspaceId, chatId: `${sourceChatId}:${siteId}` };
-      const cwd = await services.prepareWebsiteWorkspace(options.workspace, identity, {
+      const { workspace } = options;
+      const documents = await services.readWebsiteDocuments(
+        workspace,
+        identity,
+        { siteId, api },
+        signal,
+      );
+      const cwd = await services.prepareWebsiteWorkspace(workspace, identity, {
         website: context.website,
         documents,
         connection,

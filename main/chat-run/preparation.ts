@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { SavedMessage } from '../../shared/cloud/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
-import { loadWebsiteDocuments, websiteProviderContext } from '../workspaces/index.ts';
+import { websiteProviderContext } from '../workspaces/index.ts';
 import { type Admission, readAdmission } from './admission.ts';
 import { createContextSave } from './context-save.ts';
 import { loadChatImages } from './images.ts';
@@ -81,12 +81,14 @@ async function prepareFolder(
   const website =
     (run.access?.project.context.website as SelectedWebsite | undefined) ??
     (siteId ? { id: siteId, name: 'Selected website', url: '', status: 'unknown' } : undefined);
-  const documents = siteId ? await loadWebsiteDocuments(api, orgId, siteId, signal) : [];
-  const connection = await run.access?.connection();
-
   const root = options.workspace();
   const userId = admission.userId ?? options.state.repositoryUser ?? '';
   const identity = { userId, orgId, chatId };
+  const documents = siteId
+    ? await options.workspaces.readWebsiteDocuments(root, identity, { siteId, api }, signal)
+    : [];
+  const connection = await run.access?.connection();
+
   const draftsSkill = admission.skillDraft !== false;
   const indexWebsiteSkills = website !== undefined && !admission.task && !draftsSkill;
   const folder = await options.workspaces.prepareWebsiteWorkspace(root, identity, {

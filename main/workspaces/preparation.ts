@@ -13,6 +13,7 @@ import {
   contextDocument,
   isIncomplete,
   isTrellaneEntry,
+  loadWebsiteDocuments,
   type WorkspaceApi,
 } from './documents.ts';
 import {
@@ -227,7 +228,26 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
     work: () => Promise<Result>,
   ) => inFolder(JSON.stringify([root, identity]), work);
 
-  return { prepareWebsiteWorkspace, prepareVerifiedWebsiteWorkspace, holdWorkspace };
+  /**
+   * The website's documents as a folder that is prepared next will find them. The last reply's edits may still be on
+   * their way to the cloud, and a list from before them would fit no repository after them.
+   */
+  async function readWebsiteDocuments(
+    root: string,
+    identity: WorkspaceIdentity,
+    { siteId, api }: { siteId: string; api: WorkspaceApi },
+    signal?: AbortSignal,
+  ) {
+    await optionalContext(() => holdWorkspace(root, identity, async () => {}), signal);
+    return loadWebsiteDocuments(api, identity.orgId, siteId, signal);
+  }
+
+  return {
+    prepareWebsiteWorkspace,
+    prepareVerifiedWebsiteWorkspace,
+    holdWorkspace,
+    readWebsiteDocuments,
+  };
 }
 
 /**
