@@ -5,4 +5,10 @@ export {
   sweepGitFolders,
   templateTexts,
 } from './repositories.ts';
-export { type FileWrite, gitFolderOf, type RepositoryStore, saveFiles } from './save.ts';
+export {
+  type FileWrite,
+  gitFolderOf,
+  type Repository,
+  type RepositoryStore,
+  saveFiles,
+} from './save.ts';

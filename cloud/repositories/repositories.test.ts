@@ -170,6 +170,22 @@ test('whoever only sees a website reads its context and writes none; the shared 
   expect(await guest.ask(skillRequests.ofWebsite, place)).toMatchObject({ bindings: [] });
 });
 
+test('people who save different documents at the same moment do not disturb each other', async () => {
+  const paths = ['one.md', 'two.md', 'three.md', 'four.md'];
+  const bodies = paths.map((path) => ({ path, title: path, content: path }));
+  await Promise.all(bodies.map((body) => owner.ask(documentRequests.save, { ...place, body })));
+  const documents = await owner.ask(documentRequests.list, place);
+  expect(documents.map(({ path }) => path)).toEqual(expect.arrayContaining(paths));
+
+  const { id, revision } = documents.find(({ path }) => path === 'one.md') ?? {};
+  const edit = { id, revision, path: 'one.md', title: 'One', content: '' };
+  const edits = ['mine', 'theirs'].map((content) =>
+    owner.send(documentRequests.save, { ...place, body: { ...edit, content } }),
+  );
+  const statuses = (await Promise.all(edits)).map(({ status }) => status);
+  expect(statuses.sort()).toEqual([200, 409]);
+});
+
 test('an upgrade adds to documents and never replaces what stands there', async () => {
   const plan = await owner.ask(contextTemplateRequests.plan, place);
   const source = ['central.md'];

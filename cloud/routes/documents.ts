@@ -6,7 +6,13 @@ import {
 } from '../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { openRepository, saveFiles } from '../repositories/index.ts';
+import {
+  openRepository,
+  type Repository,
+  type RepositoryPlace,
+  type RepositoryStore,
+  saveFiles,
+} from '../repositories/index.ts';
 import { inWorkspace } from '../rights/index.ts';
 
 const FIELDS = [
@@ -37,24 +43,40 @@ export const documentRoutes: Routes<typeof documentRequests> = {
     const { id, path, title, content, revision } = body;
     if (!safeContextPath(path))
       throw new Refusal(400, 'Choose a document path that ends in “.md”.');
-    const repository = await openRepository(store, {
-      workspaceId: parts.org,
-      siteId: parts.site,
-      kind: 'context',
-    });
+    const place = { workspaceId: parts.org, siteId: parts.site, kind: 'context' } as const;
     const documents = () =>
       store.database.selectFrom('documents').select(FIELDS).where('site_id', '=', parts.site);
-    const taken = (await documents().execute()).find((one) => localDocumentPath(one) === path);
-    if (taken && taken.id !== id) throw new Refusal(409, 'Another document already has this path.');
-    await saveFiles(store, repository, {
-      actorId: user.id,
-      expectedHead: repository.head,
-      operationId: randomUUID(),
-      message: id ? `Edit ${path}` : `Add ${path}`,
-      files: [{ path, title, data: Buffer.from(content), executable: false, id, revision }],
+    await saveOnTop(store, place, async (repository) => {
+      const taken = (await documents().execute()).find((one) => localDocumentPath(one) === path);
+      if (taken && taken.id !== id)
+        throw new Refusal(409, 'Another document already has this path.');
+      await saveFiles(store, repository, {
+        actorId: user.id,
+        expectedHead: repository.head,
+        operationId: randomUUID(),
+        message: id ? `Edit ${path}` : `Add ${path}`,
+        files: [{ path, title, data: Buffer.from(content), executable: false, id, revision }],
+      });
     });
     const saved = (await documents().execute()).find((one) => localDocumentPath(one) === path);
     if (!saved) throw notFound('document');
     return saved;
   }),
 };
+
+/** Tries again when somebody else has saved meanwhile: only who changes the same document is in the way. */
+async function saveOnTop(
+  store: RepositoryStore,
+  place: RepositoryPlace,
+  save: (repository: Repository) => Promise<void>,
+) {
+  for (;;) {
+    const repository = await openRepository(store, place);
+    try {
+      return await save(repository);
+    } catch (error) {
+      const { head } = await openRepository(store, place);
+      if (head === repository.head) throw error;
+    }
+  }
+}
