@@ -8,6 +8,7 @@ import { ContextDrawer, ContextPanel } from './context-side.tsx';
 import { RenameConversation } from './conversation/rename-conversation.tsx';
 import { DocumentList } from './documents/document-list.tsx';
 import {
+  type Axis,
   changeView,
   closeTab,
   moveTab,
@@ -90,6 +91,10 @@ export function Workbench(props: WorkbenchProps) {
     tabs.addTab(kind);
     focusAfterChange(focusActiveSurface);
   }
+  function split(axis: Axis) {
+    tabs.split(axis);
+    focusAfterChange(focusActiveSurface);
+  }
   const running = useRunningTabs(layout, props.onBusy, (tabId) => closing.ended(tabId));
   const closing = useClosing({
     orgId,
@@ -124,10 +129,7 @@ export function Workbench(props: WorkbenchProps) {
   useShortcuts({
     isChatPage,
     openCommandMenu,
-    split(axis) {
-      tabs.split(axis);
-      focusAfterChange(focusActiveSurface);
-    },
+    split,
     closeActiveTab: () => activeTab && closing.request(activeTab),
     selectNextTab(step) {
       if (!activePane || !activeTab) return;
@@ -256,7 +258,7 @@ export function Workbench(props: WorkbenchProps) {
                 onSelect={(paneId, tabId) => change((latest) => selectTab(latest, paneId, tabId))}
                 onClose={closing.request}
                 onOpen={openNewTab}
-                onSplit={tabs.split}
+                onSplit={split}
                 onMove={(...move) => change((latest) => moveTab(latest, ...move))}
                 onResize={(splitId, ratio) =>
                   change((latest) => resizeSplit(latest, splitId, ratio))
