@@ -61,7 +61,12 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
       const { method, path, body } = filled(row, input);
       return fetch(cloud.origin + path, {
         method,
-        headers: { cookie, ...(body !== undefined && { 'Content-Type': 'application/json' }) },
+        headers: {
+          cookie,
+          // Service and caller share a process: after a long test step, a kept connection may just be ending.
+          connection: 'close',
+          ...(body !== undefined && { 'Content-Type': 'application/json' }),
+        },
         ...(body !== undefined && { body: JSON.stringify(body) }),
       });
     };
