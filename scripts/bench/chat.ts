@@ -4,6 +4,7 @@ import { chromium } from 'playwright-core';
 import { startTestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { openWindow, signInWindow } from '../../tests/support/window.ts';
+import { median } from '../measuring.ts';
 
 const OPENINGS = 9;
 
@@ -84,9 +85,6 @@ export async function measure() {
     },
   ];
 }
-
-const median = (times: number[]) =>
-  times.toSorted((one, other) => one - other)[Math.floor(times.length / 2)] ?? 0;
 
 // These run in the page.
 

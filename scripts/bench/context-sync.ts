@@ -9,6 +9,7 @@ import { createCloudCall } from '../../main/cloud-call/index.ts';
 import { type RepositoryApi, syncContextRepository } from '../../main/context-repository/index.ts';
 import { savedHead } from '../../shared/cloud/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
+import { median, timed } from '../measuring.ts';
 
 const FILES = 1000;
 const COMMITS = 200;
@@ -113,12 +114,3 @@ async function fillRepository(api: RepositoryApi, endpoint: string) {
     expectedHead = savedHead.parse(saved).head;
   }
 }
-
-async function timed(work: () => Promise<unknown>) {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
-const median = (times: number[]) =>
-  times.toSorted((one, other) => one - other)[Math.floor(times.length / 2)] ?? 0;

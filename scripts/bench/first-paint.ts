@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { chromium } from 'playwright-core';
 import { freePort } from '../../tests/support/app.ts';
+import { median } from '../measuring.ts';
 
 const RUNS = 9;
 const LIMIT = 1.6;
@@ -91,6 +92,3 @@ async function paintTime(port: number): Promise<number> {
   if (!time) throw new Error('The window showed nothing.');
   return time;
 }
-
-const median = (values: number[]) =>
-  values.sort((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;

@@ -1,6 +1,7 @@
 import { startTestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { fillWorkspace } from '../large-workspace.ts';
+import { median } from '../measuring.ts';
 
 const RUNS = 15;
 
@@ -24,8 +25,7 @@ export async function measure() {
       bytes = (await answer.arrayBuffer()).byteLength;
       times.push(performance.now() - start);
     }
-    times.sort((one, other) => one - other);
-    return { queries, bytes, time: times[Math.floor(RUNS / 2)] ?? 0 };
+    return { queries, bytes, time: median(times) };
   };
 
   const small = await read(5, 20);

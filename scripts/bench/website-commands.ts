@@ -11,6 +11,7 @@ import { createCloudCall } from '../../main/cloud-call/index.ts';
 import { startNativeSsh } from '../../main/relay/index.ts';
 import { startWebsiteServer, type WebsiteServer } from '../../stand-ins/website-server/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
+import { timed } from '../measuring.ts';
 
 const MEGABYTES = 200;
 const COMMANDS = 100;
@@ -116,10 +117,4 @@ async function ssh(config: string, command: string, input = '/dev/null') {
   const [code] = await once(child, 'exit');
   await file.close();
   if (code !== 0) throw new Error(`The command “${command}” ended with ${code}.`);
-}
-
-async function timed(work: () => Promise<void>) {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
 }

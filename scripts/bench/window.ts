@@ -4,6 +4,7 @@ import { startTestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { openWindow, signInWindow } from '../../tests/support/window.ts';
 import { fillWorkspace } from '../large-workspace.ts';
+import { median } from '../measuring.ts';
 
 const RUNS = 25;
 const LIMIT = 1.5;
@@ -27,13 +28,13 @@ export async function measure() {
     await signInWindow(window, cloud, email);
     const { page } = window;
     await page.getByRole('button', { name: 'Website 4', exact: true }).waitFor();
-    const choose = await median(page, chooseWebsite);
+    const choose = await usualTime(page, chooseWebsite);
     // So low that the sidebar scrolls with a handful of websites, too.
     await page.setViewportSize({ width: 1240, height: 500 });
-    const scroll = await median(page, scrollSidebar);
+    const scroll = await usualTime(page, scrollSidebar);
     await page.keyboard.press('Control+K');
     await page.getByRole('combobox', { name: 'Search Trellane' }).waitFor();
-    const type = await median(page, typeLetter);
+    const type = await usualTime(page, typeLetter);
     await window.context.close();
     return { scroll, choose, type };
   }
@@ -49,10 +50,10 @@ export async function measure() {
   ].map(({ name, key }) => ({ name, ratio: large[key] / small[key], limit: LIMIT }));
 }
 
-async function median(page: Page, action: (run: number) => Promise<number>) {
+async function usualTime(page: Page, action: (run: number) => Promise<number>) {
   const times: number[] = [];
   for (let run = 0; run < RUNS; run++) times.push(await page.evaluate(action, run));
-  return times.sort((one, other) => one - other)[Math.floor(RUNS / 2)] ?? 0;
+  return median(times);
 }
 
 // These run in the page, and answer how long the action took until everything was laid out again.
