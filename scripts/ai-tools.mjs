@@ -1,9 +1,10 @@
 // Puts the stand-ins for the AI tools into a folder, as programs that the app can start. Their sign-ins
 // are kept beside them. `node scripts/ai-tools.mjs FOLDER` places both.
-import { accessSync, constants, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { executable } from './set-up.mjs';
 
 const AI_TOOLS = ['claude', 'codex'];
 const standIn = (name) => fileURLToPath(new URL(`../dist/stand-ins/${name}.js`, import.meta.url));
@@ -30,15 +31,6 @@ export function placeStandIns(folder, names = AI_TOOLS) {
 export function missingTools() {
   const folders = [join(homedir(), '.local/bin'), '/opt/homebrew/bin', '/usr/local/bin'];
   return AI_TOOLS.filter((name) => !folders.some((folder) => executable(join(folder, name))));
-}
-
-function executable(file) {
-  try {
-    accessSync(file, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) placeStandIns(process.argv[2]);

@@ -1,6 +1,5 @@
 // Builds the program into dist/: one folder for each side, all from the same sources.
 // `node scripts/build.mjs main renderer` builds only the sides named.
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import tailwind from '@tailwindcss/vite';
@@ -72,15 +71,10 @@ const sides = {
   },
 };
 
-const entryOf = (side) =>
-  side.build.rolldownOptions?.input
-    ? Object.values(side.build.rolldownOptions.input)[0]
-    : (side.build.lib?.entry ?? join(side.root, 'index.html'));
-
 const wanted = process.argv.slice(2);
 await Promise.all(
   Object.entries(sides)
-    .filter(([name, side]) => (wanted.length ? wanted.includes(name) : existsSync(entryOf(side))))
+    .filter(([name]) => !wanted.length || wanted.includes(name))
     .map(([, side]) =>
       build({
         root,

@@ -82,7 +82,8 @@ function findChromium() {
   ].find((file) => file && executable(file));
 }
 
-function executable(file) {
+/** Whether there is such a program, and this account may run it. */
+export function executable(file) {
   try {
     accessSync(file, constants.X_OK);
     return true;
