@@ -1,13 +1,11 @@
 // Builds the program into dist/: one folder for each side, all from the same sources.
 // `node scripts/build.mjs main renderer` builds only the sides named.
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import tailwind from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build } from 'vite';
 import { plugins } from './plugins.mjs';
-
-const root = fileURLToPath(new URL('..', import.meta.url));
+import { root } from './set-up.mjs';
 
 /** A program for Node: its packages stay outside but for those named, its own code becomes one module an entry. */
 const nodeProgram = (side, input, noExternal = []) => ({

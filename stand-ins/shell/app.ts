@@ -20,7 +20,6 @@ type Offered =
   | 'setName'
   | 'getVersion'
   | 'isPackaged'
-  | 'isReady'
   | 'whenReady'
   | 'quit'
   | 'exit'
@@ -37,7 +36,6 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
   readonly #paths = new Map<string, string>();
   readonly #windows = new Set<OpenWindow>();
   readonly #ready: Promise<void>;
-  #isReady = false;
   #name = description.productName ?? description.name ?? 'app';
   #quitting = false;
   #lock: ReturnType<typeof takeInstanceLock> | undefined;
@@ -45,10 +43,7 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
   constructor() {
     super();
     // After the main script has run to its end, as its handlers are to be in place before.
-    this.#ready = new Promise((resolve) => setImmediate(resolve)).then(() => {
-      this.#isReady = true;
-      this.emit('ready');
-    });
+    this.#ready = new Promise((resolve) => setImmediate(resolve));
     // Without a window nothing else keeps the process alive.
     setInterval(() => {}, 2 ** 30);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
@@ -79,10 +74,6 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
 
   setPath(name: string, path: string) {
     this.#paths.set(name, path);
-  }
-
-  isReady() {
-    return this.#isReady;
   }
 
   whenReady() {

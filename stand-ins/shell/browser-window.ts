@@ -22,8 +22,6 @@ type Offered =
   | 'show'
   | 'focus'
   | 'restore'
-  | 'minimize'
-  | 'maximize'
   | 'close'
   | 'destroy'
   | 'isDestroyed'
@@ -34,7 +32,6 @@ type Offered =
   | 'isMovable'
   | 'getPosition'
   | 'setPosition'
-  | 'getTitle'
   | 'setTitle';
 
 /** The one window of a browser of its own. */
@@ -107,14 +104,6 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
     this.#place.change('normal');
   }
 
-  minimize() {
-    this.#place.change('minimized');
-  }
-
-  maximize() {
-    this.#place.change('maximized');
-  }
-
   /** Asks to close, as the window's own button does: a listener may hold the window open. */
   close() {
     this.askToClose();
@@ -163,10 +152,6 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
 
   setPosition(x: number, y: number) {
     this.#place.move(x, y);
-  }
-
-  getTitle() {
-    return this.#title;
   }
 
   setTitle(title: string) {

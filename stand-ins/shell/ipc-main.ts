@@ -5,15 +5,11 @@ type Handler = Parameters<IpcMain['handle']>[1];
 
 const handlers = new Map<string, Handler>();
 
-class IpcMainStandIn extends EventEmitter implements Pick<IpcMain, 'handle' | 'removeHandler'> {
+class IpcMainStandIn extends EventEmitter implements Pick<IpcMain, 'handle'> {
   handle(channel: string, handler: Handler) {
     if (handlers.has(channel))
       throw new Error(`Attempted to register a second handler for '${channel}'`);
     handlers.set(channel, handler);
-  }
-
-  removeHandler(channel: string) {
-    handlers.delete(channel);
   }
 }
 

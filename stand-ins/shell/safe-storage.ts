@@ -11,24 +11,19 @@ const TAG_BYTES = 16;
 const KEY_FILE = 'shell-key';
 const ENTRY = ['application', 'trellane-development'];
 
-type Offered =
-  'isEncryptionAvailable' | 'encryptString' | 'decryptString' | 'getSelectedStorageBackend';
-
-let known: { key: Buffer; backend: ReturnType<SafeStorage['getSelectedStorageBackend']> };
+let known: Buffer | undefined;
 
 /** Seals texts with a key that the system keeps; without a session to ask, the key lies in the profile. */
-export const safeStorage: Pick<SafeStorage, Offered> = {
-  isEncryptionAvailable: () => true,
-  getSelectedStorageBackend: () => storage().backend,
+export const safeStorage: Pick<SafeStorage, 'encryptString' | 'decryptString'> = {
   encryptString(text) {
     const nonce = randomBytes(NONCE_BYTES);
-    const cipher = createCipheriv('aes-256-gcm', storage().key, nonce);
+    const cipher = createCipheriv('aes-256-gcm', sealingKey(), nonce);
     const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
     return Buffer.concat([nonce, cipher.getAuthTag(), sealed]);
   },
   decryptString(sealed) {
     const nonce = sealed.subarray(0, NONCE_BYTES);
-    const cipher = createDecipheriv('aes-256-gcm', storage().key, nonce, {
+    const cipher = createDecipheriv('aes-256-gcm', sealingKey(), nonce, {
       authTagLength: TAG_BYTES,
     });
     cipher.setAuthTag(sealed.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
@@ -37,21 +32,21 @@ export const safeStorage: Pick<SafeStorage, Offered> = {
   },
 };
 
-function storage() {
+function sealingKey(): Buffer {
   known ??= systemKey() ?? fileKey();
   return known;
 }
 
-function systemKey(): typeof known | undefined {
+function systemKey(): Buffer | undefined {
   if (!process.env.DBUS_SESSION_BUS_ADDRESS) return;
   const options: ExecFileSyncOptions = { timeout: 5000, stdio: ['pipe', 'pipe', 'ignore'] };
   try {
     const saved = lookUp(options);
-    if (saved) return { key: Buffer.from(saved, 'base64'), backend: 'gnome_libsecret' };
+    if (saved) return Buffer.from(saved, 'base64');
     const key = randomBytes(KEY_BYTES);
     const store = ['store', '--label=Trellane (development)', ...ENTRY];
     execFileSync('secret-tool', store, { ...options, input: key.toString('base64') });
-    return { key, backend: 'gnome_libsecret' };
+    return key;
   } catch {}
 }
 
@@ -65,14 +60,14 @@ function lookUp(options: object): string {
   }
 }
 
-function fileKey(): typeof known {
+function fileKey(): Buffer {
   const file = join(app.getPath('userData'), KEY_FILE);
   try {
-    return { key: readFileSync(file), backend: 'basic_text' };
+    return readFileSync(file);
   } catch {
     const key = randomBytes(KEY_BYTES);
     writeFileSync(file, key, { mode: 0o600, flag: 'wx' });
     console.log(`This system keeps no secrets, so the key of the sign-in lies in ${file}.`);
-    return { key, backend: 'basic_text' };
+    return key;
   }
 }

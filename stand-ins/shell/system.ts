@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import type { Clipboard, Shell } from 'electron';
 
@@ -27,12 +27,9 @@ export const shell: Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder'
   showItemInFolder: (path) => void openOutside(dirname(path)).catch(() => {}),
 };
 
-let clipboardText = '';
-
-/** The desktop's clipboard; without one the app still has its own. */
-export const clipboard: Pick<Clipboard, 'writeText' | 'readText'> = {
+/** The desktop's clipboard; without one nothing is copied. */
+export const clipboard: Pick<Clipboard, 'writeText'> = {
   async writeText(text: string) {
-    clipboardText = text;
     const child = spawn('xclip', ['-selection', 'clipboard'], {
       // The program stays to hand the text out; with an open output this process would wait for it.
       stdio: ['pipe', 'ignore', 'ignore'],
@@ -40,15 +37,5 @@ export const clipboard: Pick<Clipboard, 'writeText' | 'readText'> = {
     child.on('error', () => {});
     child.stdin.on('error', () => {});
     child.stdin.end(text);
-  },
-  async readText() {
-    try {
-      return execFileSync('xclip', ['-selection', 'clipboard', '-o'], {
-        encoding: 'utf8',
-        stdio: ['ignore', 'pipe', 'ignore'],
-      });
-    } catch {
-      return clipboardText;
-    }
   },
 };

@@ -31,7 +31,7 @@ interface PageOptions {
 }
 
 type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
-type Offered = EditCommand | 'send' | 'isDestroyed' | 'setWindowOpenHandler' | 'reload' | 'getURL';
+type Offered = EditCommand | 'send' | 'isDestroyed' | 'setWindowOpenHandler';
 
 const copies = createCopies(TAG);
 
@@ -69,10 +69,6 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
     return this.#frames.main;
   }
 
-  getURL() {
-    return this.mainFrame.url;
-  }
-
   send(channel: string, ...values: unknown[]) {
     this.#post(this.#frames.mainContext(), { kind: 'push', channel, values });
   }
@@ -83,10 +79,6 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
 
   setWindowOpenHandler(handler: WindowOpenHandler) {
     this.#windowOpenHandler = handler;
-  }
-
-  reload() {
-    void this.command('Page.reload');
   }
 
   undo = () => this.#edit('undo');
