@@ -104,9 +104,8 @@ function fingerprintOf(publicKey: string): string {
 
 const answers = (port: number) =>
   new Promise<boolean>((resolve) => {
-    const socket = connect(port, '127.0.0.1');
-    socket.on('connect', () => resolve(true)).on('error', () => resolve(false));
-    socket.on('connect', () => socket.destroy());
+    const socket = connect(port, '127.0.0.1', () => socket.destroy());
+    socket.on('error', () => resolve(false)).on('close', () => resolve(true));
   });
 
 const freePort = () =>

@@ -4,7 +4,7 @@ import { DATA_FILE, type SiteData } from './websites.ts';
 
 // Stands in for WP-CLI on the example server: it answers from the website's folder, without PHP or a database.
 
-type Record_ = Record<string, string | number>;
+type Row = Record<string, string | number>;
 
 const flags = new Map<string, string>();
 const words: string[] = [];
@@ -100,7 +100,7 @@ function change(edit: (all: SiteData) => void) {
   writeFileSync(join(site(), '..', DATA_FILE), JSON.stringify(all, null, 2));
 }
 
-function installed(kind: 'plugins' | 'themes', active: (name: string) => boolean): Record_[] {
+function installed(kind: 'plugins' | 'themes', active: (name: string) => boolean): Row[] {
   return readdirSync(join(site(), 'wp-content', kind)).map((name) => {
     const main = kind === 'plugins' ? `${name}.php` : 'style.css';
     const version = /Version: (.+)/.exec(read(`wp-content/${kind}/${name}/${main}`))?.[1] ?? '';
@@ -113,7 +113,7 @@ function known(plugin: string) {
     fail(`The '${plugin}' plugin could not be found.`);
 }
 
-function list(rows: Record_[]) {
+function list(rows: Row[]) {
   const field = flags.get('field');
   const fields = flags.get('fields')?.split(',') ?? Object.keys(rows[0] ?? {});
   const cells = rows.map((row) => fields.map((name) => String(row[name] ?? '')));
