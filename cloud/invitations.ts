@@ -1,11 +1,10 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { invitationToken, type WorkspaceRole } from '../shared/cloud/index.ts';
+import { hashOf } from '../shared/hash.ts';
 import { type Database, transaction } from './database/index.ts';
 import type { Services } from './http/route.ts';
 
 const LIFE = 7 * 24 * 60 * 60_000;
-
-const hashed = (token: string) => createHash('sha256').update(token).digest('hex');
 
 /** The invitation of a link, unless it was used, replaced or cancelled, or has expired. */
 export async function openInvitation(database: Database, token: string) {
@@ -13,7 +12,7 @@ export async function openInvitation(database: Database, token: string) {
   return database
     .selectFrom('invitations')
     .selectAll()
-    .where('token_hash', '=', hashed(token))
+    .where('token_hash', '=', hashOf(token))
     .where('expires_at', '>', new Date())
     .executeTakeFirst();
 }
@@ -51,7 +50,7 @@ export async function invite(
         role,
         hosting_id,
         site_id,
-        token_hash: hashed(token),
+        token_hash: hashOf(token),
         delivery: 'pending',
         expires_at: new Date(Date.now() + LIFE),
       })

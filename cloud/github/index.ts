@@ -1,13 +1,12 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import type { Hono } from 'hono';
 import { html } from 'hono/html';
+import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
 
 const PAGE = '/github/authorize';
 const LIFE = 10 * 60_000;
-
-const hashed = (text: string) => createHash('sha256').update(text).digest('hex');
 
 /** Answers the address at which the person lets Trellane use their GitHub account. */
 export async function beginGitHubConnection(
@@ -20,7 +19,7 @@ export async function beginGitHubConnection(
   await database
     .insertInto('github_authorizations')
     .values({
-      state_hash: hashed(state),
+      state_hash: hashOf(state),
       user_id: userId,
       expires_at: new Date(Date.now() + LIFE),
     })
@@ -41,7 +40,7 @@ export const gitHubPages =
         .selectFrom('github_authorizations')
         .innerJoin('users', 'users.id', 'user_id')
         .select(['user_id', 'email'])
-        .where('state_hash', '=', hashed(state))
+        .where('state_hash', '=', hashOf(state))
         .where('expires_at', '>', new Date())
         .executeTakeFirst();
 
@@ -77,7 +76,7 @@ export const gitHubPages =
         .execute();
       await database
         .deleteFrom('github_authorizations')
-        .where('state_hash', '=', hashed(String(state)))
+        .where('state_hash', '=', hashOf(String(state)))
         .execute();
       return context.html(
         page('GitHub is connected', html`<p>You can close this page and return to Trellane.</p>`),

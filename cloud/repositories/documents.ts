@@ -1,6 +1,7 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { localDocumentPath, safeContextPath } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import type { Row } from '../database/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { FileWrite } from './save.ts';
@@ -13,8 +14,6 @@ export interface DocumentPlan {
   /** Repository paths that documents have left. */
   left: string[];
 }
-
-const hashOf = (content: string) => createHash('sha256').update(content).digest('hex');
 
 const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 

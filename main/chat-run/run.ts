@@ -1,4 +1,5 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
+import { hashOf } from '../../shared/hash.ts';
 import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
 import { trellaneTools } from '../agent-tools/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../attachments/index.ts';
@@ -211,5 +212,4 @@ const boundTo =
     return answer;
   };
 
-const sessionKey = (parts: readonly unknown[]) =>
-  createHash('sha256').update(JSON.stringify(parts)).digest('hex');
+const sessionKey = (parts: readonly unknown[]) => hashOf(JSON.stringify(parts));

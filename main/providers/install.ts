@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { INSTALLER_HOSTS, INSTALLERS, type InstallerAddress } from '../../shared/ai-tools.ts';
+import { hashOf } from '../../shared/hash.ts';
 import type { ProviderId } from '../../shared/runs/index.ts';
 import type { DesktopSystem } from '../platform/index.ts';
 import { withTimeLimit } from '../time-limit/index.ts';
@@ -107,7 +107,7 @@ async function bytesOf(body: ReadableStream<Uint8Array>): Promise<Buffer> {
 /** A page in place of a script comes from a maintenance notice or a blocked network. */
 function verified(script: Buffer, sha256: string | undefined): string {
   const text = script.toString('utf8');
-  const digest = createHash('sha256').update(script).digest('hex');
+  const digest = hashOf(script);
   if (!text.trim() || text.trim().startsWith('<') || (sha256 && sha256.toLowerCase() !== digest))
     throw new Error(UNVERIFIED);
   return text;

@@ -2,8 +2,8 @@ import type { Stats } from 'node:fs';
 import { lstat, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RuntimeFile } from '../../content/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { hasCode } from '../errors/index.ts';
-import { digest } from './lookups.ts';
 
 export interface ProfileIdentity {
   userId: string;
@@ -15,11 +15,11 @@ const MEMORY =
 
 /** The folder of one person in one workspace, from which the AI tools read the runtime content. */
 export function brightfenProfile(base: string, { userId, orgId }: ProfileIdentity): string {
-  return join(base, 'profiles', digest(JSON.stringify([userId, orgId])), '.brightfen');
+  return join(base, 'profiles', hashOf(JSON.stringify([userId, orgId])), '.brightfen');
 }
 
 /** The name of the generation that holds exactly these files, in this order. */
-export const identityOf = (files: readonly RuntimeFile[]) => digest(JSON.stringify(files));
+export const identityOf = (files: readonly RuntimeFile[]) => hashOf(JSON.stringify(files));
 
 /** Makes the folders around the cores and seeds the person's memory file, which is never written again. */
 export async function makeProfile(base: string, root: string, memoryIsLinked: string) {

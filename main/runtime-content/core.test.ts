@@ -15,12 +15,12 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { bundle } from '../../content/index.ts';
-import { digest } from './lookups.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { sealedCore } from './sealed-core.ts';
 import { windowsCore } from './windows-core.ts';
 
 const filesOf = (texts: Record<string, string>) =>
-  Object.entries(texts).map(([path, text]) => ({ path, text, sha256: digest(text) }));
+  Object.entries(texts).map(([path, text]) => ({ path, text, sha256: hashOf(text) }));
 const files = filesOf({
   'brightfen.md': 'Entry — first\n',
   'system-skills/one/SKILL.md': 'One\n',

@@ -1,5 +1,6 @@
 import type { Bundle } from '../../content/index.ts';
-import { contentLookups, digest } from './lookups.ts';
+import { hashOf } from '../../shared/hash.ts';
+import { contentLookups } from './lookups.ts';
 
 const RESTRICTED_MODES = ['godaddy', 'siteground', 'browser-setup'];
 
@@ -29,7 +30,7 @@ export function instructionComposer(bundle: Bundle) {
     const skills = bundle.skills.filter((skill) => skill.modes.includes(mode));
     if (!skills.length) throw new Error('Unknown Brightfen runtime mode');
     const { text, sha256 } = bundle.entrypoint;
-    if (digest(text) !== sha256) throw new Error('Brightfen core integrity check failed');
+    if (hashOf(text) !== sha256) throw new Error('Brightfen core integrity check failed');
 
     return [
       text,
@@ -44,7 +45,7 @@ export function instructionComposer(bundle: Bundle) {
 }
 
 function providerGuide(guide: Bundle['hostingProviders'][number]): string {
-  if (digest(guide.instructions) !== guide.sha256)
+  if (hashOf(guide.instructions) !== guide.sha256)
     throw new Error('Brightfen hosting provider integrity check failed');
   return `Hosting provider guide ${guide.id}@${guide.version} (${guide.path}):\n${guide.instructions}`;
 }

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { bundle } from '../../content/index.ts';
-import { contentLookups, digest } from './lookups.ts';
+import { hashOf } from '../../shared/hash.ts';
+import { contentLookups } from './lookups.ts';
 
 const lookups = contentLookups(bundle);
 const REFERENCE_FAILED = 'Brightfen procedure reference integrity check failed';
@@ -57,7 +58,7 @@ describe('content lookups', () => {
     const path = 'system-skills/brightfen-scheduler/SKILL.md';
     const text = `[link](${target})`;
     const files = bundle.files.map((file) =>
-      file.path === path ? { path, text, sha256: digest(text) } : file,
+      file.path === path ? { path, text, sha256: hashOf(text) } : file,
     );
     const read = () => contentLookups({ ...bundle, files }).authoringReferences('schedule');
     if (accepted) expect(read()).toHaveLength(5);

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
 import type { Bundle, ConnectorPackage } from '../../content/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 
 type AuthoringKind = 'skill' | 'agent' | 'schedule';
 
@@ -26,10 +26,6 @@ const FURTHER_FILES: Readonly<Record<AuthoringKind, readonly string[]>> = {
 
 const REFERENCE_FAILED = 'Brightfen procedure reference integrity check failed';
 
-/** SHA-256 as 64 lower-case hexadecimal digits; a text counts by its UTF-8 bytes. */
-export const digest = (content: string | Uint8Array) =>
-  createHash('sha256').update(content).digest('hex');
-
 /**
  * Hands out the texts of a bundle, each only while it still has its digest. A missing text counts as a
  * changed one, and the error names neither: the caller's run fails as a whole.
@@ -37,7 +33,7 @@ export const digest = (content: string | Uint8Array) =>
 export function contentLookups(bundle: Bundle) {
   function systemProcedure(id: string): string {
     const skill = bundle.skills.find((item) => item.id === id);
-    if (!skill || digest(skill.instructions) !== skill.sha256)
+    if (!skill || hashOf(skill.instructions) !== skill.sha256)
       throw new Error('Brightfen system skill integrity check failed');
     return `System skill ${skill.id}@${skill.version} (${skill.path}):\n${skill.instructions}`;
   }
@@ -45,13 +41,13 @@ export function contentLookups(bundle: Bundle) {
   /** The text of an installed file, by its exact path below the core. */
   function systemReference(path: string): string {
     const file = bundle.files.find((item) => item.path === path);
-    if (!file || digest(file.text) !== file.sha256) throw new Error(REFERENCE_FAILED);
+    if (!file || hashOf(file.text) !== file.sha256) throw new Error(REFERENCE_FAILED);
     return file.text;
   }
 
   function systemAgent(id: string): string {
     const agent = bundle.agents.find((item) => item.id === id);
-    if (!agent || digest(agent.instructions) !== agent.sha256)
+    if (!agent || hashOf(agent.instructions) !== agent.sha256)
       throw new Error('Brightfen agent integrity check failed');
     return `System agent ${agent.id}@${agent.version}:\n${agent.instructions}`;
   }
@@ -59,7 +55,7 @@ export function contentLookups(bundle: Bundle) {
   /** A provider without a package is no failure: there is simply no procedure for it. */
   function connectorPackage(provider: string): ConnectorPackage | undefined {
     const connector = bundle.connectors.find((item) => item.provider === provider);
-    if (connector && digest(connector.instructions) !== connector.sha256)
+    if (connector && hashOf(connector.instructions) !== connector.sha256)
       throw new Error('Brightfen connector integrity check failed');
     return connector;
   }

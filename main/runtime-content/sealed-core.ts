@@ -13,6 +13,7 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RuntimeFile } from '../../content/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { keyedQueue } from '../files/index.ts';
 import {
   brightfenProfile,
@@ -25,7 +26,6 @@ import {
   standingAt,
   together,
 } from './core-profile.ts';
-import { digest } from './lookups.ts';
 
 const ENTRIES = [
   'brightfen.md',
@@ -61,7 +61,7 @@ export function sealedCore(files: readonly RuntimeFile[]) {
       const file = join(root, path);
       const found = await lstat(file);
       if (!isPlainFile(found)) throw new Error('Brightfen core contains a linked file.');
-      if (found.mode & WRITE_BITS || digest(await readFile(file)) !== sha256)
+      if (found.mode & WRITE_BITS || hashOf(await readFile(file)) !== sha256)
         throw new Error(
           'Brightfen core was modified. Reinstall the verified app core before continuing.',
         );

@@ -12,6 +12,7 @@ import {
 } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { RuntimeFile } from '../../content/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { keyedQueue } from '../files/index.ts';
 import {
   brightfenProfile,
@@ -23,7 +24,6 @@ import {
   standingAt,
   together,
 } from './core-profile.ts';
-import { digest } from './lookups.ts';
 
 const LINKED_FILE = 'Brightfen core contains a linked file.';
 
@@ -57,7 +57,7 @@ export function windowsCore(files: readonly RuntimeFile[]) {
         } else {
           if (!digests.has(path)) throw new Error('Brightfen core contains an unregistered file.');
           if (!isPlainFile(await lstat(full))) throw new Error(LINKED_FILE);
-          if (digest(await readFile(full)) !== digests.get(path))
+          if (hashOf(await readFile(full)) !== digests.get(path))
             throw new Error('Brightfen core was modified.');
         }
       });

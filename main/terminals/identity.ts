@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import type { TerminalScope } from '../../shared/bridge/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 
 /** A terminal together with the confirmed person it belongs to. */
 export interface TerminalIdentity extends TerminalScope {
@@ -8,6 +8,4 @@ export interface TerminalIdentity extends TerminalScope {
 
 /** Names a terminal's files, so that a tab finds its own again after a restart. */
 export const identityKey = ({ userId, orgId, siteId, tabId }: TerminalIdentity) =>
-  createHash('sha256')
-    .update(JSON.stringify([userId, orgId, siteId, tabId]))
-    .digest('hex');
+  hashOf(JSON.stringify([userId, orgId, siteId, tabId]));

@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { hashOf } from '../../shared/hash.ts';
 import type { RepositoryApi } from '../context-repository/index.ts';
 import { optionalContext } from '../optional-context/index.ts';
-import { sha256 } from './layout.ts';
 
 /** A document of the website's context, as far as the working folders read it. */
 export const contextDocument = z.object({
@@ -26,7 +26,7 @@ export const isTrellaneEntry = ({ path, source_path, aliases = [] }: ContextDocu
 /** The document whose text is what its digest says, or nothing. */
 export function intactDocument(value: unknown): ContextDocument | undefined {
   const { data } = contextDocument.safeParse(value);
-  return data && sha256(data.content) === data.content_hash ? data : undefined;
+  return data && hashOf(data.content) === data.content_hash ? data : undefined;
 }
 
 const incompleteDocuments = new WeakSet<object>();

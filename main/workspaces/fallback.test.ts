@@ -3,17 +3,17 @@ import { readFile, rename, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { hashOf } from '../../shared/hash.ts';
 import { buildFallback } from './fallback.ts';
-import { sha256 } from './layout.ts';
 
 const identity = { userId: 'u', orgId: 'o', chatId: 'c' };
-const key = sha256('key');
+const key = hashOf('key');
 const document = (path: string, content: string) => ({
   id: 'b7a44a5c-56a5-4e0c-8f0a-0a5b0f0d7a01',
   path,
   title: path,
   content,
-  content_hash: sha256(content),
+  content_hash: hashOf(content),
 });
 
 let root: string;

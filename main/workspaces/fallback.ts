@@ -3,17 +3,11 @@ import { readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { localDocumentPath, safeContextSegments } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { plainContextTree, retainContextLocally } from '../context-repository/index.ts';
 import { intactDocument } from './documents.ts';
 import { withRecoverySection } from './entry-documents.ts';
-import {
-  atomicFile,
-  keyOf,
-  privateFolder,
-  sha256,
-  standingAt,
-  type WorkspaceIdentity,
-} from './layout.ts';
+import { atomicFile, keyOf, privateFolder, standingAt, type WorkspaceIdentity } from './layout.ts';
 
 const digest = z.string().regex(/^[0-9a-f]{64}$/);
 /** `bases` holds, for each file that came from a cloud document, the digest of the text it came from. */
@@ -89,7 +83,7 @@ export async function buildFallback(
     if (handled.has(path)) continue;
     handled.add(path);
     const edit = files.get(path);
-    if (edit && sha256(edit) !== bases[path]) continue;
+    if (edit && hashOf(edit) !== bases[path]) continue;
     files.set(path, Buffer.from(document.content));
     bases[path] = document.content_hash;
   }
@@ -170,7 +164,7 @@ export async function resumeFallbackEdits(fallbacks: string, key: string, verifi
   const preserved = new Map<string, Buffer>();
   for (const [path, edit] of await contextFiles(previous.folder)) {
     const base = previous.bases[path];
-    const hash = sha256(edit);
+    const hash = hashOf(edit);
     if (hash === base) continue;
     const target = join(context, path);
     const present = await digestOf(target);
@@ -189,7 +183,7 @@ export async function resumeFallbackEdits(fallbacks: string, key: string, verifi
 
 /** Nothing for a missing file; a file that cannot be read equals no other. */
 const digestOf = (file: string): Promise<string | undefined> =>
-  readFile(file).then(sha256, (error) => (error.code === 'ENOENT' ? undefined : 'unreadable'));
+  readFile(file).then(hashOf, (error) => (error.code === 'ENOENT' ? undefined : 'unreadable'));
 
 async function keepBeside(verified: string, edits: ReadonlyMap<string, Buffer>) {
   const folder = join(verified, `.trellane/context-recovery-${randomUUID()}`);

@@ -3,15 +3,15 @@ import { readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { hashOf } from '../../shared/hash.ts';
 import { type ContextChange, syncWebsiteContext } from './hand-off.ts';
-import { sha256 } from './layout.ts';
 
 const document = (number: number, path: string, content: string) => ({
   id: `b7a44a5c-56a5-4e0c-8f0a-0a5b0f0d7a0${number}`,
   path,
   title: `Title ${number}`,
   content,
-  content_hash: sha256(content),
+  content_hash: hashOf(content),
   revision: number,
 });
 const plan = document(1, 'docs/plan.md', 'plan');

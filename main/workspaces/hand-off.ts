@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { localDocumentPath, safeContextPath } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { canPublishContext, type DocumentChange } from '../context-repository/index.ts';
 import { type ContextDocument, contextDocument } from './documents.ts';
-import { sha256, standingAt } from './layout.ts';
+import { standingAt } from './layout.ts';
 
 export interface ContextChange extends DocumentChange {
   title: string;
@@ -33,7 +34,7 @@ export async function syncWebsiteContext(
   const missing = [...known].filter(([path]) => !files.has(path)).map(([, document]) => document);
 
   const changed = [...files].flatMap(([path, content]) => {
-    const hash = sha256(content);
+    const hash = hashOf(content);
     const present = known.get(path);
     if (present?.content_hash === hash) return [];
     const moved = present ? [] : missing.filter(({ content_hash }) => content_hash === hash);

@@ -1,14 +1,13 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { hashOf } from '../../shared/hash.ts';
 
 // One folder tree holds everything that the AI tools work in. Every name that stands for ids is the digest
 // of their JSON text; the order of the keys is part of the name, so that a folder is found again.
 
-export const sha256 = (data: string | Uint8Array) =>
-  createHash('sha256').update(data).digest('hex');
-export const keyOf = (ids: unknown) => sha256(JSON.stringify(ids));
+export const keyOf = (ids: unknown) => hashOf(JSON.stringify(ids));
 
 /** Whose folder it is; `siteId` is given where the folder belongs to a website and not to a conversation. */
 export interface WorkspaceIdentity {

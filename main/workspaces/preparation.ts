@@ -3,6 +3,7 @@ import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { localDocumentPath } from '../../shared/cloud/index.ts';
 import { blobId } from '../../shared/git/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { plainContextTree, syncContextRepository } from '../context-repository/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { keyedQueue } from '../files/index.ts';
@@ -32,7 +33,6 @@ import {
   keyOf,
   privateFolder,
   recordContextAvailability,
-  sha256,
   standingAt,
   type WorkspaceIdentity,
   websiteFolders,
@@ -322,7 +322,7 @@ function documentIndex(documents: readonly unknown[], blobs: ReadonlyMap<string,
     const path = localDocumentPath(document);
     const content = Buffer.from(document.content);
     if (
-      sha256(content) !== document.content_hash ||
+      hashOf(content) !== document.content_hash ||
       blobId(content) !== blobs.get(`context/${path}`)
     )
       throw new WebsiteContextError();

@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { blobId } from '../../shared/git/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import type { WorkspaceApi } from './documents.ts';
-import { sha256 } from './layout.ts';
 
 const version = z.int().positive();
 const siteSkillBindings = z.object({
@@ -53,7 +53,7 @@ export async function siteSkillLines(
         use.data.skillVersion === skill_version &&
         use.data.revision === revision &&
         text !== undefined &&
-        sha256(text) === skill.data.sha256;
+        hashOf(text) === skill.data.sha256;
       return shown
         ? `- ${JSON.stringify(skill.data.name)}@${skill_version}: .trellane/${path}/SKILL.md (website settings: .trellane/${path}/instance.json)`
         : undefined;

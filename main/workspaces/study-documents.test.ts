@@ -3,7 +3,7 @@ import { link, mkdir, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { sha256 } from './layout.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { studyDocumentHashes } from './study-documents.ts';
 
 test('a Study’s documents are read only where they are plain files of the context', async () => {
@@ -18,7 +18,7 @@ test('a Study’s documents are read only where they are plain files of the cont
   await link(join(folder, 'secret'), join(context, 'hard.md'));
 
   const hashes = (...paths: string[]) => studyDocumentHashes(folder, paths);
-  expect(await hashes('docs/a.md')).toEqual([{ path: 'docs/a.md', hash: sha256('a') }]);
+  expect(await hashes('docs/a.md')).toEqual([{ path: 'docs/a.md', hash: hashOf('a') }]);
   const duplicates = 'Choose the fixed Study targets without duplicates.';
   await expect(hashes()).rejects.toThrow(duplicates);
   await expect(hashes('docs/a.md', 'docs/a.md')).rejects.toThrow(duplicates);

@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { safeContextPath } from '../../shared/cloud/index.ts';
-import { sha256, standingAt } from './layout.ts';
+import { hashOf } from '../../shared/hash.ts';
+import { standingAt } from './layout.ts';
 
 const MOST_PATHS = 2000;
 const MOST_BYTES = 8_000_000;
@@ -17,7 +18,7 @@ export async function studyDocumentHashes(
   for (const path of paths) {
     if (path.length > 500 || !safeContextPath(path))
       throw new Error('Use the saved relative Study document path.');
-    hashes.push({ path, hash: sha256(await plainDocument(folder, path)) });
+    hashes.push({ path, hash: hashOf(await plainDocument(folder, path)) });
   }
   return hashes;
 }

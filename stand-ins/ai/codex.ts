@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hashOf } from '../../shared/hash.ts';
 import { standInAccount } from './account.ts';
 import { runCodexServer } from './codex-server.ts';
 import { talkInTerminal } from './terminal.ts';
@@ -34,6 +34,6 @@ else if (!account.signedIn()) {
 } else
   await talkInTerminal({
     tool: 'Codex',
-    session: `codex-${createHash('sha256').update(process.cwd()).digest('hex')}`,
+    session: `codex-${hashOf(process.cwd())}`,
     resumes: args[0] === 'resume',
   });
