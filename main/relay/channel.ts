@@ -68,6 +68,10 @@ export function relayChannel(
     // The server answers a ping when it has passed on all input before it.
     if (socket?.readyState === WebSocket.OPEN) socket.ping(String(end));
   };
+  const explain = (text: string) => {
+    // In a terminal a line feed alone would leave the next line where this one ends.
+    stream.stderr.write(`${text}${request.pty ? '\r\n' : '\n'}`);
+  };
   const takeInput = () => {
     if (!detached && !input.full) stream.resume();
   };
@@ -152,7 +156,7 @@ export function relayChannel(
         break;
       }
       case 'error':
-        if (!detached) stream.stderr.write(`${TROUBLE}\n`);
+        if (!detached) explain(TROUBLE);
     }
   }
 
@@ -178,7 +182,7 @@ export function relayChannel(
 
   function endClient(code: number, explanation?: string) {
     if (detached) return socket?.close();
-    if (explanation) stream.stderr.write(`${explanation}\n`);
+    if (explanation) explain(explanation);
     // The stream's end closes the channel, whatever the error output still holds.
     stream.stderr.end(() => {
       stream.exit(code);

@@ -122,6 +122,13 @@ test.each<[string, FromSshServer[], number, string, RegExp, string]>([
   expect(relay.activity).toEqual(['running', outcome]);
 });
 
+test('in a terminal a refusal ends its line', async () => {
+  const relay = await relayTo((message, { send }) => {
+    if (message.type === 'open') send({ type: 'refused', reason: 'Ask an owner.' });
+  });
+  expect((await relay.ssh('-tt').result()).errors).toMatch(/^Ask an owner\.\r\n/);
+});
+
 test('a lost connection is taken up where it was, and output that comes twice is written once', async () => {
   const visits: Visit[] = [];
   const opened: ToSshServer[] = [];
