@@ -1,7 +1,7 @@
 import { lstatSync, type Stats } from 'node:fs';
-import { lstat, readdir } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hasCode } from '../errors/index.ts';
+import { standingAt } from '../files/index.ts';
 
 const linked = () =>
   new Error('A linked context path needs attention; local files were preserved.');
@@ -11,7 +11,7 @@ const linked = () =>
  * to any other file of the person, so it is refused and never repaired. A missing path is fine.
  */
 export async function plainContextTree(path: string): Promise<void> {
-  const entry = await lstat(path).catch(missing);
+  const entry = await standingAt(path);
   if (!entry) return;
   if (!entry.isDirectory()) throw linked();
   const folders: string[] = [];
@@ -29,12 +29,7 @@ const isPlain = (entry: Stats | undefined) => !entry || (entry.isFile() && entry
 
 /** The state of a regular file that nothing else links to. */
 export async function plainFile(path: string) {
-  const entry = await lstat(path).catch(missing);
+  const entry = await standingAt(path);
   if (!isPlain(entry)) throw linked();
   return entry;
-}
-
-function missing(error: unknown): undefined {
-  if (hasCode(error, 'ENOENT')) return undefined;
-  throw error;
 }

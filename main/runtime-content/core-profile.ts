@@ -57,13 +57,6 @@ export async function makeProfileFolder(folder: string) {
 /** Whether a regular file was found that no other name on the disk leads to. */
 export const isPlainFile = (found: Stats) => found.isFile() && found.nlink === 1;
 
-/** What stands at a path, links not followed, or nothing. */
-export const standingAt = (path: string) =>
-  lstat(path).catch((error) => {
-    if (hasCode(error, 'ENOENT')) return undefined;
-    throw error;
-  });
-
 /** Every folder that the files lie in, parents before their children. */
 export function foldersOf(files: readonly RuntimeFile[]): Set<string> {
   const folders = new Set<string>();

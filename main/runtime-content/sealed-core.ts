@@ -14,7 +14,7 @@ import {
 import { join } from 'node:path';
 import type { RuntimeFile } from '../../content/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import { keyedQueue } from '../files/index.ts';
+import { keyedQueue, standingAt } from '../files/index.ts';
 import {
   brightfenProfile,
   foldersOf,
@@ -23,7 +23,6 @@ import {
   makeProfile,
   makeProfileFolder,
   type ProfileIdentity,
-  standingAt,
   together,
 } from './core-profile.ts';
 

@@ -13,7 +13,7 @@ import {
 import { join, resolve } from 'node:path';
 import type { RuntimeFile } from '../../content/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import { keyedQueue } from '../files/index.ts';
+import { keyedQueue, standingAt } from '../files/index.ts';
 import {
   brightfenProfile,
   foldersOf,
@@ -21,7 +21,6 @@ import {
   isPlainFile,
   makeProfile,
   type ProfileIdentity,
-  standingAt,
   together,
 } from './core-profile.ts';
 

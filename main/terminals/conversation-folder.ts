@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, rename, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TerminalProgram } from '../../shared/bridge/index.ts';
-import { standingAt } from '../workspaces/index.ts';
+import { standingAt } from '../files/index.ts';
 import { identityKey, type TerminalIdentity } from './identity.ts';
 
 const SHARED_ENTRIES = ['.trellane', 'trellane.md', 'website-context.md'];

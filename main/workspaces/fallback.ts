@@ -5,9 +5,10 @@ import { z } from 'zod';
 import { localDocumentPath, safeContextSegments } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { plainContextTree, retainContextLocally } from '../context-repository/index.ts';
+import { standingAt } from '../files/index.ts';
 import { intactDocument } from './documents.ts';
 import { withRecoverySection } from './entry-documents.ts';
-import { atomicFile, keyOf, privateFolder, standingAt, type WorkspaceIdentity } from './layout.ts';
+import { atomicFile, keyOf, privateFolder, type WorkspaceIdentity } from './layout.ts';
 
 const digest = z.string().regex(/^[0-9a-f]{64}$/);
 /** `bases` holds, for each file that came from a cloud document, the digest of the text it came from. */

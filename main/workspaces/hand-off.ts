@@ -4,8 +4,8 @@ import { join, posix } from 'node:path';
 import { localDocumentPath, safeContextPath } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { canPublishContext, type DocumentChange } from '../context-repository/index.ts';
+import { standingAt } from '../files/index.ts';
 import { type ContextDocument, contextDocument } from './documents.ts';
-import { standingAt } from './layout.ts';
 
 export interface ContextChange extends DocumentChange {
   title: string;

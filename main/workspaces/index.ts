@@ -5,7 +5,7 @@ export {
   type WorkspaceApi,
 } from './documents.ts';
 export { type ContextChange, syncWebsiteContext } from './hand-off.ts';
-export { type ContextStatus, standingAt, type WorkspaceIdentity } from './layout.ts';
+export type { ContextStatus, WorkspaceIdentity } from './layout.ts';
 export {
   createWorkspacePreparation,
   type PreparationOptions,

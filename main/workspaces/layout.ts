@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
@@ -47,13 +47,6 @@ export async function atomicFile(target: string, content: string | Uint8Array) {
 }
 
 export const privateFolder = (path: string) => mkdir(path, { recursive: true, mode: 0o700 });
-
-/** What stands at a path, links not followed; nothing where nothing stands. */
-export const standingAt = (path: string) =>
-  lstat(path).catch((error) => {
-    if (error.code === 'ENOENT') return undefined;
-    throw error;
-  });
 
 const contextStatus = z.object({ pending: z.boolean(), deferred: z.boolean() });
 export type ContextStatus = z.infer<typeof contextStatus>;

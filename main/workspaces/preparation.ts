@@ -6,7 +6,7 @@ import { blobId } from '../../shared/git/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { plainContextTree, syncContextRepository } from '../context-repository/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
-import { keyedQueue } from '../files/index.ts';
+import { keyedQueue, standingAt } from '../files/index.ts';
 import { optionalContext } from '../optional-context/index.ts';
 import { connectorIndex } from './connector-index.ts';
 import {
@@ -33,7 +33,6 @@ import {
   keyOf,
   privateFolder,
   recordContextAvailability,
-  standingAt,
   type WorkspaceIdentity,
   websiteFolders,
 } from './layout.ts';

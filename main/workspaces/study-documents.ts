@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { safeContextPath } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import { standingAt } from './layout.ts';
+import { standingAt } from '../files/index.ts';
 
 const MOST_PATHS = 2000;
 const MOST_BYTES = 8_000_000;
