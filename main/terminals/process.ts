@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { hasCode } from '../errors/index.ts';
 import type { ToolPrograms } from '../providers/index.ts';
 import { conversationDirectory } from './conversation-folder.ts';
 import type { TerminalStart } from './local-terminals.ts';
@@ -62,5 +63,5 @@ function programArguments({ program, resume, claudeSession }: TerminalStart): st
 /** A file that stands there already is the person's. */
 const writeOnce = (file: string) =>
   writeFile(file, agentEntry, { flag: 'wx', mode: 0o600 }).catch((error) => {
-    if (error.code !== 'EEXIST') throw error;
+    if (!hasCode(error, 'EEXIST')) throw error;
   });

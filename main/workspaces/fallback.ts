@@ -5,6 +5,7 @@ import { z } from 'zod';
 import { localDocumentPath, safeContextSegments } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { plainContextTree, retainContextLocally } from '../context-repository/index.ts';
+import { hasCode } from '../errors/index.ts';
 import { standingAt } from '../files/index.ts';
 import { intactDocument } from './documents.ts';
 import { withRecoverySection } from './entry-documents.ts';
@@ -120,8 +121,6 @@ async function carriedEdits(fallbacks: string, key: string | undefined) {
   }
 }
 
-const TAKEN = new Set(['EEXIST', 'ENOTDIR', 'EISDIR']);
-
 /**
  * Writes a file unless its name is taken: an agent's own file may stand where a document's folder comes, or
  * have a document's name in other letters. The document then waits, and the reply does not fail for it.
@@ -130,7 +129,7 @@ const fits = (file: string, content: string | Uint8Array) =>
   writeNew(file, content).then(
     () => true,
     (error) => {
-      if (TAKEN.has(error.code)) return false;
+      if (hasCode(error, 'EEXIST', 'ENOTDIR', 'EISDIR')) return false;
       throw error;
     },
   );
@@ -184,7 +183,7 @@ export async function resumeFallbackEdits(fallbacks: string, key: string, verifi
 
 /** Nothing for a missing file; a file that cannot be read equals no other. */
 const digestOf = (file: string): Promise<string | undefined> =>
-  readFile(file).then(hashOf, (error) => (error.code === 'ENOENT' ? undefined : 'unreadable'));
+  readFile(file).then(hashOf, (error) => (hasCode(error, 'ENOENT') ? undefined : 'unreadable'));
 
 async function keepBeside(verified: string, edits: ReadonlyMap<string, Buffer>) {
   const folder = join(verified, `.trellane/context-recovery-${randomUUID()}`);
