@@ -3,6 +3,7 @@ import { lstat, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
   type ContextSaveRequest,
+  MAX_FILE_BYTES,
   MAX_FILES_PER_SAVE,
   savedHead,
 } from '../../shared/cloud/index.ts';
@@ -15,7 +16,6 @@ import { plainContextTree } from './plain-tree.ts';
 import { cloudCommitOf, headOf, listCommit, openRepository, sameFile } from './repository.ts';
 import { syncContextRepository } from './sync.ts';
 
-const MOST_FILE_BYTES = 8_000_000;
 const MOST_BATCH_CHARACTERS = 14_000_000;
 const ADMITTED_MODES = new Set(['040000', '100644', '100755']);
 
@@ -126,7 +126,7 @@ async function changesSince(
   const changes: Change[] = [];
   for await (const path of walkFiles(dir, enter)) {
     const state = await lstat(join(dir, path));
-    if (!state.isFile() || state.nlink !== 1 || state.size > MOST_FILE_BYTES)
+    if (!state.isFile() || state.nlink !== 1 || state.size > MAX_FILE_BYTES)
       throw new Error('An unsupported context file was preserved locally.');
     const known = baseline.files.get(path);
     const file = {

@@ -1,11 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { safeContextPath } from '../../shared/cloud/index.ts';
+import { MAX_FILE_BYTES, safeContextPath } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { standingAt } from '../files/index.ts';
 
 const MOST_PATHS = 2000;
-const MOST_BYTES = 8_000_000;
 
 /** The digests of the documents that a Study has written, in the order of their paths. */
 export async function studyDocumentHashes(
@@ -31,7 +30,7 @@ async function plainDocument(folder: string, path: string): Promise<Buffer> {
     if (!found) break;
     const last = depth === steps.length;
     const plain = last
-      ? found.isFile() && found.nlink === 1 && found.size <= MOST_BYTES
+      ? found.isFile() && found.nlink === 1 && found.size <= MAX_FILE_BYTES
       : found.isDirectory();
     if (!plain)
       throw new Error('The Study document is not a plain local file; preserve the draft.');
