@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { objectId } from '../../shared/cloud/index.ts';
+import { accountRequests, objectId, workspaceRequests } from '../../shared/cloud/index.ts';
 import { relativeFile } from '../../shared/file-names.ts';
 import { cloudPath, REPOSITORY_PATHS } from '../cloud-path/index.ts';
 
@@ -110,11 +110,7 @@ export const isSupportReportRequest = either(
 
 export const isLearningConsentRequest = either(
   route('GET', ['/api/me/learning-consent']),
-  route(
-    'PUT',
-    ['/api/me/learning-consent'],
-    z.strictObject({ consent: z.boolean(), source: z.enum(['registration', 'settings']) }),
-  ),
+  route('PUT', ['/api/me/learning-consent'], accountRequests.saveLearningConsent.body),
 );
 
 export const isAccountGitHubRequest = either(
@@ -125,5 +121,5 @@ export const isAccountGitHubRequest = either(
 export const isWorkspaceChannelUpdate = route(
   'PUT',
   [`${workspace}/release-channel`],
-  z.strictObject({ channel: z.enum(['beta', 'stable']) }),
+  workspaceRequests.chooseReleaseChannel.body,
 );

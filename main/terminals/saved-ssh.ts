@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { z } from 'zod';
+import { runRequests } from '../../shared/cloud/index.ts';
 import { keepProjectRunAlive } from '../chat-run/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import type { WorkspaceApi } from '../workspaces/index.ts';
@@ -36,14 +36,6 @@ interface Attachment {
   /** Ends the attempt to connect. */
   limit: AbortSignal;
 }
-
-const terminalAccess = z.union([
-  z.object({ id: z.null(), connection: z.null() }),
-  z.object({
-    id: z.uuid(),
-    connection: z.object({ root: z.string(), php: z.string(), scope: z.string() }),
-  }),
-]);
 
 const ATTACHED =
   'Use `ssh -F .trellane/ssh-config trellane-site` for the verified website folder. Trellane checks this website’s current saved access on every remote execution.';
@@ -122,7 +114,7 @@ export async function attachSavedSsh(options: SavedSshOptions, attachment: Attac
 }
 
 const requestAccess = async (api: WorkspaceApi, { orgId, siteId }: TerminalIdentity) =>
-  terminalAccess.parse(
+  runRequests.terminalAccess.answer.parse(
     await api(`/api/workspaces/${orgId}/sites/${siteId}/terminal-access`, 'POST', {}),
   );
 

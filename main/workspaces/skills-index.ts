@@ -1,24 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { skillRequests } from '../../shared/cloud/index.ts';
 import { blobId } from '../../shared/git/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { WorkspaceApi } from './documents.ts';
 
 const version = z.int().positive();
-const siteSkillBindings = z.object({
-  orgId: z.string(),
-  siteId: z.string(),
-  bindings: z.array(
-    z.object({
-      site_id: z.string(),
-      skill_id: z.uuid(),
-      enabled: z.boolean(),
-      skill_version: version,
-      revision: version,
-    }),
-  ),
-});
 const manifest = z.object({ id: z.string(), name: z.string(), version, sha256: z.string() });
 const instance = z.object({ siteId: z.string(), skillVersion: version, revision: version });
 
@@ -36,7 +24,7 @@ export async function siteSkillLines(
   const { orgId, siteId, folder, blobs } = place;
   const answer = await api(`/api/workspaces/${orgId}/sites/${siteId}/skills`).catch(() => null);
   signal?.throwIfAborted();
-  const { data } = siteSkillBindings.safeParse(answer);
+  const { data } = skillRequests.ofWebsite.answer.safeParse(answer);
   if (data?.orgId !== orgId || data.siteId !== siteId) return [INCOMPLETE];
   const enabled = data.bindings.filter((binding) => binding.enabled && binding.site_id === siteId);
   const lines = await Promise.all(
