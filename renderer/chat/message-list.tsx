@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useT } from '../language/index.ts';
+import type { MessageTarget } from './index.tsx';
 import { AssistantMessageView } from './messages/assistant-message.tsx';
 import { UserMessageView } from './messages/user-message.tsx';
 import type { ThreadMessage } from './thread/messages.ts';
@@ -7,9 +8,6 @@ import type { ThreadMessage } from './thread/messages.ts';
 /** Enough to fill the view; a long conversation is drawn further as the person scrolls up. */
 const FIRST_DRAWN = 24;
 const DRAWN_MORE = 48;
-
-/** A saved message to bring into view; a new nonce asks again. */
-export type MessageTarget = { messageId: string; nonce: number };
 
 type MessageListProps = {
   messages: readonly ThreadMessage[];
