@@ -1,6 +1,2 @@
 export { WebsiteServers } from './access.ts';
-export {
-  type ServerPlace,
-  saveServerSecret,
-  serverOf,
-} from './place.ts';
+export { type ServerPlace, saveServerSecret, serverOf } from './place.ts';

@@ -1,6 +1,2 @@
-export {
-  push,
-  registerRequests,
-  signal,
-} from './requests.ts';
+export { push, registerRequests, signal } from './requests.ts';
 export { type BridgeEvent, checkSender } from './sender-check.ts';

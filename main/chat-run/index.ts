@@ -3,7 +3,7 @@ import { type ChatRunOptions, runChat } from './run.ts';
 import { createBackgroundUploads } from './uploads.ts';
 
 export { createContextSave } from './context-save.ts';
-export { keepProjectRunAlive, renewalOutcome } from './keep-alive.ts';
+export { keepProjectRunAlive } from './keep-alive.ts';
 
 type Push = (event: RunEvent) => void;
 

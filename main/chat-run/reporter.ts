@@ -12,13 +12,11 @@ import type { ProviderEvent } from '../providers/index.ts';
 type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'runId'> : never;
 type Report = WithoutRun<RunEvent>;
 
-export interface GeneratedImage {
+interface GeneratedImage {
   id: string;
   name: string;
   dataUrl: string;
 }
-
-export type Reporter = ReturnType<typeof createReporter>;
 
 /**
  * Tells the window what a reply does, and keeps what a window that joins later has to know. The texts and

@@ -1,10 +1,3 @@
 export { gitIndexFingerprint } from './index-fingerprint.ts';
 export { decode } from './object.ts';
-export {
-  commitLinks,
-  entriesOnDisk,
-  inIndex,
-  packIndex,
-  readPack,
-  treeEntries,
-} from './pack.ts';
+export { commitLinks, entriesOnDisk, inIndex, packIndex, readPack, treeEntries } from './pack.ts';

@@ -1,7 +1,4 @@
-export {
-  chooseDesktopPlatform,
-  composeDesktopPlatform,
-} from './compose.ts';
+export { chooseDesktopPlatform, composeDesktopPlatform } from './compose.ts';
 export {
   type DeveloperProfile,
   developerExecutable,

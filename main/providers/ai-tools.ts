@@ -8,8 +8,7 @@ import { createProviderQuestions, type PermissionSettings } from './questions/in
 import { createProviderSessions } from './sessions.ts';
 import type { ProviderAdapter, StartTurn } from './turn.ts';
 
-export interface AiToolsOptions
-  extends Pick<ConnectionsOptions, 'state' | 'signedIn' | 'terminalRuns'> {
+interface AiToolsOptions extends Pick<ConnectionsOptions, 'state' | 'signedIn' | 'terminalRuns'> {
   platform: DesktopPlatform;
   developerProfile: () => DeveloperProfile | undefined;
   settings: PermissionSettings & { brightfenOnly(): boolean };

@@ -1,20 +1,13 @@
 export { type AiTools, createAiTools } from './ai-tools.ts';
 export { createClaude } from './claude/index.ts';
-export { type CodexConnection, createCodex, isolatedCodexConfig } from './codex/index.ts';
-export type { ProviderParts } from './parts.ts';
+export { createCodex } from './codex/index.ts';
 export { createToolPrograms, type ToolPrograms } from './programs.ts';
-export {
-  createProviderQuestions,
-  type InteractionOptions,
-  UnsupportedProviderRequest,
-} from './questions/index.ts';
-export { createProviderSessions, type ProviderSessions } from './sessions.ts';
+export { createProviderQuestions } from './questions/index.ts';
+export { createProviderSessions } from './sessions.ts';
 export type {
   ProviderAdapter,
   ProviderEvent,
   ProviderImage,
   ProviderRunOptions,
   SessionDescriptor,
-  StartTurn,
 } from './turn.ts';
-export { ProviderMissingError, ProviderVersionError } from './versions.ts';

@@ -5,7 +5,7 @@ import { parsedJson } from '../../shared/parsed.ts';
  * Cuts a program's output into lines. Pieces may end anywhere, also within a character; what stands
  * behind the last line feed waits for the next piece.
  */
-export function lineReader(onLine: (line: string) => void): (piece: Uint8Array) => void {
+function lineReader(onLine: (line: string) => void): (piece: Uint8Array) => void {
   const decoder = new StringDecoder('utf8');
   let begun: string[] = [];
   return (piece) => {

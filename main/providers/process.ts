@@ -16,8 +16,7 @@ export interface ProcessLaunch {
 }
 
 /** Why a program is of no use any more: it never ran, it ended, or it takes no input. */
-export type ProcessEnd =
-  { cause: 'start' } | { cause: 'exit'; code: number | null } | { cause: 'input' };
+type ProcessEnd = { cause: 'start' } | { cause: 'exit'; code: number | null } | { cause: 'input' };
 
 export interface ToolProcess {
   /** Does nothing once the program has ended. */
@@ -29,7 +28,7 @@ export interface ToolProcess {
   kill(): void;
 }
 
-export interface ProcessOptions {
+interface ProcessOptions {
   onOutput?(piece: Buffer): void;
   /** Called once. */
   onEnd?(end: ProcessEnd): void;
@@ -106,7 +105,7 @@ export function startProcess(
   };
 }
 
-export interface CommandLimits {
+interface CommandLimits {
   milliseconds: number;
   bytes: number;
   signal?: AbortSignal;

@@ -11,14 +11,14 @@ import {
 import type { ProcessLaunch } from './process.ts';
 import { ProviderMissingError } from './versions.ts';
 
-export interface ProgramsOptions {
+interface ProgramsOptions {
   platform: Pick<DesktopPlatform, 'providerRuntime' | 'executionIsolation' | 'sandboxLauncher'>;
   developerProfile: () => DeveloperProfile | undefined;
   ambient?: NodeJS.ProcessEnv;
   home?: string;
 }
 
-export interface LaunchOptions {
+interface LaunchOptions {
   /** Questions to the tool about itself need no folder of their own. */
   cwd?: string;
   /** A restricted run gets an environment of its own. */

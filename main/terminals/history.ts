@@ -25,7 +25,7 @@ const savedState = z.object({
   /** The conversation of Claude Code in this tab. */
   claudeSession: z.uuid().nullable(),
 });
-export type SavedState = z.infer<typeof savedState>;
+type SavedState = z.infer<typeof savedState>;
 
 /** A character takes six bytes at most, as an escape. */
 const MAX_BYTES = 6 * maxOutput + 1024;

@@ -1,1 +1,1 @@
-export { createTerminals, type TerminalsOptions } from './terminals.ts';
+export { createTerminals } from './terminals.ts';

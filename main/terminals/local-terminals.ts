@@ -20,7 +20,7 @@ export interface TerminalStart {
   signal: AbortSignal;
 }
 
-export interface LocalTerminalsOptions {
+interface LocalTerminalsOptions {
   /** The confirmed person, while a session cookie exists and no sign-out runs. */
   user(): string | undefined;
   /** False while an AI account is being changed. */

@@ -8,7 +8,7 @@ import { startInPseudoTerminal } from './pseudo-terminal.ts';
 import type { TerminalProcess } from './session.ts';
 import type { TerminalWorkspaces } from './workspaces.ts';
 
-export interface TerminalPrograms {
+interface TerminalPrograms {
   /** The shell of this system's terminals; without one there are none. */
   terminalShell: string | undefined;
   programs: ToolPrograms;

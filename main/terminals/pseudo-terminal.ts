@@ -2,7 +2,7 @@ import type { TerminalSize } from '../../shared/bridge/index.ts';
 import type { ProcessFamily } from '../platform/index.ts';
 import type { TerminalProcess } from './session.ts';
 
-export interface TerminalLaunch {
+interface TerminalLaunch {
   executable: string;
   args: string[];
   cwd: string;

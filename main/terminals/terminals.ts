@@ -8,7 +8,7 @@ import { MAC_ONLY, startTerminalProcess } from './process.ts';
 import type { StartRelay } from './saved-ssh.ts';
 import { TerminalWorkspaces, type TerminalWorkspacesOptions } from './workspaces.ts';
 
-export interface TerminalsOptions
+interface TerminalsOptions
   extends Pick<TerminalWorkspacesOptions, 'base' | 'origin' | 'preparation'> {
   state: {
     repositoryUser: string | undefined;

@@ -8,7 +8,7 @@ import {
 import type { WorkspacePreparation } from './preparation.ts';
 import { terminalWebsite } from './website.ts';
 
-export interface AvailabilityRequest {
+interface AvailabilityRequest {
   orgId: string;
   siteId: string;
   action: 'status' | 'refresh' | 'later';

@@ -21,7 +21,7 @@ const account = z.object({ user: z.object({ id: z.string(), name: z.string().opt
 type Kind = 'website' | 'hosting' | 'server';
 
 /** What a conversation about the workspace as a whole may know of it. */
-export interface GeneralContext {
+interface GeneralContext {
   /** The person sees the workspace only through websites shared with them. */
   shared: boolean;
   user: { id: string; name?: string };

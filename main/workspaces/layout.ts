@@ -16,7 +16,7 @@ export interface WorkspaceIdentity {
   siteId?: string;
   chatId: string;
 }
-export interface WebsiteIdentity {
+interface WebsiteIdentity {
   userId: string;
   orgId: string;
   siteId: string;

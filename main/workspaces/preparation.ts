@@ -39,7 +39,7 @@ import {
 import { withNearbyObjects } from './nearby-objects.ts';
 import { siteSkillLines } from './skills-index.ts';
 
-export interface PreparationOptions {
+interface PreparationOptions {
   /** The selected website as the caller holds it; null for a General conversation. */
   website: unknown;
   documents: readonly unknown[];
@@ -57,10 +57,7 @@ export interface PreparationOptions {
 }
 
 /** Installs the verified texts of this program for a person, and answers their folder. */
-export type PrepareCore = (
-  root: string,
-  identity: { userId: string; orgId: string },
-) => Promise<string>;
+type PrepareCore = (root: string, identity: { userId: string; orgId: string }) => Promise<string>;
 
 export class WebsiteContextError extends Error {
   constructor() {

@@ -11,7 +11,7 @@ const manifest = z.object({ id: z.string(), name: z.string(), version, sha256: z
 const instance = z.object({ siteId: z.string(), skillVersion: version, revision: version });
 
 /** Every synced file below ".trellane" with the id that the cloud's history gives it. */
-export type SyncedBlobs = ReadonlyMap<string, string>;
+type SyncedBlobs = ReadonlyMap<string, string>;
 
 const INCOMPLETE = 'Some enabled website skill files could not be verified for this turn.';
 

@@ -9,7 +9,7 @@ const website = z.object({
   status: z.string(),
   kind: z.string().optional(),
 });
-export type TerminalWebsite = z.infer<typeof website>;
+type TerminalWebsite = z.infer<typeof website>;
 
 /** A website that the person may work with in the selected workspace. */
 export async function terminalWebsite(

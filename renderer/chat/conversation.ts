@@ -13,7 +13,7 @@ import { keepUnsentWords } from './unsent-words.ts';
 const TITLE_LENGTH = 80;
 
 /** What a conversation needs of the window around it; the latest view of it says so. */
-export type Surroundings = {
+type Surroundings = {
   /** The chosen AI tool is connected and offers the chosen model. */
   isEnabled: boolean;
   selection: AiSelection | undefined;
@@ -210,5 +210,5 @@ export class Conversation {
 }
 
 /** The beginning of the first message; a sign that the cut would halve is left out. */
-export const titleOf = (text: string) =>
+const titleOf = (text: string) =>
   text.slice(0, TITLE_LENGTH).replace(/[\ud800-\udbff]$/, '') || t('chat.ChatPanelNewConversation');

@@ -7,8 +7,5 @@ export {
   invalidateAccountApiReads,
   invalidateApiReads,
 } from './api.ts';
-export {
-  isSuperseded,
-  transientApiError,
-} from './api-error.ts';
+export { isSuperseded, transientApiError } from './api-error.ts';
 export { taskChangedEvent, useRemote } from './use-remote.ts';

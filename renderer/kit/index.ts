@@ -1,12 +1,6 @@
 export * from './alert-dialog.tsx';
 export { BusyText, Button, IconButton } from './button.tsx';
-export {
-  formatAge,
-  formatDate,
-  formatDateTime,
-  formatDateWithAge,
-  months,
-} from './dates.ts';
+export { formatAge, formatDate, formatDateTime, formatDateWithAge, months } from './dates.ts';
 export {
   Dialog,
   DialogClose,

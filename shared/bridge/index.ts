@@ -8,8 +8,5 @@ export {
 } from './device-settings.ts';
 export * from './table.ts';
 export * from './terminals.ts';
-export type {
-  UpdateRequest,
-  UpdateState,
-} from './updates.ts';
+export type { UpdateRequest, UpdateState } from './updates.ts';
 export type { TrellaneBridge } from './window.ts';

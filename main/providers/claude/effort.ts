@@ -1,6 +1,6 @@
 import type { AiSelection, ProviderModel } from '../../../shared/runs/index.ts';
 
-export const CLAUDE_EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'];
+const CLAUDE_EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'];
 
 /** Whether the help text of Claude Code offers a choice of effort. */
 export const offersEffort = (help: string) => /--effort\s+<level>[\s\S]{0,196}?\bhigh\b/.test(help);

@@ -21,7 +21,7 @@ export function claudeImageContent(prompt: string, images: ProviderImage[] = [])
 }
 
 /** One line of the tool's input. */
-export const frame = (value: unknown) => `${JSON.stringify(value)}\n`;
+const frame = (value: unknown) => `${JSON.stringify(value)}\n`;
 
 export const userMessage = (prompt: string, images?: ProviderImage[]) =>
   frame({ type: 'user', message: { role: 'user', content: claudeImageContent(prompt, images) } });

@@ -15,7 +15,7 @@ import { claudeTokenCounter } from './token-counter.ts';
 
 export type SessionRunOptions = ProviderRunOptions & { session: SessionDescriptor };
 
-export interface ClaudeTurn {
+interface ClaudeTurn {
   readonly options: SessionRunOptions;
   readonly tokens: ReturnType<typeof claudeTokenCounter>;
   readonly cancel: () => void;

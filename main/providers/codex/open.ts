@@ -4,7 +4,7 @@ import { readProviderVersion } from '../versions.ts';
 import { type CodexAbilities, codexArguments } from './configuration.ts';
 import { CodexConnection } from './connection.ts';
 
-export interface CodexLaunch extends Partial<CodexAbilities> {
+interface CodexLaunch extends Partial<CodexAbilities> {
   /** Made when it is missing. */
   cwd: string;
   signal?: AbortSignal;

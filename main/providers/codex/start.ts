@@ -11,7 +11,7 @@ import type { CodexConnections } from './open.ts';
 import { CodexThread, type RunKind, startThread } from './thread.ts';
 import { CodexTurn } from './turn.ts';
 
-export interface CodexParts extends Pick<ProviderParts, 'sessions' | 'settings'> {
+interface CodexParts extends Pick<ProviderParts, 'sessions' | 'settings'> {
   connections: CodexConnections;
 }
 

@@ -17,7 +17,7 @@ const toolCall = z.object({
   arguments: z.unknown().optional(),
 });
 
-export interface TurnParts {
+interface TurnParts {
   connection: CodexConnection;
   options: ProviderRunOptions;
   kind: RunKind;

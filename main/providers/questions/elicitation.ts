@@ -21,7 +21,7 @@ const form = z.object({
 });
 const FORM_MODES: unknown[] = [undefined, null, 'form', 'openai/form', 'openaiForm'];
 
-export type Elicited = { action: 'accept'; content?: JsonObject } | { action: 'decline' };
+type Elicited = { action: 'accept'; content?: JsonObject } | { action: 'decline' };
 const DECLINED: Elicited = { action: 'decline' };
 
 /** What a tool server wants of the person: to open a page, or to fill in a form. */

@@ -11,7 +11,7 @@ export interface InteractionOptions {
 }
 
 type WithoutId<Request> = Request extends unknown ? Omit<Request, 'id'> : never;
-export type Question = WithoutId<ProviderRequest>;
+type Question = WithoutId<ProviderRequest>;
 export type Ask = (question: Question, options: InteractionOptions) => Promise<ProviderAnswer>;
 
 /** The requests that wait for the person, in memory only. They wait until an answer or the run's end. */

@@ -43,7 +43,7 @@ export function progressLabel(kind: Progress['kind']): string {
 export const progressOf = (steps: readonly ToolStep[]): readonly Progress[] =>
   steps.flatMap(({ progress }) => progress ?? []);
 
-export type Problem = { step: ToolStep; count: number };
+type Problem = { step: ToolStep; count: number };
 
 /** The tools that failed; the same failure counts up. */
 export function problemsOf(steps: readonly ToolStep[]): readonly Problem[] {

@@ -4,7 +4,7 @@ import { type Attachment, Attachments } from './attachments.ts';
 
 const MAX_TEXT = 4 * 1024 * 1024;
 
-export type ComposerState = {
+type ComposerState = {
   text: string;
   attachments: readonly Attachment[];
   /** What keeps the message from being sent, or a picture from being added. */

@@ -35,7 +35,7 @@ export function ProviderInteraction() {
   );
 }
 
-export function queueAfter(queue: readonly Open[], event: RunEvent): readonly Open[] {
+function queueAfter(queue: readonly Open[], event: RunEvent): readonly Open[] {
   const { runId } = event;
   if (event.type === 'done' || (event.type === 'provider-request' && !event.request))
     return queue.some((open) => open.runId === runId)

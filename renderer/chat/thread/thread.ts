@@ -11,7 +11,7 @@ import {
 /** A growing text is published this often: readers see it flow, and the window has time for them. */
 const PUBLISH_EVERY = 50;
 
-export type ThreadState = {
+type ThreadState = {
   messages: readonly ThreadMessage[];
   isRunning: boolean;
   /** Messages that wait for the running reply, the oldest first. */

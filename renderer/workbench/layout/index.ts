@@ -1,9 +1,4 @@
-export {
-  defaultTitles,
-  initialLayout,
-  newTab,
-  newTerminalTab,
-} from './create.ts';
+export { defaultTitles, initialLayout, newTab, newTerminalTab } from './create.ts';
 export { changeView, layoutKey, selectSite, syncChatTitles, viewOf } from './layout.ts';
 export {
   type Axis,
