@@ -46,6 +46,9 @@ export async function startWebsiteServer(options: {
     `#!/bin/sh\nexec "${process.execPath}" "${options.wp}" "$@"\n`,
     { mode: 0o755 },
   );
+  // The system's own profile sets another path for a shell that somebody opens.
+  for (const profile of ['.profile', '.zprofile'])
+    writeFileSync(join(home, profile), `export PATH="${pathOf(folder)}"\n`);
   writeFileSync(join(folder, 'sshd_config'), configuration(folder, port, username));
   // The server wants this folder when the administrator starts it; the system makes it only for its own one.
   if (uid === 0) mkdirSync('/run/sshd', { recursive: true, mode: 0o755 });
@@ -72,6 +75,8 @@ export async function startWebsiteServer(options: {
   };
 }
 
+const pathOf = (folder: string) => `${folder}/bin:/usr/local/bin:/usr/bin:/bin`;
+
 const configuration = (folder: string, port: number, username: string) => `
 ListenAddress 127.0.0.1
 Port ${port}
@@ -87,7 +92,7 @@ UsePAM no
 PidFile none
 PrintMotd no
 PrintLastLog no
-SetEnv "PATH=${folder}/bin:/usr/local/bin:/usr/bin:/bin"
+SetEnv "PATH=${pathOf(folder)}" "HOME=${folder}/home"
 Subsystem sftp internal-sftp
 `;
 
