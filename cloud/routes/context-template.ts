@@ -104,7 +104,7 @@ async function installSkills(
 
 /** A change is an addition: what people and agents wrote before always stays. */
 function added(present: string, change: string): string {
-  const text = present.trim() ? `${present}\n\n${change}\n` : `${change}\n`;
+  const text = present ? `${present}\n\n${change}\n` : `${change}\n`;
   if (text.length > MOST_DOCUMENT_CHARACTERS)
     throw new Refusal(413, 'A context document would become too long.');
   return text;
