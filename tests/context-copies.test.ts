@@ -1,4 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtempSync, watch } from 'node:fs';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
@@ -177,4 +178,18 @@ test.each([
   expect(await mine.parked('note-0.md')).toEqual([]);
   await theirs.sync();
   for (const path of ['note-0.md', 'note-119.md']) expect(await theirs.read(path)).toBe(text);
+});
+
+test('the largest files that may be saved come through whole, and a larger one stops the save', async () => {
+  const sizes = [8_000_000, 7_999_999];
+  const files = sizes.map((size) => randomBytes(size));
+  for (const [number, data] of files.entries())
+    await writeFile(join(mine.folder, `plan-${number}.pdf`), data);
+  expect(await mine.save()).toBe(2);
+  await theirs.sync();
+  for (const [number, data] of files.entries())
+    expect(data.equals(await readFile(join(theirs.folder, `plan-${number}.pdf`)))).toBe(true);
+
+  await writeFile(join(mine.folder, 'plan-0.pdf'), randomBytes(8_000_001));
+  await expect(mine.save()).rejects.toThrow('An unsupported context file was preserved locally.');
 });
