@@ -57,8 +57,8 @@ export function AccountMenu({
         <DropdownMenuLabel className="truncate">{user.email}</DropdownMenuLabel>
         {workspaces.map(({ id, name }) => (
           <DropdownMenuItem key={id} onSelect={() => onWorkspace(id)}>
-            <span className="truncate">
-              {name}
+            <span className="flex min-w-0 whitespace-pre">
+              <span className="truncate">{name}</span>
               {id === orgId && t('common.SidebarCurrent')}
             </span>
           </DropdownMenuItem>
