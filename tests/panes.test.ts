@@ -148,6 +148,19 @@ test('tabs and panes by mouse', async () => {
   expect(await handle.getAttribute('aria-valuenow')).toBe('0.8');
 });
 
+test('a mouse wheel brings the tabs back that have no room', async () => {
+  await page.setViewportSize({ width: 700, height: 600 });
+  const birch = page.getByRole('tab', { name: 'Birch', exact: true });
+  for (let opened = 0; opened < 4; opened++) await menu('Open new tab', 'New conversation');
+  const strip = page.getByRole('tablist');
+  const isShown = async () =>
+    ((await birch.boundingBox())?.x ?? 0) >= ((await strip.boundingBox())?.x ?? 0);
+  expect(await isShown()).toBe(false);
+  await strip.hover();
+  await page.mouse.wheel(0, -2000);
+  await expect.poll(isShown).toBe(true);
+});
+
 test('a dragged tab shows where it will land', async () => {
   const tab = (name: string) => page.getByRole('tab', { name, exact: true });
   const strip = page.getByRole('tablist');

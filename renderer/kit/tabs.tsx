@@ -15,7 +15,17 @@ export function TabsList({
   className,
   ...props
 }: ComponentProps<typeof Primitive.List> & { variant?: 'default' | 'line' }) {
-  return <Primitive.List {...part('tabs-list', className)} data-variant={variant} {...props} />;
+  return (
+    <Primitive.List
+      {...part('tabs-list', className)}
+      data-variant={variant}
+      // A plain mouse wheel turns one way only.
+      onWheel={({ currentTarget, deltaX, deltaY }) => {
+        if (!deltaX) currentTarget.scrollBy({ left: deltaY });
+      }}
+      {...props}
+    />
+  );
 }
 
 export function TabsTrigger({
