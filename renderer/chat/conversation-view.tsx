@@ -112,7 +112,7 @@ export function ConversationView(props: ConversationViewProps) {
           />
           {!isEnabled && <NotEnabled />}
           {site && (
-            <p lang="en" className="text-center text-faint text-tiny">
+            <p lang="en" className="text-balance text-center text-faint text-tiny">
               {websiteChatNote(site, props.websiteGrant)}
             </p>
           )}
@@ -149,7 +149,7 @@ function Welcome({ chat, initialDraft }: ChatPanelProps) {
       ? [t('chat.ChatPanelHelpWithHostingSetup'), t('chat.ChatPanelAskYourConnectedAIForHelp')]
       : [t('chat.ChatPanelWhatShallWeImproveToday')];
   return (
-    <div className="m-auto flex flex-col gap-2 text-center">
+    <div className="m-auto flex flex-col gap-2 text-balance text-center">
       <h2 className="font-semibold text-strong text-title">{title}</h2>
       {text && <p className="text-muted">{text}</p>}
     </div>

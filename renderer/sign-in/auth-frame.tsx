@@ -40,7 +40,7 @@ export function AuthFrame({ title, home = '/', footer, children }: AuthFrameProp
           loading="lazy"
           className="mb-3 h-auto w-full rounded-lg border border-line"
         />
-        <h2 className="font-semibold text-strong text-title">
+        <h2 className="text-balance font-semibold text-strong text-title">
           {t('settings.AuthFrameAWorkspaceWhereAiHelpsWith')}
         </h2>
         <p className="text-muted">{t('settings.AuthFrameAskTrellaneToChangeCopyPages')}</p>
