@@ -17,9 +17,11 @@ export function StatusBar({ provider, selection, busy, onSettings }: StatusBarPr
     <footer className="status-bar">
       <button type="button" onClick={onSettings}>
         <span className={classes('status-dot', connected && 'bg-ok')} />
-        {connected && selection
-          ? `${ownedCopy(connected.label)} · ${selection.model}`
-          : t('common.WorkbenchConnectYourAI')}
+        <span className="truncate">
+          {connected && selection
+            ? `${ownedCopy(connected.label)} · ${selection.model}`
+            : t('common.WorkbenchConnectYourAI')}
+        </span>
       </button>
       <span role="status">
         {busy ? t('common.WorkbenchResponding') : t('common.WorkbenchReady')}

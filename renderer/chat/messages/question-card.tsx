@@ -22,7 +22,7 @@ export function QuestionCard({ question, reply }: QuestionCardProps) {
     // biome-ignore lint/a11y/useSemanticElements: answers are no form
     <div role="group" aria-label={question.text} className="question-card">
       <p>{question.text}</p>
-      <div className="flex flex-wrap gap-2">
+      <div className="answers">
         {question.answers.map((answer) => (
           <Button
             key={answer}

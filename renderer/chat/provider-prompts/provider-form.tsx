@@ -75,7 +75,7 @@ function Question({ question, value, onChange }: QuestionProps) {
     <div className="form-field">
       <Label htmlFor={id}>{question.question}</Label>
       {question.options && (
-        <div className="my-1 flex flex-wrap gap-2">
+        <div className="answers my-1">
           {question.options.map((option) => (
             <Button
               key={option}
