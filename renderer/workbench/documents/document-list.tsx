@@ -42,7 +42,8 @@ function Documents({ orgId, siteId, onOpen }: DocumentListProps & { siteId: stri
     <RowButton
       key={document.id}
       icon={<FileText />}
-      title={document.title}
+      // Several documents can have the same title.
+      title={`${document.title}\n${document.path}`}
       onClick={() => onOpen(document)}
     >
       {document.title}
