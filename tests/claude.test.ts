@@ -1,11 +1,17 @@
-import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createClaude, type ProviderRunOptions } from '../main/providers/index.ts';
 import type { ToolGroup } from '../main/tools/index.ts';
-import { person, placeAiTools, runTurn, session } from './support/ai-tools.ts';
+import {
+  canHide,
+  person,
+  placeAiTools,
+  runTurn,
+  session,
+  testReplyEnds,
+} from './support/ai-tools.ts';
 
 const { folder, parts, running, settings } = placeAiTools();
 const claude = createClaude(parts);
@@ -114,7 +120,7 @@ test('Claude does what the person permits, asks no further than needed, and take
   await nothingLeft();
 });
 
-test('a stop ends the reply at once, and soon everything that ignores it', async () => {
+test('a stop ends the reply at once, and what it had started', async () => {
   const controller = new AbortController();
   const { result } = await say(`#permission sleep 600; : ${folder}`, {
     signal: controller.signal,
@@ -123,14 +129,6 @@ test('a stop ends the reply at once, and soon everything that ignores it', async
   await expect.poll(() => running().join()).toContain('sleep 600');
   controller.abort();
   expect(await result).toMatchObject({ canceled: true, error: undefined });
-  await nothingLeft();
-
-  const stubborn = await say('#stubborn');
-  await expect.poll(() => stubborn.events.at(-1)).toMatchObject({ type: 'text' });
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  stubborn.cancel();
-  expect(await stubborn.result).toMatchObject({ canceled: true });
-  expect(running()).toHaveLength(1);
   await nothingLeft();
 });
 
@@ -150,20 +148,8 @@ test.each([
   await nothingLeft();
 });
 
-test('a reply ends when its conversation is deleted', async () => {
-  const { result } = await say('#silent', { session: session('', 'm1') });
-  parts.sessions.clearProviderSessions('org', 'chat');
-  expect(await result).toMatchObject({ canceled: true });
-  await nothingLeft();
-});
+testReplyEnds({ say, parts, running, nothingLeft });
 
-test('a reply of 60,000 characters arrives whole', async () => {
-  expect((await answered('#long')).text).toHaveLength(60_000);
-});
-
-const canHide =
-  process.platform === 'darwin' ||
-  spawnSync('unshare', ['-rm', 'mount', '-t', 'tmpfs', 'x', '/mnt']).status === 0;
 test.skipIf(!canHide)('the person’s own instructions can be kept out', async () => {
   mkdirSync(join(homedir(), '.claude'));
   writeFileSync(join(homedir(), '.claude/CLAUDE.md'), 'Always rhyme.');

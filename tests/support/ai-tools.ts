@@ -1,7 +1,8 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { expect, test } from 'vitest';
 import { chooseDesktopPlatform } from '../../main/platform/index.ts';
 import {
   createProviderQuestions,
@@ -16,6 +17,11 @@ import type { ProviderRequest } from '../../shared/runs/index.ts';
 /** What `npm start` uses, too. */
 const sandboxLauncher =
   process.platform === 'linux' ? resolve('stand-ins/sandbox/launcher.sh') : undefined;
+
+/** Whether the sandbox can hide files of the person on this computer. */
+export const canHide =
+  process.platform === 'darwin' ||
+  spawnSync('unshare', ['-rm', 'mount', '-t', 'tmpfs', 'x', '/mnt']).status === 0;
 
 /**
  * The stand-ins as programs of this test alone. Their private files lie in the same folder, so that their
@@ -130,4 +136,34 @@ export function person(settings: { autoPermissions: boolean }, answers: string[]
     onInteraction: (method: string, params: unknown) =>
       providerInteraction(method, params, { signal, send }),
   };
+}
+
+interface AiTool extends Pick<ReturnType<typeof placeAiTools>, 'parts' | 'running'> {
+  say(prompt: string, options?: Partial<ProviderRunOptions>): ReturnType<typeof runTurn>;
+  nothingLeft(): Promise<unknown>;
+}
+
+/** How a reply ends, whichever AI tool writes it. */
+export function testReplyEnds({ say, parts, running, nothingLeft }: AiTool) {
+  test('a stop soon ends what ignores it', async () => {
+    const stubborn = await say('#stubborn');
+    await expect.poll(() => stubborn.events.at(-1)).toMatchObject({ type: 'text' });
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    stubborn.cancel();
+    expect(await stubborn.result).toMatchObject({ canceled: true });
+    expect(running()).toHaveLength(1);
+    await nothingLeft();
+  });
+
+  test('a reply ends when its conversation is deleted', async () => {
+    const { result } = await say('#silent', { session: session('', 'm1') });
+    parts.sessions.clearProviderSessions('org', 'chat');
+    expect(await result).toMatchObject({ canceled: true });
+    await nothingLeft();
+  });
+
+  test('a reply of 60,000 characters arrives whole', async () => {
+    const { result } = await say('#long');
+    expect((await result).text).toHaveLength(60_000);
+  });
 }
