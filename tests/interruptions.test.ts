@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './support/ai-tools.ts';
 import { startApp } from './support/app.ts';
-import { startSignedIn } from './support/signed-in-app.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 
 const environment = { TRELLANE_AI_TOOLS: placeAiTools().folder };
 let cloudIsSilent = false;
@@ -13,12 +13,7 @@ beforeAll(async () => {
   });
   const { page } = started.app;
   page.setDefaultTimeout(15_000);
-  await page.getByRole('button', { name: 'Choose workspace' }).click();
-  await page.getByRole('menuitem', { name: 'Settings' }).click();
-  const claude = page.getByRole('group', { name: 'Claude' });
-  await claude.getByRole('button', { name: 'Connect' }).click();
-  await claude.getByText('@stand-in.example').waitFor();
-  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  await connectAiTool(page, 'Claude');
 });
 afterAll(async () => {
   await started?.app.stop();

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './support/ai-tools.ts';
-import { startSignedIn } from './support/signed-in-app.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
 
 const tools = placeAiTools();
@@ -15,12 +15,7 @@ beforeAll(async () => {
   if (hasSshServer) server = await serveExampleWebsites(started.cloud);
   const { page } = started.app;
   page.setDefaultTimeout(15_000);
-  await page.getByRole('button', { name: 'Choose workspace' }).click();
-  await page.getByRole('menuitem', { name: 'Settings' }).click();
-  const claude = page.getByRole('group', { name: 'Claude' });
-  await claude.getByRole('button', { name: 'Connect' }).click();
-  await claude.getByText('@stand-in.example').waitFor();
-  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  await connectAiTool(page, 'Claude');
 });
 afterAll(async () => {
   await started?.stop();

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './ai-tools.ts';
-import { startSignedIn } from './signed-in-app.ts';
+import { connectAiTool, startSignedIn } from './signed-in-app.ts';
 import { hasSshServer, serveExampleWebsites } from './website-server.ts';
 
 /** A person talks to the AI tool of this connection, in the app as they have it. */
@@ -23,12 +23,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     if (hasSshServer) server = await serveExampleWebsites(started.cloud);
     const { page } = started.app;
     page.setDefaultTimeout(15_000);
-    await page.getByRole('button', { name: 'Choose workspace' }).click();
-    await page.getByRole('menuitem', { name: 'Settings' }).click();
-    const group = page.getByRole('group', { name: connection });
-    await group.getByRole('button', { name: 'Connect' }).click();
-    await group.getByText('@stand-in.example').waitFor();
-    await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+    await connectAiTool(page, connection);
   });
   afterAll(async () => {
     await started?.stop();

@@ -1,4 +1,4 @@
-import { type Browser, chromium } from 'playwright-core';
+import { type Browser, chromium, type Page } from 'playwright-core';
 import { EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import { PASSWORD, startTestCloud } from '../../cloud/test-cloud.ts';
 import { SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
@@ -43,4 +43,14 @@ export async function signInAt(browser: Browser, address: string): Promise<strin
   const { link } = await (await transfer).json();
   await page.close();
   return link;
+}
+
+/** Connects an AI tool in the settings, and goes back to the website. */
+export async function connectAiTool(page: Page, connection: 'Claude' | 'ChatGPT') {
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Settings' }).click();
+  const group = page.getByRole('group', { name: connection });
+  await group.getByRole('button', { name: 'Connect' }).click();
+  await group.getByText('@stand-in.example').waitFor();
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
 }
