@@ -26,7 +26,6 @@ const websiteCandidate = z.object({
   source: z.string(),
   configFile: z.string().nullable(),
 });
-export type WebsiteCandidate = z.infer<typeof websiteCandidate>;
 
 const exploration = z.object({
   id,
@@ -39,7 +38,6 @@ const exploration = z.object({
   finishedAt: time.nullable(),
   error: z.string().nullable(),
 });
-export type HostingExploration = z.infer<typeof exploration>;
 
 const trustedServer = z.object({
   fingerprint: z.string().optional(),
