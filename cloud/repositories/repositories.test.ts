@@ -48,13 +48,9 @@ beforeAll(async () => {
 }, 30_000);
 afterAll(() => cloud.close());
 
-const save = (
-  expectedHead: string | null,
-  files: { path: string; text: string; id?: string; revision?: number }[],
-  operationId = randomUUID(),
-) => ({
+const save = (expectedHead: string | null, files: { path: string; text: string }[]) => ({
   expectedHead,
-  operationId,
+  operationId: randomUUID(),
   message: 'Save context from conversation',
   files: files.map(({ text, ...file }) => ({
     ...file,

@@ -21,7 +21,8 @@ test.each<[string, string | undefined]>([
   expect(registrationIntent(address)).toBe(expected);
 });
 
-function start(api = vi.fn(async (path: string): Promise<unknown> => ({ path }))) {
+function start() {
+  const api = vi.fn(async (path: string): Promise<unknown> => ({ path }));
   const state = { registrationHandoff: undefined as string | undefined, signingOut: false };
   const steps: string[] = [];
   const registration = createRegistration({

@@ -37,8 +37,8 @@ const Content = memo(({ tab }: { tab: WorkbenchTab }) => {
   );
 });
 
-const named = (title: string, siteId = GENERAL): WorkbenchTab => ({
-  ...newTab(siteId),
+const named = (title: string): WorkbenchTab => ({
+  ...newTab(GENERAL),
   title,
   chatId: title,
 });
