@@ -28,10 +28,7 @@ beforeAll(async () => {
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
     fault: (_, path) => (path === broken ? { kind: 'status', status: 503 } : undefined),
   });
-  browser = await chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
-    args: ['--no-sandbox'],
-  });
+  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
   app = await startApp({ apiOrigin: cloud.origin });
 });
 afterAll(async () => {

@@ -2,10 +2,9 @@ import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { openWindow, signInWindow } from './support/window.ts';
 
-const PASSWORD = 'a password for this test';
 let cloud: TestCloud;
 let browser: Browser;
 let cloudFails = false;
@@ -17,10 +16,7 @@ beforeAll(async () => {
     webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
   });
-  browser = await chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
-    args: ['--no-sandbox'],
-  });
+  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
 });
 afterAll(async () => {
   await browser?.close();
@@ -35,7 +31,7 @@ async function opened(website: string) {
   const { page } = window;
   page.setDefaultTimeout(15_000);
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
-  await signInWindow(window, cloud, EXAMPLE_ACCOUNT, PASSWORD);
+  await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
   await page.getByRole('button', { name: website, exact: true }).click();
   return page;
 }

@@ -27,10 +27,7 @@ beforeAll(async () => {
     },
   });
   await server.listen();
-  browser = await chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
-    args: ['--no-sandbox'],
-  });
+  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
 });
 afterAll(async () => {
   await browser?.close();
@@ -47,8 +44,8 @@ beforeEach(async () => {
 
 const button = (name: string, pane = 1) =>
   page.getByLabel(`Workspace pane ${pane}`).getByRole('button', { name, exact: true });
-const menu = async (name: string, item: string, pane = 1) => {
-  await button(name, pane).click();
+const menu = async (name: string, item: string) => {
+  await button(name).click();
   await page.getByRole('menuitem', { name: item, exact: true }).click();
 };
 /** The tabs of every pane, a star after the selected one. */

@@ -23,10 +23,7 @@ beforeAll(async () => {
     fault: (_, path) => (path === broken ? { kind: 'status', status: 503 } : undefined),
   });
   await cloud.person('ann@studio.example');
-  browser = await chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
-    args: ['--no-sandbox'],
-  });
+  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
 });
 afterAll(async () => {
   await browser?.close();

@@ -3,10 +3,9 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { Fault } from '../cloud/http/faults.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { openWindow, signInWindow } from './support/window.ts';
 
-const PASSWORD = 'a password for this test';
 let cloud: TestCloud;
 let browser: Browser;
 let fault: (() => Fault | undefined) | undefined;
@@ -18,10 +17,7 @@ beforeAll(async () => {
       method === 'GET' && path.endsWith('/snapshot') ? fault?.() : undefined,
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
   });
-  browser = await chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
-    args: ['--no-sandbox'],
-  });
+  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
 });
 afterAll(async () => {
   await browser?.close();
@@ -38,7 +34,7 @@ async function opened(width = 1240, height = 840) {
   const window = await openWindow(browser, cloud, { width, height });
   window.page.setDefaultTimeout(15_000);
   await window.page.getByRole('button', { name: 'Continue in browser' }).waitFor();
-  await signInWindow(window, cloud, EXAMPLE_ACCOUNT, PASSWORD);
+  await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
   await window.page.getByRole('tab').first().waitFor();
   return window;
 }

@@ -38,10 +38,7 @@ export async function measure() {
   await addChat('Short', 20);
   await addChat('Long', 2000);
 
-  const browser = await chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
-    args: ['--no-sandbox'],
-  });
+  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
   const window = await openWindow(browser, cloud);
   await signInWindow(window, cloud, 'writer@example.com');
   const { page } = window;

@@ -14,10 +14,7 @@ export async function measure() {
   const cloud = await startTestCloud({
     webFolder: fileURLToPath(new URL('../../dist/renderer', import.meta.url)),
   });
-  const browser = await chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
-    args: ['--no-sandbox'],
-  });
+  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
 
   async function times(websites: number, chats: number) {
     const email = `with-${websites}@example.com`;

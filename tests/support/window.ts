@@ -22,9 +22,8 @@ export async function signInWindow(
   { context, page }: { context: BrowserContext; page: Page },
   cloud: TestCloud,
   email: string,
-  password?: string,
 ) {
-  const cookies = (await signInCookie(cloud.origin, email, password)).split('; ').map((pair) => {
+  const cookies = (await signInCookie(cloud.origin, email)).split('; ').map((pair) => {
     const [name = '', value = ''] = pair.split(/=(.*)/s);
     return { name, value, url: cloud.origin };
   });
