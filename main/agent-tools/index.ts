@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isObject } from '../../shared/parsed.ts';
 import type { ToolActivityStep } from '../../shared/runs/index.ts';
 import { chatProgressTools, trellaneGuide } from '../runtime-content/index.ts';
 import { combineTools, type ToolGroup } from '../tools/index.ts';
@@ -19,8 +20,7 @@ function ownTools({ signal, showStep }: Parameters<typeof trellaneTools>[0]): To
     async call(name, args) {
       signal.throwIfAborted();
       if (name !== ASK.name && name !== HELP.name) throw new Error('Unknown Trellane tool.');
-      if (typeof args !== 'object' || args === null || Array.isArray(args))
-        throw new Error('Expected tool arguments.');
+      if (!isObject(args)) throw new Error('Expected tool arguments.');
       if (name === HELP.name) return help(args);
       if (asked) throw new Error('Ask one question per reply, then wait for the answer.');
       const question = askedQuestion(args);

@@ -2,6 +2,7 @@ import { mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { z } from 'zod';
+import { isObject } from '../../shared/parsed.ts';
 import { hasCode } from '../errors/index.ts';
 import type { DesktopPlatform } from './record.ts';
 
@@ -25,9 +26,8 @@ export async function readDeveloperProfile(
 ): Promise<DeveloperProfile | undefined> {
   const value = await readJson(file);
   if (value === undefined) return undefined;
-  if (typeof value !== 'object' || value === null || Array.isArray(value))
-    throw new Error('Invalid developer runtime profile.');
-  if ('enabled' in value && value.enabled === false) return undefined;
+  if (!isObject(value)) throw new Error('Invalid developer runtime profile.');
+  if (value.enabled === false) return undefined;
   const profile = profileFile.safeParse(value);
   if (os !== 'macos' || !profile.success)
     throw new Error(

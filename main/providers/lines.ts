@@ -1,5 +1,5 @@
 import { StringDecoder } from 'node:string_decoder';
-import { parsedJson } from '../../shared/parsed.ts';
+import { isObject, type JsonObject, parsedJson } from '../../shared/parsed.ts';
 
 /**
  * Cuts a program's output into lines. Pieces may end anywhere, also within a character; what stands
@@ -18,11 +18,6 @@ function lineReader(onLine: (line: string) => void): (piece: Uint8Array) => void
     }
   };
 }
-
-export type JsonObject = Record<string, unknown>;
-
-export const isObject = (value: unknown): value is JsonObject =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /**
  * Hands out each line that is a JSON object; everything else that a tool prints is passed over. A line

@@ -1,3 +1,5 @@
+import { isObject } from '../../shared/parsed.ts';
+
 /** One tool as the agent sees it. */
 export interface ToolDefinition {
   name: string;
@@ -33,5 +35,4 @@ export const defines = (group: ToolGroup, name: string) =>
   group.definitions.some((definition) => definition.name === name);
 
 /** Whether a tool's result is a refusal: the key decides, whatever its value. */
-export const isRefusal = (result: unknown) =>
-  typeof result === 'object' && result !== null && !Array.isArray(result) && 'error' in result;
+export const isRefusal = (result: unknown) => isObject(result) && 'error' in result;

@@ -1,3 +1,5 @@
+import { isObject } from '../parsed.ts';
+
 /** Tokens of a reply: fresh input, output, and input that the model read from its cache. */
 export interface TokenUsage {
   inputTokens: number;
@@ -10,10 +12,8 @@ const count = (value: unknown) =>
 
 /** Reads counts from any value; nothing when there is none above zero. */
 export function cleanTokenUsage(raw: unknown): TokenUsage | undefined {
-  if (typeof raw !== 'object' || raw === null) return undefined;
-  const { inputTokens, outputTokens, cachedInputTokens }: Partial<Record<string, unknown>> = {
-    ...raw,
-  };
+  if (!isObject(raw)) return undefined;
+  const { inputTokens, outputTokens, cachedInputTokens } = raw;
   const usage = {
     inputTokens: count(inputTokens),
     outputTokens: count(outputTokens),

@@ -1,4 +1,4 @@
-import { isObject, type JsonObject } from '../lines.ts';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import type { ProviderEvent } from '../turn.ts';
 
 const HOOKS: Readonly<Record<string, string>> = {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { isObject, type JsonObject, jsonLineReader } from '../lines.ts';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
+import { jsonLineReader } from '../lines.ts';
 import { type ProcessLaunch, startProcess, type ToolProcess } from '../process.ts';
 import type { RetainedSession } from '../sessions.ts';
 import type { ProviderRunOptions, SessionDescriptor } from '../turn.ts';

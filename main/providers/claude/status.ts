@@ -1,8 +1,7 @@
 import { CLAUDE_SUBSCRIPTION } from '../../../shared/ai-tools.ts';
-import { parsedJson } from '../../../shared/parsed.ts';
+import { isObject, parsedJson } from '../../../shared/parsed.ts';
 import type { ProviderStatus } from '../../../shared/runs/index.ts';
 import { ProviderRuntimeUnavailableError } from '../../platform/index.ts';
-import { isObject } from '../lines.ts';
 import { runCommand } from '../process.ts';
 import type { ToolPrograms } from '../programs.ts';
 import { ProviderVersionError, readProviderVersion } from '../versions.ts';

@@ -1,5 +1,5 @@
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import type { TokenUsage } from '../../../shared/runs/index.ts';
-import { isObject, type JsonObject } from '../lines.ts';
 
 const FIELDS = [
   'input_tokens',

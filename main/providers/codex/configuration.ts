@@ -1,4 +1,4 @@
-import { isObject, type JsonObject } from '../lines.ts';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 
 const FEATURES_OFF = [
   ...['shell_tool', 'unified_exec', 'code_mode', 'code_mode_host', 'code_mode_only', 'js_repl'],

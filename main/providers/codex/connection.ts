@@ -1,4 +1,5 @@
-import { isObject, type JsonObject, jsonLineReader } from '../lines.ts';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
+import { jsonLineReader } from '../lines.ts';
 import { type ProcessLaunch, startProcess, type ToolProcess } from '../process.ts';
 import { UnsupportedProviderRequest } from '../questions/index.ts';
 

@@ -1,4 +1,4 @@
-import { isObject } from '../lines.ts';
+import { isObject } from '../../../shared/parsed.ts';
 
 const UNREACHABLE = 'Trellane could not reach ChatGPT. Check your connection, then resume.';
 const FAILURES: Readonly<Record<string, string>> = {

@@ -1,7 +1,7 @@
 import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { MAX_IMAGE_BYTES } from '../../../shared/cloud/index.ts';
-import type { JsonObject } from '../lines.ts';
+import type { JsonObject } from '../../../shared/parsed.ts';
 
 const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
 

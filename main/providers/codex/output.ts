@@ -1,4 +1,4 @@
-import { isObject, type JsonObject } from '../lines.ts';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import type { ProviderRunOptions } from '../turn.ts';
 import { codexGeneratedImage } from './generated-image.ts';
 import type { RunKind } from './thread.ts';

@@ -1,4 +1,4 @@
-import { isObject, type JsonObject } from '../lines.ts';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 
 const ALLOWED = ['userMessage', 'agentMessage', 'reasoning', 'contextCompaction'];
 const ALLOWED_WITH_TOOLS = ['dynamicToolCall', 'codeMode', 'codeModeExecution', 'toolSearch'];

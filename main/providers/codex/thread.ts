@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import { composeBrightfenInstructions } from '../../runtime-content/index.ts';
 import { chromeOperatorInstructions, chromeOperatorServer } from '../chrome-operator.ts';
-import { isObject, type JsonObject } from '../lines.ts';
 import type { RetainedSession } from '../sessions.ts';
 import type { ProviderRunOptions } from '../turn.ts';
 import { isolatedCodexConfig, personalCodexSetupOff, toolFeatures } from './configuration.ts';

@@ -1,5 +1,5 @@
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import type { TokenUsage } from '../../../shared/runs/index.ts';
-import { isObject, type JsonObject } from '../lines.ts';
 
 const count = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) && value > 0 ? Math.floor(value) : 0;

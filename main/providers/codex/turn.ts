@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import { defines } from '../../tools/index.ts';
 import { runtimeIdle } from '../idle.ts';
-import { isObject, type JsonObject } from '../lines.ts';
 import type { ProviderSessions } from '../sessions.ts';
 import type { ProviderRunOptions } from '../turn.ts';
 import type { CodexConnection } from './connection.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import type { PermissionChoiceId } from '../../../shared/runs/index.ts';
-import { isObject, type JsonObject } from '../lines.ts';
 import { filledText } from './elicitation.ts';
 import { details, type PermissionQuestion, permission } from './permission.ts';
 import type { Ask, InteractionOptions } from './requests.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import type { JsonObject } from '../../../shared/parsed.ts';
 import type { ProviderQuestion } from '../../../shared/runs/index.ts';
-import type { JsonObject } from '../lines.ts';
 import type { Ask, InteractionOptions } from './requests.ts';
 
 /** A text that holds more than white space. */

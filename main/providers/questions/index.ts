@@ -1,4 +1,4 @@
-import { isObject, type JsonObject } from '../lines.ts';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import { claudeQuestions, claudeToolPermission, type PermissionSettings } from './claude.ts';
 import { codexApproval, codexEarlierApproval, codexPermissions, codexQuestions } from './codex.ts';
 import { elicit } from './elicitation.ts';

@@ -1,4 +1,5 @@
 import { relativeFile } from '../../../shared/file-names.ts';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import { initialLayout, newTab, newView, terminalTitle } from './create.ts';
 import { mergeTerminalConversations } from './layout.ts';
 import {
@@ -53,8 +54,6 @@ export function restoreLayout(
   }
 }
 
-type Fields = Record<string, unknown>;
-
 function readLayout(value: unknown, existing: Existing): WorkbenchLayout {
   const stored = fields(value);
   if (stored.version !== 1) throw new Error('Another version.');
@@ -80,7 +79,7 @@ function readLayout(value: unknown, existing: Existing): WorkbenchLayout {
 /** The view being read, and the ids that the whole record has used so far. */
 type Place = { key: string; existing: Existing; seen: Set<string> };
 
-function readView(stored: Fields, place: Place): WorkbenchView {
+function readView(stored: JsonObject, place: Place): WorkbenchView {
   const root = readNode(stored.root, place, 0);
   const all = panes(root);
   if (all.length > MAX_PANES) throw new Error('Too many panes.');
@@ -116,7 +115,7 @@ function readNode(value: unknown, place: Place, depth: number): LayoutNode {
   return readPane(id, stored, place);
 }
 
-function readPane(id: string, stored: Fields, place: Place): WorkbenchPane {
+function readPane(id: string, stored: JsonObject, place: Place): WorkbenchPane {
   if (!Array.isArray(stored.tabs) || stored.tabs.length > MAX_TABS) throw new Error('No tabs.');
   const kept = stored.tabs.flatMap((tab) => readTab(fields(tab), place));
   const first = kept[0] ?? newTab(place.key);
@@ -125,7 +124,7 @@ function readPane(id: string, stored: Fields, place: Place): WorkbenchPane {
 }
 
 /** The tab, or none when what it shows is gone. */
-function readTab(stored: Fields, { key, existing, seen }: Place): WorkbenchTab[] {
+function readTab(stored: JsonObject, { key, existing, seen }: Place): WorkbenchTab[] {
   const id = newId(stored.id, seen);
   const kind = tabKinds.find((known) => known === stored.kind);
   if (!kind || stored.siteId !== key) throw new Error('Not a tab of this view.');
@@ -150,8 +149,8 @@ function readTab(stored: Fields, { key, existing, seen }: Place): WorkbenchTab[]
 }
 
 function readTerminalConversation(value: unknown, key: string): WorkbenchTab[] {
-  if (typeof value !== 'object' || value === null) return [];
-  const { id, siteId, kind, terminalProgram, startedAt, title } = value as Fields;
+  if (!isObject(value)) return [];
+  const { id, siteId, kind, terminalProgram, startedAt, title } = value;
   if (!isId(id) || siteId !== key || kind !== 'terminal') return [];
   if (terminalProgram !== 'codex' && terminalProgram !== 'claude-code') return [];
   return [
@@ -166,10 +165,9 @@ function readTerminalConversation(value: unknown, key: string): WorkbenchTab[] {
   ];
 }
 
-function fields(value: unknown): Fields {
-  if (typeof value !== 'object' || value === null || Array.isArray(value))
-    throw new Error('Not an object.');
-  return value as Fields;
+function fields(value: unknown): JsonObject {
+  if (!isObject(value)) throw new Error('Not an object.');
+  return value;
 }
 
 function newId(value: unknown, seen: Set<string>): string {
