@@ -69,6 +69,19 @@ test('a person finds everything where they left it', async () => {
   expect(await page.getByRole('tablist').count()).toBe(3);
 });
 
+test('documents lead to each other', async () => {
+  const { page } = await opened();
+  await choose(page, 'Harbor Bakery');
+  await choose(page, 'Website architecture');
+  await choose(page, 'infrastructure');
+  await page.getByRole('heading', { name: '01 infrastructure' }).waitFor();
+  expect(await tabNames(page)).toEqual([
+    'New conversation',
+    'Website architecture',
+    '01-infrastructure.md',
+  ]);
+});
+
 test('the keyboard reaches tabs, panes and every dialog, and gets its place back', async () => {
   const { page } = await opened();
   await choose(page, 'Harbor Bakery');

@@ -9,11 +9,17 @@ export { useCopyToClipboard } from './use-copy.ts';
 /** So many pieces are laid out and painted together; those far out of view are not at all. */
 const PART = 20;
 
+type MarkdownTextProps = {
+  text: string;
+  /** How this text shows some of its parts; the same record at every rendering. */
+  components?: Components;
+};
+
 /** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
-export const MarkdownText = memo(({ text }: { text: string }) => {
+export const MarkdownText = memo(({ text, components = defaultComponents }: MarkdownTextProps) => {
   const blocks = markdownBlocks(text).map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
-    <Block key={index} text={block} />
+    <Block key={index} text={block} components={components} />
   ));
   return (
     <div className="markdown">
@@ -27,7 +33,7 @@ export const MarkdownText = memo(({ text }: { text: string }) => {
   );
 });
 
-const Block = memo(({ text }: { text: string }) => (
+const Block = memo(({ text, components }: Required<MarkdownTextProps>) => (
   <Markdown remarkPlugins={plugins} components={components}>
     {text}
   </Markdown>
@@ -35,7 +41,7 @@ const Block = memo(({ text }: { text: string }) => (
 
 const plugins = [remarkGfm];
 
-const components: Components = {
+export const defaultComponents: Components = {
   // The desktop shell opens a new window's address in the person's browser.
   a: ({ node: _, ...props }) => <a {...props} target="_blank" rel="noopener noreferrer" />,
   table: ({ node: _, ...props }) => (

@@ -21,7 +21,7 @@ type TabSurfaceProps = WorkbenchConversationProps & {
   userId: string;
   openTerminal: (program: TerminalProgram, newConversation?: boolean) => void;
   onConnections: () => void;
-  onOpenDocument: (document: CloudDocument) => void;
+  onOpenDocument: (document: Pick<CloudDocument, 'path' | 'title'>) => void;
 };
 
 /** With its emulator it is as large as a page, and many people never open one. */
@@ -70,7 +70,12 @@ export function TabSurface({
       const siteId = tab.siteId === GENERAL ? undefined : tab.siteId;
       const { orgId } = conversation;
       return siteId && tab.documentPath ? (
-        <DocumentSurface orgId={orgId} siteId={siteId} documentPath={tab.documentPath} />
+        <DocumentSurface
+          orgId={orgId}
+          siteId={siteId}
+          documentPath={tab.documentPath}
+          onOpen={(path) => onOpenDocument({ path, title: path.split('/').at(-1) ?? '' })}
+        />
       ) : (
         <DocumentList orgId={orgId} siteId={siteId} onOpen={onOpenDocument} />
       );
