@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { bundle, skillMessage } from './index.ts';
 
 const digest = (text: string) => createHash('sha256').update(text, 'utf8').digest('hex');
 
 describe('the runtime content', () => {
-  it('carries every document with its own digest, and once more among the installed files', () => {
+  test('carries every document with its own digest, and once more among the installed files', () => {
     const installed = new Map(bundle.files.map((file) => [file.path, file]));
     expect(installed.size).toBe(bundle.files.length);
     expect(bundle.files[0]).toEqual(bundle.entrypoint);
@@ -28,7 +28,7 @@ describe('the runtime content', () => {
       expect(installed.get(document.path)).toEqual(document);
   });
 
-  it('holds the whole catalogue under the ids that the rest of the program names', () => {
+  test('holds the whole catalogue under the ids that the rest of the program names', () => {
     const { skills, hostingProviders, references, template, library, agents, connectors } = bundle;
     expect(
       [skills, hostingProviders, references, template.files, library, agents, connectors].map(
@@ -45,7 +45,7 @@ describe('the runtime content', () => {
     expect(Object.keys(bundle.messages)).toEqual([...skills, ...library].map(({ id }) => id));
   });
 
-  it('names the template by the compact JSON of its files, which the cloud compares', () => {
+  test('names the template by the compact JSON of its files, which the cloud compares', () => {
     const { files, sha256 } = bundle.template;
     expect(Object.keys(files[0] ?? {})).toEqual(['path', 'text', 'sha256']);
     expect(sha256).toBe(digest(JSON.stringify(files)));
@@ -53,7 +53,7 @@ describe('the runtime content', () => {
 });
 
 describe('skill messages', () => {
-  it.each([
+  test.each([
     ['brightfen-git', { resume: true, recommend: true }, /^I’ll check your GitHub connection/],
     ['brightfen-onboarding', { resume: true }, /^I’ll read the checks already completed/],
     ['brightfen-website-ci-cd', { recommend: true }, /then recommend one of the four workflows/],
@@ -66,7 +66,7 @@ describe('skill messages', () => {
     expect(skillMessage(skill, options)).toMatch(sentence);
   });
 
-  it('reach a page without the documents', async () => {
+  test('reach a page without the documents', async () => {
     const entry = fileURLToPath(new URL('./index.ts', import.meta.url));
     const built = await build({
       configFile: fileURLToPath(new URL('../vitest.config.ts', import.meta.url)),

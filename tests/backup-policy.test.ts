@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gunzipSync, gzipSync } from 'node:zlib';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { bundle } from '../content/index.ts';
 
 const policy = bundle.template.files.find(({ path }) => path === '.trellane/backup.md')?.text ?? '';
@@ -70,7 +70,7 @@ const copies = () => readdirSync(backups).sort();
 const contents = (name: string) => gunzipSync(readFileSync(join(backups, name))).toString();
 
 describe.skipIf(process.platform === 'win32')('the commands of the backup policy', () => {
-  it('make one private copy a day', () => {
+  test('make one private copy a day', () => {
     chmodSync(backups, 0o755);
     expect(run(backUp)).toMatchObject({ status: 0, stderr: '' });
     expect(copies()).toEqual([today]);
@@ -82,7 +82,7 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     expect(contents(today)).toBe('CREATE TABLE wp_posts;\n');
   });
 
-  it.each<[string, Record<string, string>, RegExp, string?]>([
+  test.each<[string, Record<string, string>, RegExp, string?]>([
     ['the export stops halfway', { EXPORT: 'echo CREATE; exit 1' }, /export failed/],
     ['the export is empty', { EXPORT: 'true' }, /no complete copy/],
     ['the disk fills up', { EXPORT: 'head -c 9000000 /dev/urandom' }, /export failed/, '64'],
@@ -97,11 +97,11 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     expect(copies()).toEqual(before);
   });
 
-  it('need no more than twice the database and 250 MB', () => {
+  test('need no more than twice the database and 250 MB', () => {
     expect(run(backUp, { SIZE_MB: '1000', FREE_MB: '2250' }).status).toBe(0);
   });
 
-  it.each([
+  test.each([
     [NOW, '202512 202601 202602 202603 202604 202605 202606 202607 202608 202609 202610'],
     [
       Date.UTC(2027, 11, 31, 23, 59),
@@ -129,14 +129,14 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     expect(existsSync(join(home, copyOf('20240101')))).toBe(true);
   });
 
-  it.each(['~/public_html/backups', '~'])('refuse to keep copies in %s', (folder) => {
+  test.each(['~/public_html/backups', '~'])('refuse to keep copies in %s', (folder) => {
     const mode = statSync(home).mode;
     const result = run(backUp.replace('backups=~/db-backups', `backups=${folder}`));
     expect(result).toMatchObject({ status: 1, stdout: '' });
     expect(statSync(home).mode).toBe(mode);
   });
 
-  it('restore the named copy, after a fresh one that removes nothing', () => {
+  test('restore the named copy, after a fresh one that removes nothing', () => {
     keep([copyOf('20240101'), today], 'wanted');
     const fresh = run(backUp.replace('purpose=daily', 'purpose=before-restore'));
     expect(fresh).toMatchObject({ status: 0, stderr: '' });

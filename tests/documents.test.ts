@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { bundle } from '../content/index.ts';
 import { english } from '../locales/index.ts';
 
@@ -86,7 +86,7 @@ const documents = bundle.files.filter(({ path }) => path.endsWith('.md'));
 const installed = new Set(bundle.files.map(({ path }) => path));
 
 describe('the documents for agents', () => {
-  it('link only to documents that are installed with them', () => {
+  test('link only to documents that are installed with them', () => {
     const template = `${bundle.template.root}/`;
     const broken = documents.flatMap(({ path, text }) =>
       [...text.matchAll(/\]\(([^)#]*)[^)]*\)/g)].flatMap(([, target = '']) => {
@@ -102,7 +102,7 @@ describe('the documents for agents', () => {
     expect(broken).toEqual([]);
   });
 
-  it('begin with a map of every system skill', () => {
+  test('begin with a map of every system skill', () => {
     const listed = [...bundle.entrypoint.text.matchAll(/^\| \[(.+?)\]\((.+?)\)/gm)];
     const skills = listed.filter(([, , path]) => path?.startsWith('system-skills/'));
     expect(skills.map(([, id, path]) => `${id} ${path}`).sort()).toEqual(
@@ -110,7 +110,7 @@ describe('the documents for agents', () => {
     );
   });
 
-  it('state the contract on Actions in the same words wherever it governs', () => {
+  test('state the contract on Actions in the same words wherever it governs', () => {
     const contracts = ['brightfen-native-chat', 'brightfen-task-discussion'].map((id) =>
       bundle.skills.find((skill) => skill.id === id)?.instructions.match(/^.*contract governs.*$/m),
     );
@@ -118,7 +118,7 @@ describe('the documents for agents', () => {
     expect(contracts[0]).toBeTruthy();
   });
 
-  it('name only tools and operations that exist', () => {
+  test('name only tools and operations that exist', () => {
     const unknown = documents.flatMap(({ path, text }) =>
       [
         ...[...text.matchAll(/\b(?:trellane|connector|context)_[a-z_]+\b/g)].filter(
@@ -135,7 +135,7 @@ describe('the documents for agents', () => {
     expect(unknown).toEqual([]);
   });
 
-  it('quote the app as the app speaks', () => {
+  test('quote the app as the app speaks', () => {
     const shown = textsOf(english).map(shape);
     const others = new Set(Object.values(OTHER_TEXTS).flat());
     const unknown = documents.flatMap(({ path, text }) =>
@@ -156,7 +156,7 @@ describe('the documents for agents', () => {
 describe('the starting context of a website', () => {
   const context = bundle.template.files.filter(({ path }) => path.startsWith('.trellane/context/'));
 
-  it('maps every document to the procedure that fills it', () => {
+  test('maps every document to the procedure that fills it', () => {
     const map = context.find(({ path }) => path.endsWith('/docs/readme.md'));
     const rows = [...(map?.text ?? '').matchAll(/^\| \[.*\]\((.*)\) \| (.*) \| (.*) \|$/gm)];
     const unmapped = /\/docs\/(?:readme|agents)\.md$/;
@@ -172,7 +172,7 @@ describe('the starting context of a website', () => {
     );
   });
 
-  it('leaves only the name and the URL to fill in, in the central document alone', () => {
+  test('leaves only the name and the URL to fill in, in the central document alone', () => {
     const placeholders = bundle.template.files.flatMap(({ path, text }) =>
       [...text.matchAll(/\{\{.*?\}\}/g)].map(([placeholder]) => `${path} ${placeholder}`),
     );

@@ -13,7 +13,7 @@ import {
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { bundle } from '../../content/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { sealedCore } from './sealed-core.ts';
@@ -45,7 +45,7 @@ const kept = async (folder: string, start: string) =>
 const mode = async (path: string) => (await lstat(path)).mode & 0o777;
 
 describe('the sealed core', () => {
-  it('stands read-only behind its links, and a second preparation changes nothing', async () => {
+  test('stands read-only behind its links, and a second preparation changes nothing', async () => {
     const umask = process.umask(0o077);
     const root = await core.prepare(base, person).finally(() => process.umask(umask));
     const generation = join(root, 'cores', core.identity);
@@ -67,7 +67,7 @@ describe('the sealed core', () => {
     expect(await changes()).toEqual(before);
   });
 
-  it.each<[string, (generation: string) => Promise<unknown>]>([
+  test.each<[string, (generation: string) => Promise<unknown>]>([
     [
       'a changed file',
       async (generation) => {
@@ -130,7 +130,7 @@ describe('the sealed core', () => {
     );
   });
 
-  it('puts back its links, keeping what stood in their place', async () => {
+  test('puts back its links, keeping what stood in their place', async () => {
     const root = await core.prepare(base, person);
     await rm(join(root, 'agents'));
     await symlink('/tmp', join(root, 'agents'));
@@ -146,7 +146,7 @@ describe('the sealed core', () => {
     expect(await kept(root, '.retired-current-')).toHaveLength(1);
   });
 
-  it('switches to new content and keeps the old generation', async () => {
+  test('switches to new content and keeps the old generation', async () => {
     const root = await core.prepare(base, person);
     const next = sealedCore(filesOf({ 'brightfen.md': 'Entry, second\n' }));
     await next.prepare(base, person);
@@ -154,7 +154,7 @@ describe('the sealed core', () => {
     await core.verify(join(root, 'cores', core.identity));
   });
 
-  it('installs nothing when the memory file is a link or a profile folder is one', async () => {
+  test('installs nothing when the memory file is a link or a profile folder is one', async () => {
     const root = await core.prepare(base, person);
     const memory = join(root, 'user/system-memory.md');
     await rename(memory, join(base, 'memory.md'));
@@ -172,14 +172,14 @@ describe('the sealed core', () => {
     );
   });
 
-  it('leaves no stage behind when the install fails', async () => {
+  test('leaves no stage behind when the install fails', async () => {
     const spoiled = sealedCore([...files, { path: 'agents/a.md', text: 'A', sha256: 'wrong' }]);
     await expect(spoiled.prepare(base, person)).rejects.toThrow('Brightfen core was modified.');
     const root = await core.prepare(base, person);
     expect(await readdir(join(root, 'cores'))).toEqual([core.identity]);
   });
 
-  it('prepares the real content far within the five seconds of a turn', async () => {
+  test('prepares the real content far within the five seconds of a turn', async () => {
     const real = sealedCore(bundle.files);
     const started = performance.now();
     await real.prepare(base, person);
@@ -191,7 +191,7 @@ describe('the sealed core', () => {
 describe('the core on Windows', () => {
   const windows = windowsCore(files);
 
-  it('holds the files and the person’s own folder, and is returned as it is while intact', async () => {
+  test('holds the files and the person’s own folder, and is returned as it is while intact', async () => {
     const generation = await windows.prepare(base, person);
     expect(await readFile(join(generation, 'system-skills/one/SKILL.md'), 'utf8')).toBe('One\n');
     expect(await readFile(join(generation, 'user/system-memory.md'), 'utf8')).toMatch(
@@ -202,7 +202,7 @@ describe('the core on Windows', () => {
     expect((await lstat(generation)).ino).toBe(before.ino);
   });
 
-  it.each<[string, string, (generation: string) => Promise<unknown>]>([
+  test.each<[string, string, (generation: string) => Promise<unknown>]>([
     [
       'another folder as the user’s',
       'Brightfen user directory was replaced.',

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { bundle } from '../../content/index.ts';
 import { instructionComposer, nativeRuntimeMode, progressInstructions } from './instructions.ts';
 
@@ -13,7 +13,7 @@ const headers = (instructions: string) =>
   ].map(([, id]) => id?.replace(/^brightfen-/, ''));
 
 describe('the instructions of a mode', () => {
-  it.each([
+  test.each([
     [
       'conversation',
       'git health-check add-website native-chat general skill-selection task-prepare discover-websites discovery migrate-website domain-access',
@@ -40,20 +40,20 @@ describe('the instructions of a mode', () => {
     expect(instructions.includes(progressInstructions)).toBe(nativeRuntimeMode(mode));
   });
 
-  it('skill-authoring adds every further file of the creator, in path order', () => {
+  test('skill-authoring adds every further file of the creator, in path order', () => {
     const [skill, ...files] = headers(compose('skill-authoring'));
     expect(skill).toBe('skill-creator');
     expect(files).toHaveLength(9);
     expect(files).toEqual([...files].sort());
   });
 
-  it('is that of a conversation when none is named, and refuses words that are no mode', () => {
+  test('is that of a conversation when none is named, and refuses words that are no mode', () => {
     expect(compose()).toBe(compose('conversation'));
     for (const word of ['', 'adm-tools', 'manual', 'everything'])
       expect(() => compose(word)).toThrow('Unknown Brightfen runtime mode');
   });
 
-  it('fails as a whole when one of its texts was changed, and only then', () => {
+  test('fails as a whole when one of its texts was changed, and only then', () => {
     const changed = (path: string) => {
       const spoil = <Item extends { path: string }>(item: Item): Item => {
         if (item.path !== path) return item;

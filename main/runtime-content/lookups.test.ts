@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { bundle } from '../../content/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { contentLookups } from './lookups.ts';
@@ -8,7 +8,7 @@ const REFERENCE_FAILED = 'Brightfen procedure reference integrity check failed';
 const paths = (files: string[]) => files.map((file) => /^Procedure file (.+):\n/.exec(file)?.[1]);
 
 describe('content lookups', () => {
-  it('head a text with what it is', () => {
+  test('head a text with what it is', () => {
     expect(lookups.systemProcedure('brightfen-upgrade')).toMatch(
       /^System skill brightfen-upgrade@1\.2\.0 \(system-skills\/brightfen-upgrade\/upgrade\.md\):\n---\n/,
     );
@@ -18,7 +18,7 @@ describe('content lookups', () => {
     expect(lookups.systemReference('brightfen.md')).toBe(bundle.entrypoint.text);
   });
 
-  it('treat a missing text like a changed one, but a missing connector as none', () => {
+  test('treat a missing text like a changed one, but a missing connector as none', () => {
     expect(() => lookups.systemProcedure('brightfen-content-brief')).toThrow(
       'Brightfen system skill integrity check failed',
     );
@@ -28,7 +28,7 @@ describe('content lookups', () => {
     expect(lookups.connectorPackage('unheard-of')).toBeUndefined();
   });
 
-  it('put an authoring package together in path order', () => {
+  test('put an authoring package together in path order', () => {
     const agent = paths(lookups.authoringReferences('agent'));
     expect(agent.slice(0, 3)).toEqual([
       'agents/agent-seo-basics/agent.md',
@@ -46,7 +46,7 @@ describe('content lookups', () => {
       );
   });
 
-  it.each([
+  test.each([
     ['https://example.com/a', true],
     ['#steps', true],
     ['../../brightfen.md#agents', true],

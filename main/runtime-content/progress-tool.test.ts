@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { chatProgressTools, type ProgressStep } from './progress-tool.ts';
 
 function started() {
@@ -11,7 +11,7 @@ function started() {
 }
 
 describe('the progress tool', () => {
-  it('shows a note once until another one comes between', async () => {
+  test('shows a note once until another one comes between', async () => {
     const { steps, note } = started();
     await note('Checking the plugins');
     expect(await note(' Checking the plugins\n')).toEqual({ shown: true });
@@ -21,7 +21,7 @@ describe('the progress tool', () => {
     expect(steps[0]).toMatchObject({ name: 'Assistant update', state: 'complete' });
   });
 
-  it('takes 128 notes, and still the repeat of the last', async () => {
+  test('takes 128 notes, and still the repeat of the last', async () => {
     const { steps, note } = started();
     for (let count = 1; count <= 128; count++) await note(`Page ${count}`);
     expect(await note('Page 128')).toEqual({ shown: true });
@@ -29,7 +29,7 @@ describe('the progress tool', () => {
     expect(steps).toHaveLength(128);
   });
 
-  it.each([
+  test.each([
     ['only spaces', { kind: 'working', message: '  ' }],
     ['a line break inside', { kind: 'working', message: 'One\ntwo' }],
     ['241 characters', { kind: 'working', message: 'x'.repeat(241) }],
@@ -41,7 +41,7 @@ describe('the progress tool', () => {
     expect(steps).toEqual([]);
   });
 
-  it('ends with its run, and shows nothing where nobody looks', async () => {
+  test('ends with its run, and shows nothing where nobody looks', async () => {
     const { steps, run, note } = started();
     run.abort(new Error('Stopped'));
     await expect(note('Too late')).rejects.toThrow('Stopped');
