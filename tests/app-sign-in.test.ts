@@ -13,7 +13,8 @@ import {
   workspaceRequests,
 } from '../shared/cloud/index.ts';
 import { SCHEME } from '../shared/product.ts';
-import { freePort, pause, type RunningApp, startApp } from './support/app.ts';
+import { freePort } from '../stand-ins/free-port.ts';
+import { pause, type RunningApp, startApp } from './support/app.ts';
 import { signInAt } from './support/signed-in-app.ts';
 
 let cloud: TestCloud;

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { chromium } from 'playwright-core';
-import { freePort } from '../../tests/support/app.ts';
+import { freePort } from '../../stand-ins/free-port.ts';
 import { median } from '../measuring.ts';
 
 const RUNS = 9;

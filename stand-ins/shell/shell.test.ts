@@ -8,12 +8,12 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { freePort } from '../free-port.ts';
 
 const packages = new URL('../../dist/node_modules', import.meta.url);
 const folder = mkdtempSync(join(tmpdir(), 'shell-'));
@@ -103,12 +103,7 @@ beforeAll(async () => {
     join(folder, 'page.html'),
     '<title>Page</title><input value="words"><a href="https://example.org/beside">Link</a><iframe src="frame.html"></iframe>',
   );
-  port = await new Promise((resolve) => {
-    const server = createServer().listen(0, '127.0.0.1', () => {
-      const address = server.address();
-      server.close(() => resolve(typeof address === 'object' && address ? address.port : 0));
-    });
-  });
+  port = await freePort();
   app = launch('--headless', `--remote-debugging-port=${port}`);
   await until(() => noted().includes('loaded'));
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
