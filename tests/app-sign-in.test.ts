@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -14,7 +15,7 @@ import {
 } from '../shared/cloud/index.ts';
 import { SCHEME } from '../shared/product.ts';
 import { freePort } from '../stand-ins/free-port.ts';
-import { pause, type RunningApp, startApp } from './support/app.ts';
+import { type RunningApp, startApp } from './support/app.ts';
 import { signInAt } from './support/signed-in-app.ts';
 
 let cloud: TestCloud;

@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { composeDesktopPlatform } from '../platform/index.ts';
 import { downloadProviderInstaller, installProvider } from './install.ts';
@@ -75,6 +76,6 @@ test('a cancel ends the installer and everything it started', async () => {
   await expect.poll(() => existsSync(join(folder, 'runs'))).toBe(true);
   controller.abort();
   await expect(installing).rejects.toThrow('Connection canceled.');
-  await new Promise((resolve) => setTimeout(resolve, 1_200));
+  await pause(1_200);
   expect(existsSync(join(folder, 'later'))).toBe(false);
 });

@@ -5,6 +5,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { freePort } from '../../stand-ins/free-port.ts';
 import { median } from '../measuring.ts';
@@ -81,7 +82,7 @@ async function firstPaint(start: Start) {
 }
 
 async function paintTime(port: number): Promise<number> {
-  await new Promise((resolve) => setTimeout(resolve, PAINT_TIME));
+  await pause(PAINT_TIME);
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const [page] = browser.contexts().flatMap((context) => context.pages());
   const time = await page?.evaluate(() => {

@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -68,7 +69,6 @@ let app: ChildProcess;
 let browser: Browser;
 let page: Page;
 
-const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 const noted = () => readFileSync(log, { encoding: 'utf8', flag: 'a+' }).split('\n').filter(Boolean);
 async function until(condition: () => boolean | Promise<boolean>) {
   for (let count = 0; count < 200; count++) {

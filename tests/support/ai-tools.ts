@@ -2,6 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { chooseDesktopPlatform } from '../../main/platform/index.ts';
 import {
@@ -148,7 +149,7 @@ export function testReplyEnds({ say, parts, running, nothingLeft }: AiTool) {
   test('a stop soon ends what ignores it', async () => {
     const stubborn = await say('#stubborn');
     await expect.poll(() => stubborn.events.at(-1)).toMatchObject({ type: 'text' });
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    await pause(300);
     stubborn.cancel();
     expect(await stubborn.result).toMatchObject({ canceled: true });
     expect(running()).toHaveLength(1);

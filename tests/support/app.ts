@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { freePort } from '../../stand-ins/free-port.ts';
@@ -107,9 +108,6 @@ async function connected(port: number, app: ChildProcess): Promise<Browser> {
   }
   throw new Error('The app ended before its window opened.');
 }
-
-export const pause = (milliseconds: number) =>
-  new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 function readLines(file: string): string[] {
   try {

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import { PASSWORD, startTestCloud } from '../../cloud/test-cloud.ts';
@@ -16,7 +17,7 @@ export async function startSignedIn(
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
   const app = await startApp({ apiOrigin: cloud.origin, environment });
   await app.page.getByRole('button', { name: 'Continue in browser' }).click();
-  while (!app.opened().length) await new Promise((resolve) => setTimeout(resolve, 50));
+  while (!app.opened().length) await pause(50);
   const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
   await app.openLink(await signInAt(browser, app.opened()[0] ?? ''));
   await browser.close();
