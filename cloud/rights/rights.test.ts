@@ -101,11 +101,11 @@ const revision = { expectedRevision: 1 };
 
 const managersOnly = { editor: 403, reviewer: 403, guest: 403, stranger: 404 } as const;
 const hostingManagers = { ...managersOnly, guest: 404 } as const;
+/** The owner's conversation, and the other website with all that belongs to it. */
 const ownerOnly = { editor: 404, reviewer: 404, guest: 404, stranger: 404 } as const;
+/** The workspace's own notes. */
+const membersOnly = { guest: 404, stranger: 404 } as const;
 
-/** Another website's context stays hidden; the workspace's own notes do for people who are no members. */
-const noContext = { editor: 404, reviewer: 404, guest: 404, stranger: 404 } as const;
-const noNotes = { guest: 404, stranger: 404 } as const;
 const oid = '0'.repeat(40);
 const saved = {
   expectedHead: null,
@@ -116,15 +116,15 @@ const saved = {
 const ofSite = { org, site: otherSite, kind: 'context' };
 const ofOrg = { org, kind: 'context' };
 const REPOSITORY_CASES: readonly Case[] = [
-  refusal(websiteRepositoryRequests.snapshot, noContext, { ...ofSite, query: {} }),
-  refusal(websiteRepositoryRequests.file, noContext, { ...ofSite, query: { path: 'x' } }),
-  refusal(websiteRepositoryRequests.history, noContext, { ...ofSite, query: {} }),
-  refusal(websiteRepositoryRequests.objects, noContext, { ...ofSite, body: { oids: [oid] } }),
-  refusal(websiteRepositoryRequests.save, noContext, { ...ofSite, body: saved }),
-  refusal(workspaceRepositoryRequests.snapshot, noNotes, { ...ofOrg, query: {} }),
-  refusal(workspaceRepositoryRequests.file, noNotes, { ...ofOrg, query: { path: 'x' } }),
-  refusal(workspaceRepositoryRequests.history, noNotes, { ...ofOrg, query: {} }),
-  refusal(workspaceRepositoryRequests.objects, noNotes, { ...ofOrg, body: { oids: [oid] } }),
+  refusal(websiteRepositoryRequests.snapshot, ownerOnly, { ...ofSite, query: {} }),
+  refusal(websiteRepositoryRequests.file, ownerOnly, { ...ofSite, query: { path: 'x' } }),
+  refusal(websiteRepositoryRequests.history, ownerOnly, { ...ofSite, query: {} }),
+  refusal(websiteRepositoryRequests.objects, ownerOnly, { ...ofSite, body: { oids: [oid] } }),
+  refusal(websiteRepositoryRequests.save, ownerOnly, { ...ofSite, body: saved }),
+  refusal(workspaceRepositoryRequests.snapshot, membersOnly, { ...ofOrg, query: {} }),
+  refusal(workspaceRepositoryRequests.file, membersOnly, { ...ofOrg, query: { path: 'x' } }),
+  refusal(workspaceRepositoryRequests.history, membersOnly, { ...ofOrg, query: {} }),
+  refusal(workspaceRepositoryRequests.objects, membersOnly, { ...ofOrg, body: { oids: [oid] } }),
   refusal(
     workspaceRepositoryRequests.save,
     { reviewer: 403, stranger: 404 },
@@ -215,23 +215,23 @@ const CASES: readonly Case[] = [
   refusal(runRequests.renewProjectRun, ownerOnly, { org, run: entry }),
   refusal(runRequests.endProjectRun, { stranger: 404 }, { org, run: entry }),
   refusal(runRequests.openSsh, ownerOnly, { org, run: entry }),
-  refusal(runRequests.generalAccess, noContext, {
+  refusal(runRequests.generalAccess, ownerOnly, {
     org,
     site: otherSite,
     body: { sourceChatId: chat, incidentId: message, requestId: entry },
   }),
-  refusal(runRequests.terminalAccess, noContext, { org, site: otherSite }),
-  refusal(skillRequests.ofWebsite, noContext, { org, site: otherSite }),
-  refusal(connectorRequests.ofWebsite, noContext, { org, site: otherSite }),
-  refusal(documentRequests.list, noContext, { org, site: otherSite }),
-  refusal(documentRequests.save, noContext, {
+  refusal(runRequests.terminalAccess, ownerOnly, { org, site: otherSite }),
+  refusal(skillRequests.ofWebsite, ownerOnly, { org, site: otherSite }),
+  refusal(connectorRequests.ofWebsite, ownerOnly, { org, site: otherSite }),
+  refusal(documentRequests.list, ownerOnly, { org, site: otherSite }),
+  refusal(documentRequests.save, ownerOnly, {
     org,
     site: otherSite,
     body: { path: 'a.md', title: 'A', content: '' },
   }),
-  refusal(contextTemplateRequests.status, noContext, { org, site: otherSite }),
-  refusal(contextTemplateRequests.plan, noContext, { org, site: otherSite }),
-  refusal(contextTemplateRequests.apply, noContext, {
+  refusal(contextTemplateRequests.status, ownerOnly, { org, site: otherSite }),
+  refusal(contextTemplateRequests.plan, ownerOnly, { org, site: otherSite }),
+  refusal(contextTemplateRequests.apply, ownerOnly, {
     org,
     site: otherSite,
     body: {
