@@ -25,8 +25,14 @@ async function conversation(turns: Turn[], refused?: string) {
   };
   const { chatId } = input;
   const action = {
-    ...{ id: randomUUID(), title: 'Menu', origin: 'human', conversationId: chatId },
-    ...{ status: 'in_progress', workerActive: false, revision: 1, result: '' },
+    id: randomUUID(),
+    title: 'Menu',
+    origin: 'human',
+    conversationId: chatId,
+    status: 'in_progress',
+    workerActive: false,
+    revision: 1,
+    result: '',
   };
   const answers: Record<string, () => unknown> = {
     'run-admission': () => ({ userId: 'robin' }),
