@@ -1,11 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { link, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { ContextSaveRequest } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import {
   type RepositoryApi,
@@ -275,8 +275,7 @@ test('links and unsafe names stop everything before a request for objects', asyn
 });
 
 test('a copy that must stay here is never sent', async () => {
-  const key = createHash('sha256').update('x').digest('hex');
-  dir = join(dir, 'fallbacks', key, '.trellane', 'context');
+  dir = join(dir, 'fallbacks', hashOf('x'), '.trellane', 'context');
   expect(await save()).toBe(0);
   dir = join(dir, '..', 'other');
   retainContextLocally(dir);

@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { hashOf } from '../../shared/hash.ts';
 import { composeDesktopPlatform } from '../platform/index.ts';
 import { downloadProviderInstaller, installProvider } from './install.ts';
 import { createToolPrograms } from './programs.ts';
@@ -19,7 +19,7 @@ const get = (answers: Response[], sha256?: string) =>
     if (!answer) throw new TypeError('fetch failed');
     return answer;
   });
-const digest = createHash('sha256').update('echo').digest('hex');
+const digest = hashOf('echo');
 
 const elsewhere = 'The connection download returned an unexpected destination. Try again.';
 const unverified = 'The connection download could not be verified.';
