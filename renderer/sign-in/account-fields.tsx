@@ -37,7 +37,7 @@ export function AccountFields({
         label={t('settings.AuthPageWorkEmail')}
         type="email"
         autoComplete="email"
-        placeholder="robin@studio.example"
+        placeholder="dana@studio.example"
         required
         readOnly={isInvited}
         value={account.email}

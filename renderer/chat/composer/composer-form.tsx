@@ -91,7 +91,7 @@ export function ComposerForm({
         }}
       />
       {error && (
-        <p role="alert" className="px-3 pt-2 text-danger text-small">
+        <p role="alert" className="px-3.5 pt-2 text-danger text-small">
           {errorText(error)}
         </p>
       )}
