@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
-import { appendFile } from 'node:fs/promises';
-import { isAbsolute, relative, resolve } from 'node:path';
+import { appendFile, mkdir } from 'node:fs/promises';
+import { dirname, isAbsolute, relative, resolve } from 'node:path';
 
 export type LocalWork =
   | { kind: 'command'; command: string }
@@ -15,6 +15,7 @@ export async function perform(work: LocalWork, folder: string): Promise<string> 
   const file = resolve(folder, work.file);
   const way = relative(folder, file);
   if (way.startsWith('..') || isAbsolute(way)) return `${work.file} lies outside this folder.`;
+  await mkdir(dirname(file), { recursive: true });
   await appendFile(file, `${work.line}\n`);
   return `Added a line to ${way}.`;
 }
