@@ -7,6 +7,7 @@ import { CommandMenu } from './command-menu/index.tsx';
 import { ContextDrawer, ContextPanel } from './context-side.tsx';
 import { RenameConversation } from './conversation/rename-conversation.tsx';
 import { DocumentList } from './documents/document-list.tsx';
+import { tellDocumentsChanged } from './documents/use-documents.ts';
 import {
   type Axis,
   changeView,
@@ -215,7 +216,13 @@ export function Workbench(props: WorkbenchProps) {
           patchTab(latest, created.id, { chatId: chat.id, title: chat.title }),
         );
       }}
-      onBusy={running.report}
+      onBusy={(tabId, isRunning) => {
+        running.report(tabId, isRunning);
+        if (isRunning) return;
+        // The agent may have worked on them; its edits can reach the cloud a moment after its reply.
+        for (const later of [0, 5000])
+          setTimeout(tellDocumentsChanged, later, { orgId, siteId: tab.siteId });
+      }}
       onController={running.register}
     />
   );

@@ -100,8 +100,9 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     expect(next.content).toContain(`Before that you wrote: “${message}”`);
   });
 
-  test('what the agent writes into the website’s context is in the cloud a moment later', async () => {
-    const message = '#edit .trellane/context/trellane.md Closed on Mondays.';
+  test('what the agent writes into the website’s context is in the cloud and on screen a moment later', async () => {
+    const message =
+      '#edit .trellane/context/trellane.md Closed on Mondays.\n#edit .trellane/context/notes/menu.md Soups';
     await say(message);
     await savedReply(message);
     const central = () =>
@@ -111,6 +112,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
         .where('content', 'like', '%Closed on Mondays.%')
         .execute();
     await expect.poll(async () => (await central()).length, { timeout: 10_000 }).toBe(1);
+    await started.app.page.getByRole('button', { name: 'menu', exact: true }).waitFor();
   });
 
   test('the agent asks with buttons, and the click is the next message', async () => {
