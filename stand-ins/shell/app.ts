@@ -22,7 +22,6 @@ type Offered =
   | 'isPackaged'
   | 'whenReady'
   | 'quit'
-  | 'exit'
   | 'requestSingleInstanceLock'
   | 'hasSingleInstanceLock'
   | 'setAsDefaultProtocolClient';
@@ -108,11 +107,6 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
     if (!this.#windows.size) void this.#finish();
   }
 
-  exit(code = 0) {
-    this.emit('quit', {}, code);
-    process.exit(code);
-  }
-
   windowOpened(window: OpenWindow) {
     this.#windows.add(window);
   }
@@ -127,7 +121,7 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
   async #finish() {
     if (this.#asks('will-quit')) {
       if (this.#lock?.held === false) await this.#lock.delivered;
-      this.exit();
+      process.exit(0);
     }
     this.#quitting = false;
   }
