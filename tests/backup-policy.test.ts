@@ -23,7 +23,7 @@ const [backUp = '', restore = ''] = [...policy.matchAll(/```bash\n(.*?)```/gs)].
 
 const NOW = Date.UTC(2026, 10, 12, 9, 30);
 const DAY = 86_400_000;
-const dayBefore = (days: number, now = NOW) =>
+const dayBefore = (days: number, now: number) =>
   new Date(now - days * DAY).toISOString().slice(0, 10).replaceAll('-', '');
 const copyOf = (day: string, website = 'example-com') => `${website}-db-${day}.sql.gz`;
 const today = copyOf('20261112');

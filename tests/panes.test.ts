@@ -42,8 +42,8 @@ beforeEach(async () => {
   await page.getByText('Birch, line 0').waitFor();
 });
 
-const button = (name: string, pane = 1) =>
-  page.getByLabel(`Workspace pane ${pane}`).getByRole('button', { name, exact: true });
+const button = (name: string) =>
+  page.getByLabel('Workspace pane 1').getByRole('button', { name, exact: true });
 const menu = async (name: string, item: string) => {
   await button(name).click();
   await page.getByRole('menuitem', { name: item, exact: true }).click();

@@ -63,7 +63,7 @@ const output = () => events.map((event) => (event.type === 'output' ? event.data
 const type = (line: string, digit = 3) =>
   terminals.handle({ ...tab(digit), action: 'write', data: `${line}\n` });
 /** The number of the shell that runs in the tab. */
-async function shellNumber(digit = 3) {
+async function shellNumber(digit: number) {
   await type('echo "number=$$="', digit);
   return vi.waitFor(() => {
     const found = /number=(\d+)=/.exec(output())?.[1];
