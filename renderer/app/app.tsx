@@ -46,7 +46,11 @@ export function App() {
 
   if (loading)
     return (
-      <div role="status" className="flex h-full items-center justify-center gap-2 text-muted">
+      <div
+        role="status"
+        // Nothing can be pressed here, so all of it moves the window.
+        className="flex h-full items-center justify-center gap-2 text-muted [-webkit-app-region:drag]"
+      >
         <LoaderCircle className="size-4 animate-spin" />
         {t('common.AppOpeningYourWorkspace')}
       </div>
