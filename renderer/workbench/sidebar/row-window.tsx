@@ -3,13 +3,16 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 const ROW_HEIGHT = 28;
 /** Rows drawn beyond what is seen, so that neither scrolling nor the Tab key meets a gap. */
 const MARGIN = 10;
+/** A list of so many rows is drawn whole: a screen reader finds all of it, wherever it is scrolled. */
+const SHORT = 50;
 
 type RowWindowProps<Item> = { items: readonly Item[]; children: (item: Item) => ReactNode };
 
-/** A list of which only the rows near the visible part are drawn, however many there are. */
+/** A list of which, when it is long, only the rows near the visible part are drawn. */
 export function RowWindow<Item>({ items, children }: RowWindowProps<Item>) {
   const list = useRef<HTMLDivElement>(null);
-  const [{ first, end }, setRange] = useState({ first: 0, end: 2 * MARGIN });
+  const [range, setRange] = useState({ first: 0, end: 2 * MARGIN });
+  const { first, end } = items.length <= SHORT ? { first: 0, end: SHORT } : range;
 
   useLayoutEffect(() => {
     const scroller = list.current?.closest('[data-row-scroller]');
@@ -22,7 +25,7 @@ export function RowWindow<Item>({ items, children }: RowWindowProps<Item>) {
         first: Math.max(0, Math.floor(above / ROW_HEIGHT) - MARGIN),
         end: Math.max(0, Math.ceil((above + seen.height) / ROW_HEIGHT) + MARGIN),
       };
-      setRange((range) => (range.first === next.first && range.end === next.end ? range : next));
+      setRange((known) => (known.first === next.first && known.end === next.end ? known : next));
     };
     update();
     // What stands above the list can grow as well.
