@@ -255,12 +255,20 @@ test('a passing failure keeps the workspace on screen, a final one does not', as
   fault = undefined;
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await delayed.waitFor({ state: 'detached' });
-  fault = () => ({ kind: 'status', status: 403, error: 'You no longer have access.' });
+  let refusals = 0;
+  fault = () => {
+    refusals += 1;
+    return { kind: 'status', status: 403, error: 'You no longer have access.' };
+  };
   await signedInAgain();
   await page.getByText('You no longer have access.').waitFor();
   await websites.waitFor({ state: 'detached' });
-  fault = undefined;
+  const before = refusals;
   await choose(page, 'Try again');
+  await expect.poll(() => refusals).toBeGreaterThan(before);
+  // The window may have asked again by itself a moment before.
+  fault = undefined;
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await websites.waitFor();
 });
 
