@@ -44,6 +44,13 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect(await ssh(relay.config, ['kill -TERM $$'])).toMatchObject({ code: 143 });
   });
 
+  test('keep their status however quickly they end', async () => {
+    for (let round = 0; round < 10; round++) {
+      const commands = Array.from({ length: 10 }, () => ssh(relay.config, ['exit 6']));
+      expect((await Promise.all(commands)).map(({ code }) => code)).toEqual(Array(10).fill(6));
+    }
+  });
+
   test('take and give 50 MB unchanged', async () => {
     const bytes = randomBytes(50 * 1024 * 1024);
     const { output, errors, code } = await ssh(relay.config, ['cat'], bytes);

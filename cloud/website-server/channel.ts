@@ -95,16 +95,17 @@ export class RemoteChannel {
     });
 
     let outcome = UNKNOWN;
-    remote.on('exit', (code: number | null, signal?: string) => {
-      // As shells count them.
-      const killed = 128 + (SIGNALS[`SIG${signal?.replace(/^SIG/, '')}`] ?? 0);
-      outcome = { type: 'exit', state: 'complete', code: code ?? killed };
-    });
     let open = 2;
     const closed = () => {
       if (--open === 0) this.end(outcome);
     };
-    remote.once('close', closed);
+    // The outcome has an event of its own, which a quick command sends before anybody listens.
+    remote.once('close', (code?: number | null, signal?: string) => {
+      // As shells count them.
+      const killed = 128 + (SIGNALS[signal ?? ''] ?? 0);
+      if (code !== undefined) outcome = { type: 'exit', state: 'complete', code: code ?? killed };
+      closed();
+    });
     remote.stderr.once('close', closed);
     if (this.#hungUp) this.#kill();
     else this.#send({ type: 'started', received: 0 });
