@@ -1,9 +1,9 @@
 import fs from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import git from 'isomorphic-git';
 import { blobId } from '../../shared/git/index.ts';
 import { hasCode } from '../errors/index.ts';
+import { gitLibrary } from './git-library.ts';
 import { plainFile } from './plain-tree.ts';
 import type { TrackedFile, TreeListing } from './repository.ts';
 
@@ -58,4 +58,4 @@ export const ownPath =
     files.has(path) ||
     folders.has(path) ||
     // A rule that ends in a slash names folders only, and is told of them by theirs.
-    !(await git.isIgnored({ fs, dir, filepath: folder ? `${path}/` : path }));
+    !(await (await gitLibrary()).isIgnored({ fs, dir, filepath: folder ? `${path}/` : path }));

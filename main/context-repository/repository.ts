@@ -1,8 +1,8 @@
 import fs from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import git from 'isomorphic-git';
 import { placeFile, readObject, writeObject } from '../../shared/git/index.ts';
+import { gitLibrary } from './git-library.ts';
 
 /** Remembers the newest commit that came from the cloud: what an agent commits itself lies behind it. */
 const CLOUD_REF = 'refs/remotes/trellane/main';
@@ -24,7 +24,7 @@ export async function openRepository(dir: string) {
     () => false,
   );
   if (exists) return;
-  await git.init({ fs, dir, defaultBranch: 'main' });
+  await (await gitLibrary()).init({ fs, dir, defaultBranch: 'main' });
   // The Finder leaves this file in every folder that a person opens there.
   await replaceFile(dir, '.git/info/exclude', '.DS_Store\n');
 }
@@ -33,6 +33,7 @@ export const headOf = (dir: string) => resolve(dir, 'HEAD');
 export const cloudCommitOf = (dir: string) => resolve(dir, CLOUD_REF);
 
 async function resolve(dir: string, ref: string): Promise<string | null> {
+  const git = await gitLibrary();
   return git.resolveRef({ fs, dir, ref }).catch(() => null);
 }
 
@@ -52,7 +53,7 @@ export const writeStored = (dir: string, id: string, data: Buffer) =>
 export async function readBlob(dir: string, oid: string): Promise<Uint8Array> {
   const object = await readStored(dir, oid);
   if (object) return object.subarray(object.indexOf(0) + 1);
-  return (await git.readBlob({ fs, dir, oid })).blob;
+  return (await (await gitLibrary()).readBlob({ fs, dir, oid })).blob;
 }
 
 /** Replaces a file of a working copy in one step. */
@@ -75,7 +76,7 @@ export async function listCommit(dir: string, commit: string | null): Promise<Tr
   const listing: TreeListing = { files: new Map(), folders: new Set(), entries: [] };
   const cache = {};
   const list = async (oid: string, prefix: string): Promise<void> => {
-    const { tree } = await git.readTree({ fs, dir, oid, cache });
+    const { tree } = await (await gitLibrary()).readTree({ fs, dir, oid, cache });
     await Promise.all(
       tree.map(async ({ path: name, mode, oid, type }) => {
         const path = `${prefix}${name}`;
@@ -102,7 +103,7 @@ export async function newestKnown(
   const seen = new Set(waiting);
   for (const oid of waiting) {
     if (known(oid)) return oid;
-    const { commit } = await git.readCommit({ fs, dir, oid, cache });
+    const { commit } = await (await gitLibrary()).readCommit({ fs, dir, oid, cache });
     for (const parent of commit.parent) {
       if (seen.has(parent)) continue;
       seen.add(parent);

@@ -26,7 +26,7 @@ export const brightfenRuntime = {
 
 /** The copy that the AI tools read, for macOS and Linux. */
 export const { prepare: prepareBrightfenCore, identity: coreIdentity } = sealedCore(bundle.files);
-export const { prepare: prepareWindowsCore } = windowsCore(bundle.files);
+export const { prepare: prepareWindowsCore } = windowsCore(bundle.files, coreIdentity);
 
 /** The app's own manual for agents, by file name. */
 const GUIDE = 'system-skills/brightfen-app/';

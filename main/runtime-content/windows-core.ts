@@ -30,8 +30,7 @@ const LINKED_FILE = 'Brightfen core contains a linked file.';
  * The same on Windows, where links to files need special rights and folders cannot be sealed. The
  * generation itself is what the tools read, and a junction in it leads to the person's own files.
  */
-export function windowsCore(files: readonly RuntimeFile[]) {
-  const identity = identityOf(files);
+export function windowsCore(files: readonly RuntimeFile[], identity = identityOf(files)) {
   const folders = foldersOf(files);
   const digests = new Map(files.map(({ path, sha256 }) => [path, sha256]));
   const inTurn = keyedQueue();
