@@ -144,6 +144,34 @@ test('the keyboard reaches tabs, panes and every dialog, and gets its place back
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('New conversation');
 });
 
+test('the focus outlives the pane, the page and the tab it was in', async () => {
+  const { page } = await opened();
+  const focused = () =>
+    page.evaluate(() => {
+      const { activeElement: element } = document;
+      return element === document.body ? 'nothing' : element?.ariaLabel || element?.textContent;
+    });
+  const choosePaneAction = async (name: string) => {
+    await page.getByRole('button', { name: 'Pane actions' }).first().click();
+    await page.getByRole('menuitem', { name }).click();
+    await page.getByRole('menu').waitFor({ state: 'detached' });
+  };
+  await choose(page, 'Harbor Bakery');
+  await choose(page, 'Split workspace down');
+  await choosePaneAction('Move tab to pane 2');
+  await expect.poll(focused).toBe('New conversation');
+  await choose(page, 'Manage AI connections');
+  await expect.poll(focused).toBe('Settings');
+  await choose(page, 'Back to conversation');
+  await expect.poll(focused).toBe('Message Trellane');
+
+  // Only one pane has room.
+  await choose(page, 'Split workspace down');
+  await page.setViewportSize({ width: 600, height: 560 });
+  await choosePaneAction('Show pane 1');
+  await expect.poll(focused).toBe('New conversation');
+});
+
 test('saved messages are found in the cloud, and opened where they were written', async () => {
   const { page } = await opened();
   await choose(page, 'Pinewood Dental');

@@ -18,12 +18,16 @@ export const focusActiveSurface: Focus = (layout) => focusSurface(activeTabId(la
 
 /** Gives the focus back; to the page or the tab on screen when the element is no longer to be seen. */
 export function restoreFocus(element: Element | null, layout: WorkbenchLayout) {
-  if (element instanceof HTMLElement && element !== document.body) {
+  const isSeen = element?.checkVisibility({ visibilityProperty: true });
+  if (element instanceof HTMLElement && element !== document.body && isSeen) {
     element.focus();
     if (document.activeElement === element) return;
   }
   if (!focusShown('.page-header h1')) focusActiveTab(layout);
 }
+
+/** For changes that can hide or remove the very element that has the focus. */
+export const keepFocus: Focus = (layout) => restoreFocus(document.activeElement, layout);
 
 /** Moves the focus as soon as the change under way is drawn. */
 export function useFocusAfterChange(layout: WorkbenchLayout) {

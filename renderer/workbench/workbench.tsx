@@ -42,6 +42,7 @@ import { useStoredLayout } from './use-stored-layout.ts';
 import {
   focusActiveSurface,
   focusActiveTab,
+  keepFocus,
   restoreFocus,
   useFocusAfterChange,
 } from './use-tab-focus.ts';
@@ -65,6 +66,7 @@ export function Workbench(props: WorkbenchProps) {
   const navigate: Navigate = (...target) => {
     side.closeDrawers();
     props.onNavigate(...target);
+    focusAfterChange(keepFocus);
   };
   const selectWebsite = (siteId: string) => update((latest) => selectSite(latest, siteId));
   const changeSite = (siteId: string, next: (view: WorkbenchView) => WorkbenchView) =>
@@ -262,11 +264,17 @@ export function Workbench(props: WorkbenchProps) {
                 embeddedChat={embeddedChat}
                 runningTabs={running.runningTabs}
                 renderTab={renderTab}
-                onSelect={(paneId, tabId) => change((latest) => selectTab(latest, paneId, tabId))}
+                onSelect={(paneId, tabId) => {
+                  change((latest) => selectTab(latest, paneId, tabId));
+                  focusAfterChange(keepFocus);
+                }}
                 onClose={closing.request}
                 onOpen={openNewTab}
                 onSplit={split}
-                onMove={(...move) => change((latest) => moveTab(latest, ...move))}
+                onMove={(...move) => {
+                  change((latest) => moveTab(latest, ...move));
+                  focusAfterChange(keepFocus);
+                }}
                 onResize={(splitId, ratio) =>
                   change((latest) => resizeSplit(latest, splitId, ratio))
                 }
