@@ -162,6 +162,13 @@ test('the focus outlives the pane, the page and the tab it was in', async () => 
   await expect.poll(focused).toBe('New conversation');
   await choose(page, 'Manage AI connections');
   await expect.poll(focused).toBe('Settings');
+  await page.getByRole('tab', { name: 'Privacy' }).click();
+  const consent = page.getByRole('checkbox');
+  await consent.click();
+  await page.getByRole('checkbox', { checked: true, disabled: false }).waitFor();
+  await expect
+    .poll(() => consent.evaluate((element) => element === document.activeElement))
+    .toBe(true);
   await choose(page, 'Back to conversation');
   await expect.poll(focused).toBe('Message Trellane');
 

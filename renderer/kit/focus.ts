@@ -1,3 +1,5 @@
+import { flushSync } from 'react-dom';
+
 /** The first such element that can be seen. */
 export const firstShown = (selector: string) =>
   [...document.querySelectorAll<HTMLElement>(selector)].find((element) =>
@@ -9,4 +11,10 @@ export function focusShown(selector: string): boolean {
   const element = firstShown(selector);
   element?.focus();
   return element !== undefined;
+}
+
+/** Ends the time in which a control is disabled, and gives it the focus back that it lost by that. */
+export function enableAgain(id: string, enable: () => void) {
+  flushSync(enable);
+  if (document.activeElement === document.body) document.getElementById(id)?.focus();
 }

@@ -16,7 +16,7 @@ export {
 } from './dialog.tsx';
 export * from './empty.tsx';
 export * from './fields.tsx';
-export { firstShown, focusShown } from './focus.ts';
+export { enableAgain, firstShown, focusShown } from './focus.ts';
 export * from './menu.tsx';
 export * from './notices.tsx';
 export { classes } from './part.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useId, useState } from 'react';
 import type { DeviceSettings } from '../../shared/bridge/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { Label, Switch } from '../kit/index.ts';
+import { enableAgain, Label, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
 type DeviceSwitchProps = { setting: keyof DeviceSettings; title: LabelKey; note: LabelKey };
@@ -36,7 +36,7 @@ export function DeviceSwitch({ setting, title, note }: DeviceSwitchProps) {
     } catch {
       setError('settings.BrightfenOnlyThisSettingCouldNotBeSaved');
     } finally {
-      setSaving(false);
+      enableAgain(id, () => setSaving(false));
     }
   }
 

@@ -1,6 +1,7 @@
 import { useId, useState } from 'react';
 import { isLocale, locales } from '../../shared/texts/index.ts';
 import {
+  enableAgain,
   Label,
   Select,
   SelectContent,
@@ -22,7 +23,7 @@ export function InterfaceLanguage() {
     setSaving(true);
     setFailed(false);
     await saveLanguage(next).catch(() => setFailed(true));
-    setSaving(false);
+    enableAgain(id, () => setSaving(false));
   }
 
   return (

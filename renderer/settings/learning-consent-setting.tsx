@@ -2,8 +2,11 @@ import { useEffect, useState } from 'react';
 import { accountRequests } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask } from '../cloud/index.ts';
+import { enableAgain } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { LearningConsentCheckbox, saveLearningConsent } from '../sign-in/index.tsx';
+
+const CHECKBOX = 'learning-consent-setting';
 
 /** Whether the product may learn from how the person uses it. */
 export function LearningConsentSetting() {
@@ -40,14 +43,14 @@ export function LearningConsentSetting() {
     } catch {
       setError('settings.LearningConsentYourChoiceCouldNotBeSaved');
     } finally {
-      setBusy(false);
+      enableAgain(CHECKBOX, () => setBusy(false));
     }
   }
 
   return (
     <section aria-label={t('settings.LearningConsentPrivacy')} className="flex flex-col gap-2">
       <LearningConsentCheckbox
-        id="learning-consent-setting"
+        id={CHECKBOX}
         checked={consent === true}
         disabled={busy}
         onChange={save}
