@@ -37,10 +37,10 @@ beforeEach(() => {
 
 const chatId = 'c0ffee00-0000-4000-8000-000000000001';
 const documents = () => loadWebsiteDocuments(api, orgId, siteId);
-const prepare = async (known?: unknown[], through = api) =>
+const prepare = async (known?: unknown[], through = api, conversation = chatId) =>
   preparation.prepareWebsiteWorkspace(
     root,
-    { userId, orgId, chatId },
+    { userId, orgId, chatId: conversation },
     {
       website: { id: siteId, name: 'Harbor Bakery' },
       documents: known ?? (await documents()),
@@ -350,4 +350,21 @@ test('whoever sees only shared websites gets nothing else of the workspace', asy
   expect(folder).not.toBe(whole);
   expect(requests.filter((path) => path.includes('/repositories/'))).toEqual([]);
   expect(await read(folder, 'general-context.md')).not.toMatch(/"kind": "(?:hosting|server)"/);
+});
+
+test('replies that end at once all bring their edits to the cloud', async () => {
+  const known = await documents();
+  const base = `/api/workspaces/${orgId}/sites/${siteId}`;
+  const folders = await Promise.all(
+    Array.from({ length: 6 }, () => prepare(known, api, randomUUID())),
+  );
+  const names = folders.map((_, index) => `at-once-${index}.md`);
+  await Promise.all(
+    folders.map(async (folder, index) => {
+      await writeFile(join(folder, '.trellane/context', names[index] ?? ''), 'Mine.');
+      const save = createContextSave({ api, folder, base, documents: known, ofWebsite: true });
+      await save.saveContext(new AbortController().signal);
+    }),
+  );
+  expect((await documents()).map(({ path }) => path)).toEqual(expect.arrayContaining(names));
 });

@@ -1,8 +1,11 @@
 import { join } from 'node:path';
 import type { CloudCall } from '../cloud-call/index.ts';
 import { type DocumentChange, saveContextRepository } from '../context-repository/index.ts';
-import { exclusiveQueue } from '../files/index.ts';
+import { keyedQueue } from '../files/index.ts';
 import { syncWebsiteContext } from '../workspaces/index.ts';
+
+/** Shared by all replies: the cloud refuses all but one of those that save to a repository at once. */
+const inOrder = keyedQueue();
 
 /** Brings what the agent changed in its working folder to the cloud, one save after another. */
 export function createContextSave(options: {
@@ -15,7 +18,8 @@ export function createContextSave(options: {
   ofWebsite: boolean;
 }) {
   const { api, folder, base, ofWebsite } = options;
-  const inOrder = exclusiveQueue();
+  const context = `${base}/repositories/context`;
+  const skills = `${base}/repositories/skills`;
   let documents = options.documents;
   const bound =
     (signal: AbortSignal) =>
@@ -25,12 +29,12 @@ export function createContextSave(options: {
     };
 
   const saveContext = (signal: AbortSignal) =>
-    inOrder(async () => {
+    inOrder(context, async () => {
       signal.throwIfAborted();
       const changes: DocumentChange[] = [];
       await syncWebsiteContext(folder, documents, (change) => changes.push(change));
       const copy = join(folder, '.trellane/context');
-      await saveContextRepository(copy, `${base}/repositories/context`, bound(signal), changes);
+      await saveContextRepository(copy, context, bound(signal), changes);
       if (!changes.length || !ofWebsite) return;
       const saved = await bound(signal)(`${base}/documents`);
       if (Array.isArray(saved)) documents = saved;
@@ -41,7 +45,7 @@ export function createContextSave(options: {
     async saveSkills(signal: AbortSignal) {
       if (!ofWebsite) return;
       const copy = join(folder, '.trellane/skills');
-      await saveContextRepository(copy, `${base}/repositories/skills`, bound(signal), []);
+      await inOrder(skills, () => saveContextRepository(copy, skills, bound(signal), []));
     },
   };
 }
