@@ -171,6 +171,29 @@ test('words that the cloud did not take go with the next message', async () => {
   expect(second).toContain('Are you there?');
 });
 
+test('words that the cloud took late are not there to be sent again', async () => {
+  const page = await opened('Pinewood Dental');
+  await page.getByRole('button', { name: 'Contact form sends no mail', exact: true }).click();
+  const kept = (isThere: boolean) =>
+    page.waitForFunction(
+      (wanted) => Object.values(sessionStorage).includes('Only once') === wanted,
+      isThere,
+    );
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/messages', async (route) => {
+    if (route.request().method() === 'POST') await answered;
+    await route.continue();
+  });
+  await write(page, 'Only once');
+  await kept(true);
+  answer();
+  // The AI thinks: nothing else happens in the conversation.
+  await kept(false);
+});
+
 test('a question is answered by a click, and shows the answer after a reload', async () => {
   const page = await opened('Pinewood Dental');
   await write(page, 'Help me choose');

@@ -36,6 +36,7 @@ export class Conversation {
   private stopReply: (() => void) | undefined;
   /** Messages that the cloud has not taken yet: they go ahead of the next one. */
   private unsaved: readonly UserMessage[] = [];
+  private onSaved = () => {};
   private readonly forgetUnsentWords: () => void;
   private unsubscribe = () => {};
   private isEnded = false;
@@ -53,7 +54,7 @@ export class Conversation {
     this.forgetUnsentWords = keepUnsentWords({
       key: () => this.chat && unsentKey(this.chat),
       read: () => this.unsentWords(),
-      sources: [this.thread, this.composer],
+      sources: [this.thread, this.composer, { subscribe: (listener) => this.whenSaved(listener) }],
     });
     if (chat) this.followReplies(chat.id);
   }
@@ -91,6 +92,13 @@ export class Conversation {
     this.forgetUnsentWords();
     this.unsubscribe();
     this.thread.cancel();
+  }
+
+  private whenSaved(listener: () => void) {
+    this.onSaved = listener;
+    return () => {
+      this.onSaved = () => {};
+    };
   }
 
   /** Everything that the person wrote and the cloud does not have, in its order. */
@@ -149,6 +157,7 @@ export class Conversation {
       );
       if (!failure || !transientApiError(failure))
         this.unsaved = this.unsaved.filter((other) => other !== message);
+      this.onSaved();
       // An older message that fails again must not hold up this one.
       if (failure && message.id === messageId) throw failure;
     }
