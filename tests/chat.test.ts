@@ -171,6 +171,18 @@ test('words that the cloud did not take go with the next message', async () => {
   expect(second).toContain('Are you there?');
 });
 
+test('the first words of a conversation that could not begin outlast a reload', async () => {
+  const page = await opened('Pinewood Dental');
+  const words = 'Please look at the shop';
+  cloudFails = true;
+  await write(page, words);
+  await conversation(page).getByText('Trellane is busy. Try again shortly.').waitFor();
+  await page.waitForFunction((text) => Object.values(sessionStorage).includes(text), words);
+  cloudFails = false;
+  await page.reload();
+  await expect.poll(() => field(page).inputValue()).toBe(words);
+});
+
 test('words that the cloud took late are not there to be sent again', async () => {
   const page = await opened('Pinewood Dental');
   await page.getByRole('button', { name: 'Contact form sends no mail', exact: true }).click();

@@ -41,7 +41,13 @@ export class Conversation {
   private unsubscribe = () => {};
   private isEnded = false;
 
-  constructor(orgId: string, chat: Chat | undefined, messages: readonly ThreadMessage[]) {
+  /** A new conversation is known by its tab until it is saved. */
+  constructor(
+    orgId: string,
+    chat: Chat | undefined,
+    tabId: string,
+    messages: readonly ThreadMessage[],
+  ) {
     this.orgId = orgId;
     this.chat = chat;
     this.thread = new Thread(
@@ -49,10 +55,10 @@ export class Conversation {
       (request) => this.answer(request),
       () => this.readAgain(),
     );
-    const unsentKey = ({ id }: Chat) => `trellane:unsent:${orgId}:${id}`;
-    if (chat) this.composer.setText(sessionStorage.getItem(unsentKey(chat)) ?? '');
+    const unsentKey = () => `trellane:unsent:${orgId}:${this.chat?.id ?? tabId}`;
+    this.composer.setText(sessionStorage.getItem(unsentKey()) ?? '');
     this.forgetUnsentWords = keepUnsentWords({
-      key: () => this.chat && unsentKey(this.chat),
+      key: unsentKey,
       read: () => this.unsentWords(),
       sources: [this.thread, this.composer, { subscribe: (listener) => this.whenSaved(listener) }],
     });

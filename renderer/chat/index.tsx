@@ -25,6 +25,8 @@ export type ChatPanelProps = {
   orgId: string;
   /** None for a new conversation. */
   chat: Chat | undefined;
+  /** The tab that shows it. */
+  tabId: string;
   reportChatId: string | undefined;
   site: Website | undefined;
   websiteGrant: WorkspaceSnapshot['website_grants'][number] | undefined;

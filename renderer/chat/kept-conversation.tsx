@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useId, useLayoutEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import type { Chat } from '../../shared/cloud/index.ts';
 import { Conversation } from './conversation.ts';
 import { ConversationView } from './conversation-view.tsx';
@@ -10,14 +10,13 @@ type KeptConversationProps = ChatPanelProps & { history: readonly ThreadMessage[
 
 /** Shows a conversation that goes on when nobody looks, and is found again as it stands then. */
 export function KeptConversation({ history, ...props }: KeptConversationProps) {
-  const { orgId, chat, providers, selection } = props;
-  const ownName = useId();
+  const { orgId, chat, tabId, providers, selection } = props;
   const conversations = useKeptConversations(orgId);
   const [conversation] = useState(() => {
-    const name = chat?.id ?? ownName;
+    const name = chat?.id ?? tabId;
     const known = conversations.find(name);
     known?.show(history);
-    const shown = known ?? new Conversation(orgId, chat, history);
+    const shown = known ?? new Conversation(orgId, chat, tabId, history);
     conversations.keep(name, shown);
     return shown;
   });

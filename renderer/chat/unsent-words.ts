@@ -2,8 +2,8 @@
 const PAUSE = 300;
 
 type UnsentWords = {
-  /** Nothing while the conversation is not saved itself. */
-  key: () => string | undefined;
+  /** Changes when a new conversation is saved itself. */
+  key: () => string;
   read: () => string;
   /** Each tells when the words may have changed. */
   sources: readonly { subscribe: (listener: () => void) => () => void }[];
@@ -12,13 +12,14 @@ type UnsentWords = {
 /** Keeps words for a page that is loaded again, until the answered function ends it and forgets them. */
 export function keepUnsentWords({ key, read, sources }: UnsentWords): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let stored: string | undefined;
+  let stored: { name: string; words: string } | undefined;
   function store(words: string) {
     timer = undefined;
     const name = key();
     // A running reply tells of itself many times a second.
-    if (!name || words === stored) return;
-    stored = words;
+    if (words === stored?.words && name === stored.name) return;
+    if (stored && name !== stored.name) sessionStorage.removeItem(stored.name);
+    stored = { name, words };
     try {
       if (words) sessionStorage.setItem(name, words);
       else sessionStorage.removeItem(name);

@@ -53,6 +53,7 @@ export function WorkbenchConversation({
           {...chatProps}
           orgId={orgId}
           chat={startingChat}
+          tabId={tab.id}
           reportChatId={tab.chatId}
           site={data.sites.find(({ id }) => id === siteId)}
           websiteGrant={data.website_grants.find(({ site_id }) => site_id === siteId)}
