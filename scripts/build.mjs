@@ -16,12 +16,7 @@ const nodeProgram = (side, input, noExternal = []) => ({
     outDir: join(root, 'dist', side),
     minify: false,
     sourcemap: true,
-    rolldownOptions: {
-      input,
-      output: { format: 'es', entryFileNames: '[name].js' },
-      // A module that only describes what nobody here asks for stays out.
-      treeshake: { moduleSideEffects: (id) => !id.includes('/shared/') },
-    },
+    rolldownOptions: { input, output: { format: 'es', entryFileNames: '[name].js' } },
   },
 });
 
