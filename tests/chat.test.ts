@@ -183,6 +183,20 @@ test('the first words of a conversation that could not begin outlast a reload', 
   await expect.poll(() => field(page).inputValue()).toBe(words);
 });
 
+test('a person who signs out leaves no unsent words to the next one', async () => {
+  const page = await opened('Harbor Bakery');
+  const chat = 'Opening hours for the holidays';
+  await page.getByRole('button', { name: chat, exact: true }).click();
+  await field(page).fill('Only for me');
+  await page.waitForFunction(() => Object.values(sessionStorage).includes('Only for me'));
+  await page.getByRole('button', { name: `Close ${chat}` }).click();
+  await page.reload();
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  expect(await page.evaluate(() => Object.values(sessionStorage))).not.toContain('Only for me');
+});
+
 test('words that the cloud took late are not there to be sent again', async () => {
   const page = await opened('Pinewood Dental');
   await page.getByRole('button', { name: 'Contact form sends no mail', exact: true }).click();

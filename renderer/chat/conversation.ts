@@ -8,7 +8,7 @@ import type { ReplyOutcome, ReplyUpdate, ThreadMessage, UserMessage } from './th
 import { singlePress } from './thread/single-press.ts';
 import { streamResponse } from './thread/stream-response.ts';
 import { type Answer, Thread } from './thread/thread.ts';
-import { keepUnsentWords } from './unsent-words.ts';
+import { keepUnsentWords, unsentKey } from './unsent-words.ts';
 
 const TITLE_LENGTH = 80;
 
@@ -55,10 +55,10 @@ export class Conversation {
       (request) => this.answer(request),
       () => this.readAgain(),
     );
-    const unsentKey = () => `trellane:unsent:${orgId}:${this.chat?.id ?? tabId}`;
-    this.composer.setText(sessionStorage.getItem(unsentKey()) ?? '');
+    const key = () => unsentKey(orgId, this.chat?.id ?? tabId);
+    this.composer.setText(sessionStorage.getItem(key()) ?? '');
     this.forgetUnsentWords = keepUnsentWords({
-      key: unsentKey,
+      key,
       read: () => this.unsentWords(),
       sources: [this.thread, this.composer, { subscribe: (listener) => this.whenSaved(listener) }],
     });

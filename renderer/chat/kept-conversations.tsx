@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect } from 'react';
 import type { Conversation } from './conversation.ts';
+import { forgetAllUnsentWords } from './unsent-words.ts';
 
 /** Conversations by scope, workspace and chat; a new one is found under its own name as well. */
 const kept = new Map<string, Conversation>();
@@ -52,4 +53,5 @@ function endConversations(identity: string) {
       ending.add(conversation);
     }
   for (const conversation of ending) conversation.end();
+  forgetAllUnsentWords();
 }

@@ -1,3 +1,4 @@
+const PREFIX = 'trellane:unsent:';
 /** Typing must not wait for the storage. */
 const PAUSE = 300;
 
@@ -36,4 +37,14 @@ export function keepUnsentWords({ key, read, sources }: UnsentWords): () => void
     clearTimeout(timer);
     store('');
   };
+}
+
+/** The name under which a conversation's words are kept. */
+export const unsentKey = (orgId: string, conversation: string) =>
+  `${PREFIX}${orgId}:${conversation}`;
+
+/** Also those of conversations that nobody has opened since the page was loaded: the next person may. */
+export function forgetAllUnsentWords() {
+  for (const name of Object.keys(sessionStorage))
+    if (name.startsWith(PREFIX)) sessionStorage.removeItem(name);
 }
