@@ -3,8 +3,9 @@ import type { DesktopPlatform, DeveloperProfile } from '../platform/index.ts';
 import { createClaude } from './claude/index.ts';
 import { createCodex } from './codex/index.ts';
 import { type ConnectionsOptions, createProviderConnections } from './connections.ts';
+import { createProviderQuestions } from './interactions.ts';
 import { createToolPrograms } from './programs.ts';
-import { createProviderQuestions, type PermissionSettings } from './questions/index.ts';
+import type { PermissionSettings } from './questions/index.ts';
 import { createProviderSessions } from './sessions.ts';
 import type { ProviderAdapter, StartTurn } from './turn.ts';
 

@@ -1,8 +1,8 @@
 export { type AiTools, createAiTools } from './ai-tools.ts';
 export { createClaude } from './claude/index.ts';
 export { createCodex } from './codex/index.ts';
+export { createProviderQuestions } from './interactions.ts';
 export { createToolPrograms, type ToolPrograms } from './programs.ts';
-export { createProviderQuestions } from './questions/index.ts';
 export { createProviderSessions } from './sessions.ts';
 export type {
   ProviderAdapter,

@@ -8,6 +8,8 @@ import { startOneShotClaude } from './one-shot.ts';
 import { signInClaude, signOutClaude } from './sign-in.ts';
 import { type ClaudeStatus, createClaudeStatus } from './status.ts';
 
+export { claudeRequests } from './questions.ts';
+
 export interface ClaudeParts extends ProviderParts {
   status: ClaudeStatus;
 }

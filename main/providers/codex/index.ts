@@ -7,6 +7,7 @@ import { codexStatus } from './status.ts';
 
 export { isolatedCodexConfig } from './configuration.ts';
 export type { CodexConnection } from './connection.ts';
+export { codexRequests } from './questions.ts';
 
 export function createCodex(parts: ProviderParts) {
   const { programs, workspace, openBrowser } = parts;

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import type { JsonObject } from '../../../shared/parsed.ts';
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import type { ProviderQuestion } from '../../../shared/runs/index.ts';
-import type { Ask, InteractionOptions } from './requests.ts';
+import type { ToolRequest } from './requests.ts';
 
 /** A text that holds more than white space. */
 export const filledText = z.string().refine((text) => text.trim() !== '');
@@ -25,11 +25,8 @@ type Elicited = { action: 'accept'; content?: JsonObject } | { action: 'decline'
 const DECLINED: Elicited = { action: 'decline' };
 
 /** What a tool server wants of the person: to open a page, or to fill in a form. */
-export async function elicit(
-  ask: Ask,
-  params: JsonObject,
-  options: InteractionOptions,
-): Promise<Elicited> {
+export async function elicit({ ask, params: sent, options }: ToolRequest): Promise<Elicited> {
+  const params = isObject(sent.request) ? { ...sent, ...sent.request } : sent;
   const message = filledText.safeParse(params.message).data;
   if (message === undefined) return DECLINED;
   if (params.mode === 'url') {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { JsonObject } from '../../../shared/parsed.ts';
 import type { ProviderAnswer, ProviderRequest } from '../../../shared/runs/index.ts';
 
 /** How a run lets its AI tool ask the person. */
@@ -13,6 +14,31 @@ export interface InteractionOptions {
 type WithoutId<Request> = Request extends unknown ? Omit<Request, 'id'> : never;
 type Question = WithoutId<ProviderRequest>;
 export type Ask = (question: Question, options: InteractionOptions) => Promise<ProviderAnswer>;
+
+/** Where the answers to permission requests are kept for later runs. */
+export interface PermissionSettings {
+  autoPermissions(): boolean;
+  saveDeviceSettings(update: { autoPermissions: true }): Promise<unknown>;
+}
+
+export interface ToolRequest {
+  ask: Ask;
+  settings: PermissionSettings;
+  params: JsonObject;
+  options: InteractionOptions;
+}
+/** How each request of an AI tool is answered, in the form that the tool expects, by its method. */
+export type ToolRequests = Readonly<Record<string, (request: ToolRequest) => unknown>>;
+
+/** A request that the app does not know; the AI tool is told so. */
+export class UnsupportedProviderRequest extends Error {
+  readonly method: string;
+
+  constructor(method: string) {
+    super(`Trellane cannot answer the provider request "${method}" yet.`);
+    this.method = method;
+  }
+}
 
 /** The requests that wait for the person, in memory only. They wait until an answer or the run's end. */
 export function createOpenRequests() {

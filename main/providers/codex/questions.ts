@@ -1,9 +1,29 @@
 import { z } from 'zod';
-import { isObject, type JsonObject } from '../../../shared/parsed.ts';
+import { isObject } from '../../../shared/parsed.ts';
 import type { PermissionChoiceId } from '../../../shared/runs/index.ts';
-import { filledText } from './elicitation.ts';
-import { details, type PermissionQuestion, permission } from './permission.ts';
-import type { Ask, InteractionOptions } from './requests.ts';
+import {
+  type Ask,
+  details,
+  elicit,
+  filledText,
+  type InteractionOptions,
+  type PermissionQuestion,
+  permission,
+  type ToolRequest,
+  type ToolRequests,
+} from '../questions/index.ts';
+
+/** What Codex asks while it works, also in its earlier protocol. */
+export const codexRequests: ToolRequests = {
+  'mcpServer/elicitation/request': elicit,
+  'item/tool/requestUserInput': questions,
+  'item/permissions/requestApproval': morePermissions,
+  'item/commandExecution/requestApproval': (request) => approval('command', request),
+  'item/fileChange/requestApproval': (request) => approval('files', request),
+  execCommandApproval: (request) => earlierApproval('command', request),
+  applyPatchApproval: (request) => earlierApproval('files', request),
+  'currentTime/read': () => ({ currentTimeAt: Math.floor(Date.now() / 1_000) }),
+};
 
 const questionList = z
   .array(
@@ -61,12 +81,7 @@ const FILES = {
   topic: { provider: 'Codex', kind: 'files' },
 } as const;
 
-export function codexApproval(
-  ask: Ask,
-  kind: 'command' | 'files',
-  params: JsonObject,
-  options: InteractionOptions,
-) {
+function approval(kind: 'command' | 'files', { ask, params, options }: ToolRequest) {
   const listed = Array.isArray(params.availableDecisions) ? params.availableDecisions : [];
   const available = listed.length ? listed : ['accept', 'acceptForSession', 'decline', 'cancel'];
   const detail = details([
@@ -80,13 +95,7 @@ export function codexApproval(
   return codexDecision(ask, question, available, fallback, options);
 }
 
-/** The approval requests of Codex's earlier protocol. */
-export function codexEarlierApproval(
-  ask: Ask,
-  kind: 'command' | 'files',
-  params: JsonObject,
-  options: InteractionOptions,
-) {
+function earlierApproval(kind: 'command' | 'files', { ask, params, options }: ToolRequest) {
   const detail = details([
     ['Command', params.command],
     ['Folder', params.cwd],
@@ -99,7 +108,7 @@ export function codexEarlierApproval(
   return codexDecision(ask, question, available, 'denied', options);
 }
 
-export async function codexPermissions(ask: Ask, params: JsonObject, options: InteractionOptions) {
+async function morePermissions({ ask, params, options }: ToolRequest) {
   const chosen = await permission(
     ask,
     {
@@ -120,17 +129,17 @@ export async function codexPermissions(ask: Ask, params: JsonObject, options: In
   };
 }
 
-export async function codexQuestions(ask: Ask, params: JsonObject, options: InteractionOptions) {
+async function questions({ ask, params, options }: ToolRequest) {
   const asked = questionList.safeParse(params.questions).data;
   if (!asked) return { answers: {} };
-  const questions = asked.map(({ id, question, options: offered, isSecret }) => ({
+  const shown = asked.map(({ id, question, options: offered, isSecret }) => ({
     id,
     question,
     options: offered?.map(({ label }) => label),
     secret: isSecret,
     required: true,
   }));
-  const { approved, answers = {} } = await ask({ message: '', questions }, options);
+  const { approved, answers = {} } = await ask({ message: '', questions: shown }, options);
   const given = approved ? Object.entries(answers) : [];
   return { answers: Object.fromEntries(given.map(([id, answer]) => [id, { answers: [answer] }])) };
 }

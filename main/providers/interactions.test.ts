@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import type { ProviderAnswer, ProviderRequest } from '../../../shared/runs/index.ts';
-import { createProviderQuestions, UnsupportedProviderRequest } from './index.ts';
+import type { ProviderAnswer, ProviderRequest } from '../../shared/runs/index.ts';
+import { createProviderQuestions } from './interactions.ts';
+import { UnsupportedProviderRequest } from './questions/index.ts';
 
 type Reply = (request: ProviderRequest) => Omit<ProviderAnswer, 'id'>;
 

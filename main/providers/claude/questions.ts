@@ -1,15 +1,21 @@
 import { z } from 'zod';
 import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import type { PermissionChoiceId } from '../../../shared/runs/index.ts';
-import { filledText } from './elicitation.ts';
-import { details, permission } from './permission.ts';
-import type { Ask, InteractionOptions } from './requests.ts';
+import {
+  details,
+  elicit,
+  filledText,
+  permission,
+  type ToolRequest,
+  type ToolRequests,
+} from '../questions/index.ts';
 
-/** Where the answers to permission requests are kept for later runs. */
-export interface PermissionSettings {
-  autoPermissions(): boolean;
-  saveDeviceSettings(update: { autoPermissions: true }): Promise<unknown>;
-}
+/** What Claude Code asks while it works. */
+export const claudeRequests: ToolRequests = {
+  'claude/can_use_tool': (request) =>
+    request.params.tool_name === 'AskUserQuestion' ? questions(request) : toolPermission(request),
+  'claude/elicitation': elicit,
+};
 
 const questionList = z
   .array(
@@ -40,12 +46,7 @@ const allow = (updatedInput: JsonObject, updatedPermissions?: unknown[]) => ({
 const deny = (message: string) => ({ behavior: 'deny', message });
 
 /** Claude wants to use one of its tools, and the person decides. */
-export async function claudeToolPermission(
-  ask: Ask,
-  settings: PermissionSettings,
-  params: JsonObject,
-  options: InteractionOptions,
-) {
+async function toolPermission({ ask, settings, params, options }: ToolRequest) {
   const input = isObject(params.input) ? params.input : {};
   const rules = offeredRules(params);
   const tool = text(params.display_name) || text(params.tool_name) || 'a tool';
@@ -107,16 +108,16 @@ function offeredRules({ permission_suggestions: offered, tool_name: tool }: Json
 }
 
 /** Claude's own questions to the person. */
-export async function claudeQuestions(ask: Ask, params: JsonObject, options: InteractionOptions) {
+async function questions({ ask, params, options }: ToolRequest) {
   const input = isObject(params.input) ? params.input : {};
   const asked = questionList.safeParse(input.questions).data;
   if (!asked) return deny('The question could not be shown to the person. Ask it in chat instead.');
-  const questions = asked.map(({ question, options: offered }) => ({
+  const shown = asked.map(({ question, options: offered }) => ({
     id: question,
     question,
     options: offered?.map(({ label }) => label),
     required: true,
   }));
-  const { approved, answers = {} } = await ask({ message: '', questions }, options);
+  const { approved, answers = {} } = await ask({ message: '', questions: shown }, options);
   return approved ? allow({ ...input, answers }) : deny('The person declined this question.');
 }
