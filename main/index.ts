@@ -15,7 +15,7 @@ import { SCHEME } from '../shared/product.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale, translate } from '../shared/texts/index.ts';
-import { createReplyAttachments } from './attachments/index.ts';
+import { createReplyAttachments } from './attached-websites/index.ts';
 import { type BridgeEvent, checkSender, push, registerRequests, signal } from './bridge/index.ts';
 import { createChatRuns } from './chat-run/index.ts';
 import { asksBeforeClosing, createQuitSequence } from './closing/index.ts';

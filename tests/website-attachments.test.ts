@@ -4,7 +4,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { createReplyAttachments, type WebsiteAttachment } from '../main/attachments/index.ts';
+import { createReplyAttachments, type WebsiteAttachment } from '../main/attached-websites/index.ts';
 import { createCloudCall } from '../main/cloud-call/index.ts';
 import { startNativeSsh } from '../main/relay/index.ts';
 import { prepareBrightfenCore } from '../main/runtime-content/index.ts';

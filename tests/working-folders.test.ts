@@ -5,8 +5,8 @@ import { readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createContextSave } from '../main/chat-run/index.ts';
 import { saveContextRepository } from '../main/context-repository/index.ts';
+import { createContextSave } from '../main/context-save/index.ts';
 import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
 import {
   createContextAvailabilityRequest,
@@ -109,8 +109,7 @@ test('a question that follows an edit at once finds the context as the edit has 
   const known = await documents();
   const folder = await prepare(known);
   await writeFile(join(folder, central), 'Just written.');
-  const base = `/api/workspaces/${orgId}/sites/${siteId}`;
-  const save = createContextSave({ api, folder, base, documents: known, ofWebsite: true });
+  const save = createContextSave({ api, folder, orgId, siteId, documents: known });
   example.faults.next = (_method, path) =>
     path.endsWith('/files') ? { kind: 'late', milliseconds: 300 } : undefined;
   const identity = { userId, orgId, chatId };
@@ -132,8 +131,7 @@ test('a reply that did not get the documents in time changes only what its agent
   expect(await status()).toEqual({ pending: true, deferred: false });
   example.faults.next = undefined;
   await writeFile(join(folder, '.trellane/context/architecture.md'), 'Two servers.');
-  const base = `/api/workspaces/${orgId}/sites/${siteId}`;
-  const save = createContextSave({ api, folder, base, documents: known, ofWebsite: true });
+  const save = createContextSave({ api, folder, orgId, siteId, documents: known });
   await save.saveContext(new AbortController().signal);
 
   const after = await documents();
@@ -187,8 +185,7 @@ test('what a save had to set aside is named in every later reply', async () => {
   const { id, revision } = known.find(({ path }) => path === 'trellane.md') ?? {};
   const theirs = { id, revision, path: 'trellane.md', title: 'Central', content: 'Theirs.' };
   await api(`/api/workspaces/${orgId}/sites/${siteId}/documents`, 'POST', theirs);
-  const base = `/api/workspaces/${orgId}/sites/${siteId}`;
-  const save = createContextSave({ api, folder, base, documents: known, ofWebsite: true });
+  const save = createContextSave({ api, folder, orgId, siteId, documents: known });
   await save.saveContext(new AbortController().signal);
   for (const _reply of ['next', 'one after']) {
     await prepare();
@@ -327,7 +324,7 @@ test('a General conversation knows the workspace, and its folder holds the share
   expect(general).toContain('Workspace context: .trellane/context/');
 
   const base = `/api/workspaces/${orgId}`;
-  const save = createContextSave({ api, folder, base, documents: [], ofWebsite: false });
+  const save = createContextSave({ api, folder, orgId, siteId: null, documents: [] });
   const headAfterReply = async () => {
     await save.saveContext(new AbortController().signal);
     return (await api(`${base}/repositories/context`)) as { head: string | null };
@@ -354,7 +351,6 @@ test('whoever sees only shared websites gets nothing else of the workspace', asy
 
 test('replies that end at once all bring their edits to the cloud', async () => {
   const known = await documents();
-  const base = `/api/workspaces/${orgId}/sites/${siteId}`;
   const folders = await Promise.all(
     Array.from({ length: 6 }, () => prepare(known, api, randomUUID())),
   );
@@ -362,7 +358,7 @@ test('replies that end at once all bring their edits to the cloud', async () => 
   await Promise.all(
     folders.map(async (folder, index) => {
       await writeFile(join(folder, '.trellane/context', names[index] ?? ''), 'Mine.');
-      const save = createContextSave({ api, folder, base, documents: known, ofWebsite: true });
+      const save = createContextSave({ api, folder, orgId, siteId, documents: known });
       await save.saveContext(new AbortController().signal);
     }),
   );

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { chatRequests, filled, type NewMessage, runRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import { tell } from '../cloud-call/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../providers/index.ts';
 import type { Continuation } from './continuation.ts';
 import { closeWebsiteAccess, type Run } from './run.ts';
 import { endReply, holdReplyOpen } from './website-commands.ts';
 
-/** Somebody waits for a stopped reply to end, so its last requests are short. */
 const LIMIT_AFTER_STOP = 5000;
 const CONTEXT_HEAD_START = 250;
 
@@ -23,13 +24,20 @@ interface EndingOptions {
 
 /** Tells the cloud how a reply ended that did not end by itself. */
 export function settleTurn({ options, input, reservation, reporter }: Run, stopped: boolean) {
-  return options.api(
-    `/api/workspaces/${input.orgId}/workflow/chats/${input.chatId}/settle`,
-    'POST',
-    { canceled: stopped && reporter.lastError() === undefined },
-    reservation.signal.aborted ? LIMIT_AFTER_STOP : undefined,
+  return tell(
+    options.api,
+    runRequests.settle,
+    {
+      org: input.orgId,
+      chat: input.chatId,
+      body: { canceled: stopped && reporter.lastError() === undefined },
+    },
+    lastLimit(reservation.signal),
   );
 }
+
+/** Somebody waits for a stopped reply to end, so its last requests are short. */
+const lastLimit = ({ aborted }: AbortSignal) => (aborted ? { timeout: LIMIT_AFTER_STOP } : {});
 
 /** What follows each turn of the AI tool: more work, or the end of the reply. */
 export function createEnding({
@@ -42,6 +50,7 @@ export function createEnding({
   const { options, input, reservation, reporter } = run;
   const { signal, live } = reservation;
   const { aiTools } = options;
+  const conversation = { org: input.orgId, chat: input.chatId };
   const failed = () => reporter.lastError() !== undefined;
   let turns = 0;
 
@@ -85,7 +94,7 @@ export function createEnding({
       images: saved
         ? reporter.images.map(({ id, name }) => ({
             name,
-            path: `/api/workspaces/${input.orgId}/chats/${input.chatId}/messages/${replyId}/images/${id}`,
+            path: filled(chatRequests.image, { ...conversation, message: replyId, image: id }).path,
           }))
         : [],
     });
@@ -154,7 +163,7 @@ export function createEnding({
 
   async function saveReply(text: string, stopped: boolean): Promise<boolean> {
     const { provider, model } = input.selection;
-    const reply = {
+    const reply: NewMessage = {
       id: replyId,
       role: 'assistant',
       content: text || (reporter.images.length ? 'Generated image.' : NO_TEXT),
@@ -164,9 +173,12 @@ export function createEnding({
       status: failed() ? 'failed' : stopped ? 'canceled' : 'complete',
       toolActivity: live.activity,
     };
-    const path = `/api/workspaces/${input.orgId}/chats/${input.chatId}/messages`;
-    const limit = signal.aborted ? LIMIT_AFTER_STOP : undefined;
-    return options.api(path, 'POST', reply, limit).then(
+    return tell(
+      options.api,
+      chatRequests.saveMessage,
+      { ...conversation, body: reply },
+      lastLimit(signal),
+    ).then(
       () => true,
       () => false,
     );

@@ -2,10 +2,13 @@ import { z } from 'zod';
 import {
   assertImages,
   attachmentBytes,
+  chatRequests,
   MAX_IMAGE_TOTAL,
   MAX_IMAGES,
+  reading,
   type SavedMessage,
 } from '../../shared/cloud/index.ts';
+import { ask, type CloudCall } from '../cloud-call/index.ts';
 import type { ProviderImage } from '../providers/index.ts';
 
 const RECENT_MESSAGES = 40;
@@ -14,7 +17,11 @@ const reference = z.object({
   name: z.string(),
   bytes: z.int().positive(),
 });
-const loaded = z.object({ dataUrl: z.string(), svgSource: z.string().optional() });
+/** Nothing for an answer that holds no image. */
+const savedImage = reading(
+  chatRequests.image,
+  chatRequests.image.answer.optional().catch(undefined),
+);
 
 type Picked = z.infer<typeof reference> & { messageId: string };
 
@@ -23,7 +30,7 @@ type Picked = z.infer<typeof reference> & { messageId: string };
  * the answered message for one that remembers the others.
  */
 export async function loadChatImages(
-  api: (path: string) => Promise<unknown>,
+  api: CloudCall,
   { orgId, chatId }: { orgId: string; chatId: string },
   messages: readonly SavedMessage[],
   signal: AbortSignal,
@@ -33,8 +40,12 @@ export async function loadChatImages(
   const continuedImages: ProviderImage[] = [];
   for (const { messageId, id, name, bytes } of picked(messages)) {
     signal.throwIfAborted();
-    const path = `/api/workspaces/${orgId}/chats/${chatId}/messages/${messageId}/images/${id}`;
-    const { data } = loaded.safeParse(await api(path));
+    const data = await ask(api, savedImage, {
+      org: orgId,
+      chat: chatId,
+      message: messageId,
+      image: id,
+    });
     signal.throwIfAborted();
     if (!data) throw new Error('The saved screenshot could not be loaded.');
     assertImages([{ id, name, ...data }]);

@@ -2,9 +2,6 @@ import type { ProviderRequest, RunEvent, RunInput, RunSnapshot } from '../../sha
 import { type ChatRunOptions, runChat } from './run.ts';
 import { createBackgroundUploads } from './uploads.ts';
 
-export { createContextSave } from './context-save.ts';
-export { keepProjectRunAlive } from './keep-alive.ts';
-
 type Push = (event: RunEvent) => void;
 
 export interface ChatRunsOptions extends Omit<ChatRunOptions, 'keepInBackground'> {

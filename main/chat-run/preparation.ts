@@ -1,38 +1,48 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import type { SavedMessage } from '../../shared/cloud/index.ts';
-import type { CloudCall } from '../cloud-call/index.ts';
+import {
+  type Admission,
+  chatRequests,
+  reading,
+  runRequests,
+  type SavedMessage,
+} from '../../shared/cloud/index.ts';
+import { isObject } from '../../shared/parsed.ts';
+import { ask, type CloudCall } from '../cloud-call/index.ts';
+import { createContextSave } from '../context-save/index.ts';
 import { websiteProviderContext } from '../workspaces/index.ts';
-import { type Admission, readAdmission } from './admission.ts';
-import { createContextSave } from './context-save.ts';
 import { loadChatImages } from './images.ts';
 import { savedChatTurn } from './messages.ts';
 import type { SelectedWebsite } from './prompt.ts';
 import type { ChatRunOptions, Run } from './run.ts';
 import { openWebsiteAccess } from './website-access.ts';
 
-const chatAnswer = z.object({
-  chat: z.looseObject({ id: z.string(), site_id: z.string().nullable() }),
-  messages: z.array(z.custom<SavedMessage>((value) => typeof value === 'object' && value !== null)),
-});
-type Chat = z.infer<typeof chatAnswer>['chat'];
+/** One message that this version does not understand must not end the whole conversation. */
+const savedConversation = reading(
+  chatRequests.messages,
+  z.object({
+    chat: z.object({ id: z.string(), site_id: z.string().nullable() }),
+    messages: z.array(z.custom<SavedMessage>(isObject)),
+  }),
+);
+type SavedChat = z.infer<typeof savedConversation.answer>['chat'];
 
 /** Finds out what is to be answered, and for whom, and makes the place in which the AI tool works. */
 export async function prepareReply(run: Run, api: CloudCall) {
   const { input, reservation, reporter } = run;
   const { orgId, chatId } = input;
   const { signal, live } = reservation;
-  const chatPath = `/api/workspaces/${orgId}/chats/${chatId}`;
+  const conversation = { org: orgId, chat: chatId };
   const step = { id: randomUUID(), name: 'Prepare conversation context' };
   reporter.showStep({ ...step, state: 'running' });
 
   reservation.assertCurrent();
-  const admission = readAdmission(await api(`${chatPath}/run-admission`, 'POST', {}));
+  const admission = await ask(api, runRequests.admit, conversation);
   reservation.assertCurrent();
   // The tool takes as long to tell its state as the folder to be prepared, and the person waits for both.
   const toolReady = usableTool(run);
   toolReady.catch(() => {});
-  const { chat, messages } = chatAnswer.parse(await api(`${chatPath}/messages`));
+  const { chat, messages } = await ask(api, savedConversation, conversation);
   const turn = savedChatTurn(messages, input.messageId);
   live.messageId = turn.answered.id;
 
@@ -55,7 +65,7 @@ async function usableTool({ options, input: { selection }, reservation }: Run) {
 async function prepareFolder(
   run: Run,
   api: CloudCall,
-  { site_id: siteId }: Chat,
+  { site_id: siteId }: SavedChat,
   incidentId: string,
   admission: Admission,
 ) {
@@ -124,9 +134,9 @@ async function prepareFolder(
   const save = createContextSave({
     api: personalApi,
     folder,
-    base: `/api/workspaces/${orgId}${siteId ? `/sites/${siteId}` : ''}`,
+    orgId,
+    siteId,
     documents,
-    ofWebsite: siteId !== null,
   });
   return {
     website,

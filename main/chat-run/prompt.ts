@@ -1,6 +1,5 @@
-import type { SavedMessage } from '../../shared/cloud/index.ts';
+import type { Admission, SavedMessage } from '../../shared/cloud/index.ts';
 import { brightfenRuntime } from '../runtime-content/index.ts';
-import type { Admission } from './admission.ts';
 import { completionInstruction } from './continuation.ts';
 import { replayToolMemory, savedQuestion } from './messages.ts';
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { RunEvent, RunInput, ToolActivityStep } from '../../shared/runs/index.ts';
-import type { ReplyOptions } from '../attachments/index.ts';
+import type { ReplyOptions } from '../attached-websites/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { createProviderSessions, type ProviderRunOptions } from '../providers/index.ts';
 import { createState } from '../state.ts';

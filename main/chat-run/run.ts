@@ -1,19 +1,20 @@
 import { randomUUID } from 'node:crypto';
+import { actionRequests } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
 import { trellaneTools } from '../agent-tools/index.ts';
-import type { ReplyAttachments, ReplyOptions } from '../attachments/index.ts';
-import type { CloudCall } from '../cloud-call/index.ts';
+import type { ReplyAttachments, ReplyOptions } from '../attached-websites/index.ts';
+import { ask, type CloudCall } from '../cloud-call/index.ts';
 import type { AiTools, ProviderRunOptions, SessionDescriptor } from '../providers/index.ts';
 import { combineTools } from '../tools/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
-import { runtimeMode } from './admission.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
 import { createReporter } from './reporter.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './reservation.ts';
+import { runtimeMode } from './runtime-mode.ts';
 import type { StartRelay, WebsiteAccess } from './website-access.ts';
 
 export interface ChatRunOptions {
@@ -141,9 +142,10 @@ async function startReply(run: Run) {
     chatId,
     signal,
     read: (id) =>
-      api(`/api/workspaces/${orgId}/workflow/chats/${chatId}/tool`, 'POST', {
-        operation: 'task',
-        id,
+      ask(api, actionRequests.useTool, {
+        org: orgId,
+        chat: chatId,
+        body: { operation: 'task', id },
       }),
   });
   const connecting = {

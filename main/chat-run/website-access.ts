@@ -1,8 +1,9 @@
-import type { CloudCall } from '../cloud-call/index.ts';
+import { asSent, runRequests } from '../../shared/cloud/index.ts';
+import { keepProjectRunAlive } from '../access-renewal/index.ts';
+import { ask, type CloudCall, tell } from '../cloud-call/index.ts';
 import { optionalContext } from '../optional-context/index.ts';
 import type { ChannelState, SshRelay, SshRelayOptions } from '../relay/index.ts';
 import { chatProject, type ProjectRun } from '../workspaces/index.ts';
-import { keepProjectRunAlive } from './keep-alive.ts';
 
 export type StartRelay = (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
 
@@ -37,14 +38,14 @@ export async function openWebsiteAccess(
   options: AccessOptions,
 ): Promise<WebsiteAccess | undefined> {
   const { api, orgId, signal, lost } = options;
-  const runs = `/api/workspaces/${orgId}/project-runs`;
-  const end = (id: string) => void api(`${runs}/${id}`, 'DELETE').catch(() => {});
+  const end = (run: string) =>
+    void tell(api, runRequests.endProjectRun, { org: orgId, run }).catch(() => {});
   const project = await admittedProject(options, end);
   if (!project) return undefined;
 
-  const run = `${runs}/${project.id}`;
+  const run = { org: orgId, run: project.id };
   const stopRenewal = keepProjectRunAlive({
-    renew: () => api(`${run}/renew`, 'POST', {}, undefined, signal),
+    renew: () => tell(api, runRequests.renewProjectRun, run, { signal }),
     signal,
     lost,
   });
@@ -54,7 +55,10 @@ export async function openWebsiteAccess(
     project,
     async connection() {
       if (!offersSsh(project)) return undefined;
-      return optionalContext((limit) => api(`${run}/ssh`, 'POST', {}, undefined, limit), signal);
+      return optionalContext(
+        (limit) => ask(api, asSent(runRequests.openSsh), run, { signal: limit }),
+        signal,
+      );
     },
     async startSsh(folder) {
       const { origin, cookie, startRelay, onCommand } = options;

@@ -1,1 +1,2 @@
+export { ask, tell } from './ask.ts';
 export { type CloudCall, createCloudCall } from './cloud-call.ts';

@@ -3,8 +3,9 @@ import {
   MAX_OBJECTS_PER_REQUEST,
   type Method,
   MOST_OBJECTS,
-  transferredObjects,
+  repositoryRequestsAt,
 } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud-call/index.ts';
 import { decode } from '../git-formats/index.ts';
 import { inGroups } from './groups.ts';
 import { readStored, writeStored } from './repository.ts';
@@ -39,7 +40,7 @@ export async function downloadHistory(
   const fetchObjects = async (ids: string[]): Promise<void> => {
     let objects: { oid: string; data: string }[];
     try {
-      objects = transferredObjects.parse(await api(`${endpoint}/objects`, 'POST', { oids: ids }));
+      objects = await ask(api, repositoryRequestsAt(endpoint).objects, { body: { oids: ids } });
     } catch (error) {
       if (ids.length < 2 || !mayPassInHalves(error)) throw error;
       const middle = Math.ceil(ids.length / 2);

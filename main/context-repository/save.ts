@@ -5,11 +5,12 @@ import {
   type ContextSaveRequest,
   MAX_FILE_BYTES,
   MAX_FILES_PER_SAVE,
-  savedHead,
+  repositoryRequestsAt,
 } from '../../shared/cloud/index.ts';
 import { blobId, safeName } from '../../shared/git/index.ts';
+import { ask } from '../cloud-call/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
-import { writePrivateFile } from '../files/index.ts';
+import { atomicFile } from '../files/index.ts';
 import type { RepositoryApi } from './download.ts';
 import { isExecutable, ownPath, walkFiles } from './local-files.ts';
 import { plainContextTree } from './plain-tree.ts';
@@ -181,8 +182,8 @@ async function saveBatch(
   const receipt = join(dirname(dir), `context-save-${operationId}.json`);
   const line = (value: unknown) => `${JSON.stringify(value)}\n`;
   await writeFile(receipt, line({ state: 'pending', ...request }), { flag: 'wx', mode: 0o600 });
-  const { head } = savedHead.parse(await api(`${endpoint}/files`, 'POST', request));
+  const { head } = await ask(api, repositoryRequestsAt(endpoint).save, { body: request });
   const paths = request.files.map(({ path }) => path);
-  await writePrivateFile(receipt, line({ state: 'saved', operationId, head, paths }));
+  await atomicFile(receipt, line({ state: 'saved', operationId, head, paths }));
   return head;
 }

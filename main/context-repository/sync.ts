@@ -1,5 +1,10 @@
-import { type RepositorySnapshot, repositorySnapshot } from '../../shared/cloud/index.ts';
+import {
+  type RepositorySnapshot,
+  repositoryRequestsAt,
+  repositorySnapshot,
+} from '../../shared/cloud/index.ts';
 import { safeName } from '../../shared/git/index.ts';
+import { ask } from '../cloud-call/index.ts';
 import { absentFiles, checkOut } from './checkout.ts';
 import { downloadHistory, type RepositoryApi } from './download.ts';
 import { plainContextTree } from './plain-tree.ts';
@@ -20,7 +25,9 @@ export async function syncContextRepository(
   admittedSnapshot?: unknown,
   recoverConflicts = false,
 ): Promise<SyncResult> {
-  const snapshot = repositorySnapshot.parse(admittedSnapshot ?? (await api(endpoint)));
+  const snapshot = admittedSnapshot
+    ? repositorySnapshot.parse(admittedSnapshot)
+    : await ask(api, repositoryRequestsAt(endpoint).snapshot, { query: {} });
   if (!snapshot.files.every(({ path }) => path.split('/').every(safeName)))
     throw new Error('Unsafe context file path.');
   await finishInterruptedRecovery(dir);

@@ -6,7 +6,7 @@ import {
   deviceSettingsUpdate,
 } from '../../shared/bridge/index.ts';
 import { parsed } from '../../shared/parsed.ts';
-import { exclusiveQueue, writePrivateFile } from '../files/index.ts';
+import { atomicFile, exclusiveQueue } from '../files/index.ts';
 
 /** The switches of this computer: the defaults until start-up has read their file. */
 export function createDeviceSettings() {
@@ -31,7 +31,7 @@ export function createDeviceSettings() {
       const change = parsed(deviceSettingsUpdate, update);
       return inOrder(async () => {
         const next = deviceSettingsRecord.parse({ ...current, ...change });
-        await writePrivateFile(target, `${JSON.stringify(next, null, 2)}\n`);
+        await atomicFile(target, `${JSON.stringify(next, null, 2)}\n`);
         current = next;
         return { ...current };
       });

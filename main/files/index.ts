@@ -1,3 +1,3 @@
-export { writePrivateFile } from './private-file.ts';
+export { atomicFile, atomicFileSync, atomicLink } from './atomic-file.ts';
 export { exclusiveQueue, keyedQueue } from './queue.ts';
 export { standingAt } from './standing-at.ts';

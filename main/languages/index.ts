@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { defaultLocale, isLocale, type Locale, resolveLocale } from '../../shared/texts/index.ts';
-import { exclusiveQueue, writePrivateFile } from '../files/index.ts';
+import { atomicFile, exclusiveQueue } from '../files/index.ts';
 
 /** The interface language that each person has chosen on this computer. */
 export class InterfaceLanguages {
@@ -32,7 +32,7 @@ export class InterfaceLanguages {
     return this.#inOrder(async () => {
       if (this.#readFailure) throw this.#readFailure;
       const users = new Map(this.#users).set(user, locale);
-      await writePrivateFile(this.#file, `${JSON.stringify(Object.fromEntries(users))}\n`);
+      await atomicFile(this.#file, `${JSON.stringify(Object.fromEntries(users))}\n`);
       this.#users = users;
       return locale;
     });

@@ -1,20 +1,8 @@
-import { randomUUID } from 'node:crypto';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { atomicFile } from '../files/index.ts';
 
 export const SSH_HOST = 'trellane-site';
-
-/** Replaces a file in one step; until then nobody but its owner can read the new content. */
-export async function atomicWrite(path: string, data: string, { mode = 0o600 } = {}) {
-  const staged = `${path}.${randomUUID()}`;
-  try {
-    await writeFile(staged, data, { flag: 'wx', mode });
-    await rename(staged, path);
-  } catch (error) {
-    await rm(staged, { force: true });
-    throw error;
-  }
-}
 
 /** A path as one word of the SSH client's configuration. */
 export const sshQuote = (text: string) =>
@@ -38,8 +26,8 @@ export async function writeClientFiles(files: ClientFiles): Promise<string> {
     (name) => join(folder, name),
   ) as [string, string, string];
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  await atomicWrite(publicKey, `${clientKey}\n`);
-  await atomicWrite(knownHosts, `[127.0.0.1]:${port} ${hostKey}\n`);
+  await atomicFile(publicKey, `${clientKey}\n`);
+  await atomicFile(knownHosts, `[127.0.0.1]:${port} ${hostKey}\n`);
 
   const directives = [
     'HostName 127.0.0.1',
@@ -56,7 +44,7 @@ export async function writeClientFiles(files: ClientFiles): Promise<string> {
     'ControlMaster no',
     'LogLevel ERROR',
   ];
-  await atomicWrite(
+  await atomicFile(
     config,
     [`Host ${SSH_HOST}`, ...directives.map((line) => `  ${line}`), ''].join('\n'),
   );

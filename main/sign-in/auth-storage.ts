@@ -1,5 +1,6 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { z } from 'zod';
+import { atomicFileSync } from '../files/index.ts';
 
 export type AuthStorage = ReturnType<typeof createAuthStorage>;
 
@@ -16,14 +17,7 @@ export function createAuthStorage(file?: string) {
       rmSync(file, { force: true });
       return;
     }
-    const temporary = `${file}.${process.pid}.tmp`;
-    try {
-      writeFileSync(temporary, JSON.stringify(Object.fromEntries(items)), { mode: 0o600 });
-      renameSync(temporary, file);
-    } catch (error) {
-      rmSync(temporary, { force: true });
-      throw error;
-    }
+    atomicFileSync(file, JSON.stringify(Object.fromEntries(items)));
   }
 
   return {

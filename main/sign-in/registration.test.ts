@@ -47,7 +47,7 @@ test('a hand-off link shows the window, starts the sign-in, and stays until the 
   api.mockRejectedValueOnce(new Error('Try again.'));
   await expect(registration('acknowledge')).rejects.toThrow('Try again.');
   await registration('acknowledge');
-  expect(api).toHaveBeenLastCalledWith(`/api/registration/handoffs/${id}/acknowledge`, 'POST', {});
+  expect(api.mock.lastCall?.[0]).toBe(`/api/registration/handoffs/${id}/acknowledge`);
   expect(await registration('landing')).toBeNull();
 });
 

@@ -1,4 +1,6 @@
+import { asSent, registrationRequests } from '../../shared/cloud/index.ts';
 import { SCHEME } from '../../shared/product.ts';
+import { ask, type CloudCall } from '../cloud-call/index.ts';
 import type { IdentityState } from './identity.ts';
 
 const version4 = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
@@ -15,7 +17,7 @@ export function registrationIntent(link: string): string | undefined {
 /** Carries a browser sign-up or invitation into the app: the link first, then what the window asks about it. */
 export function createRegistration(options: {
   state: Pick<IdentityState, 'registrationHandoff' | 'signingOut'>;
-  api: (path: string, method?: 'GET' | 'POST', body?: unknown) => Promise<unknown>;
+  api: CloudCall;
   startBrowserBridge: () => Promise<{ ready: boolean }>;
   /** Waits until the app is ready, then brings its window to the front. */
   showMainWindow: () => Promise<void>;
@@ -34,13 +36,14 @@ export function createRegistration(options: {
 
     async registration(action: 'extension' | 'landing' | 'acknowledge'): Promise<unknown> {
       if (action === 'extension') return { ready: (await startBrowserBridge()).ready };
-      const id = state.registrationHandoff;
-      if (!id) return null;
-      const handoff = `/api/registration/handoffs/${id}`;
-      if (action === 'landing') return api(handoff);
-      const answer = await api(`${handoff}/acknowledge`, 'POST', {});
+      const handoff = state.registrationHandoff;
+      if (!handoff) return null;
+      if (action === 'landing') return ask(api, asSent(registrationRequests.handoff), { handoff });
+      const answer = await ask(api, asSent(registrationRequests.acknowledgeHandoff), {
+        handoff,
+      });
       // A newer link may have come in during the wait.
-      if (state.registrationHandoff === id) state.registrationHandoff = undefined;
+      if (state.registrationHandoff === handoff) state.registrationHandoff = undefined;
       return answer;
     },
   };

@@ -1,8 +1,7 @@
-import { randomUUID } from 'node:crypto';
-import { mkdir, rename, symlink } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TerminalProgram } from '../../shared/bridge/index.ts';
-import { standingAt } from '../files/index.ts';
+import { atomicLink, standingAt } from '../files/index.ts';
 import { identityKey, type TerminalIdentity } from './identity.ts';
 
 const SHARED_ENTRIES = ['.trellane', 'trellane.md', 'website-context.md'];
@@ -44,7 +43,5 @@ async function linkTo(target: string, link: string) {
   const found = await standingAt(link);
   if (found && !found.isSymbolicLink())
     throw new Error('This terminal has local context edits. They were preserved.');
-  const staged = `${link}.${randomUUID()}.tmp`;
-  await symlink(target, staged);
-  await rename(staged, link);
+  await atomicLink(link, target);
 }

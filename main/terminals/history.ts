@@ -1,19 +1,9 @@
-import { randomUUID } from 'node:crypto';
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { closeSync, constants, fstatSync, mkdirSync, openSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { z } from 'zod';
 import { maxOutput, terminalProgram } from '../../shared/bridge/index.ts';
 import { hasCode } from '../errors/index.ts';
+import { atomicFileSync } from '../files/index.ts';
 
 // All of it happens without a wait: a terminal is saved for the last time while the app quits, and of two
 // writes the later one has to stand.
@@ -56,13 +46,6 @@ function openOwn(file: string): number | undefined {
 
 /** Replaces the file in one step, readable for this account alone. */
 export function writeHistory(file: string, state: SavedState) {
-  const temporary = `${file.replace(/\.json$/, '')}.${randomUUID()}.tmp`;
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  try {
-    writeFileSync(temporary, JSON.stringify(state), { flag: 'wx', mode: 0o600 });
-    renameSync(temporary, file);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
+  atomicFileSync(file, JSON.stringify(state));
 }

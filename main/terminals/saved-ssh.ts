@@ -1,9 +1,10 @@
-import { randomUUID } from 'node:crypto';
-import { rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runRequests } from '../../shared/cloud/index.ts';
-import { keepProjectRunAlive } from '../chat-run/index.ts';
+import { keepProjectRunAlive } from '../access-renewal/index.ts';
+import { ask, tell } from '../cloud-call/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
+import { atomicFile, atomicLink } from '../files/index.ts';
 import type { WorkspaceApi } from '../workspaces/index.ts';
 import type { TerminalIdentity } from './identity.ts';
 
@@ -54,7 +55,7 @@ export async function attachSavedSsh(options: SavedSshOptions, attachment: Attac
   const { folder, scope, lifetime, limit } = attachment;
   const { origin, startRelay } = options;
   const config = join(folder, '.trellane/ssh-config');
-  const tell = (status: string) => writeStatus(folder, status, lifetime);
+  const note = (status: string) => writeStatus(folder, status, lifetime);
 
   const signedIn = options.cookie(scope);
   const cookie = () => (options.cookie(scope) === signedIn ? signedIn : '');
@@ -62,24 +63,24 @@ export async function attachSavedSsh(options: SavedSshOptions, attachment: Attac
   await rm(config, { force: true });
   limit.throwIfAborted();
 
-  const access = await requestAccess(options.api(scope, limit), scope).catch((error) => {
+  const access = await ask(options.api(scope, limit), runRequests.terminalAccess, {
+    org: scope.orgId,
+    site: scope.siteId,
+  }).catch((error) => {
     lifetime.throwIfAborted();
     const refused = error instanceof CloudRequestError && error.status !== 404;
     return refused ? error.message : NOT_ATTACHED;
   });
-  if (typeof access === 'string') return tell(access);
-  if (!access.id) return tell(NONE_SAVED);
+  if (typeof access === 'string') return note(access);
+  if (!access.id) return note(NONE_SAVED);
 
-  const run = `/api/workspaces/${scope.orgId}/project-runs/${access.id}`;
+  const run = { org: scope.orgId, run: access.id };
   const relay = new AbortController();
   const close = () => {
     if (relay.signal.aborted) return;
     relay.abort(lifetime.reason);
     lifetime.removeEventListener('abort', close);
-    if (cookie())
-      void options
-        .api(scope)(run, 'DELETE')
-        .catch(() => {});
+    if (cookie()) void tell(options.api(scope), runRequests.endProjectRun, run).catch(() => {});
   };
   lifetime.addEventListener('abort', close, { once: true });
   if (lifetime.aborted) close();
@@ -95,49 +96,26 @@ export async function attachSavedSsh(options: SavedSshOptions, attachment: Attac
       cookie,
       signal: relay.signal,
     });
-    await linkConfig(started.config, config, limit);
-    await tell(ATTACHED);
+    await atomicLink(config, started.config, limit);
+    await note(ATTACHED);
   } catch {
     close();
-    if (!lifetime.aborted) await tell(NOT_STARTED);
+    if (!lifetime.aborted) await note(NOT_STARTED);
     return;
   }
   const renewing = options.api(scope, relay.signal);
   keepProjectRunAlive({
-    renew: () => renewing(`${run}/renew`, 'POST', {}),
+    renew: () => tell(renewing, runRequests.renewProjectRun, run),
     signal: relay.signal,
     lost(message) {
       close();
-      void tell(message).catch(() => {});
+      void note(message).catch(() => {});
     },
   });
-}
-
-const requestAccess = async (api: WorkspaceApi, { orgId, siteId }: TerminalIdentity) =>
-  runRequests.terminalAccess.answer.parse(
-    await api(`/api/workspaces/${orgId}/sites/${siteId}/terminal-access`, 'POST', {}),
-  );
-
-async function linkConfig(target: string, link: string, limit: AbortSignal) {
-  const staged = `${link}.${randomUUID()}`;
-  await symlink(target, staged);
-  await putInPlace(staged, link, limit);
 }
 
 async function writeStatus(folder: string, status: string, lifetime: AbortSignal) {
   lifetime.throwIfAborted();
   const file = join(folder, '.trellane/terminal-ssh.md');
-  const staged = `${file}.${randomUUID()}`;
-  await writeFile(staged, `# Saved website SSH\n\n${status}\n`, { flag: 'wx', mode: 0o600 });
-  await putInPlace(staged, file, lifetime);
-}
-
-async function putInPlace(staged: string, path: string, signal: AbortSignal) {
-  try {
-    signal.throwIfAborted();
-    await rename(staged, path);
-  } catch (error) {
-    await rm(staged, { force: true });
-    throw error;
-  }
+  await atomicFile(file, `# Saved website SSH\n\n${status}\n`, lifetime);
 }

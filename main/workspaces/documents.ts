@@ -1,19 +1,18 @@
-import { z } from 'zod';
+import type { z } from 'zod';
+import {
+  asSent,
+  contextDocument as documentRecord,
+  documentRequests,
+} from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
+import { ask } from '../cloud-call/index.ts';
 import type { RepositoryApi } from '../context-repository/index.ts';
 import { optionalContext } from '../optional-context/index.ts';
 
 /** A document of the website's context, as far as the working folders read it. */
-export const contextDocument = z.object({
-  id: z.uuid(),
-  path: z.string(),
-  title: z.string(),
-  content: z.string(),
-  content_hash: z.string().regex(/^[0-9a-f]{64}$/),
-  revision: z.int().positive().optional(),
-  source_path: z.string().nullish(),
-  aliases: z.array(z.string()).optional(),
-});
+export const contextDocument = documentRecord
+  .omit({ customized: true, generated_at: true })
+  .partial({ revision: true, source_path: true, aliases: true });
 export type ContextDocument = z.infer<typeof contextDocument>;
 
 /** A request to the cloud, bound by the caller to its person and its cancellation. */
@@ -41,8 +40,10 @@ export async function loadWebsiteDocuments(
   siteId: string,
   signal?: AbortSignal,
 ): Promise<ContextDocument[]> {
-  const path = `/api/workspaces/${orgId}/sites/${siteId}/documents`;
-  const answer = await optionalContext(() => api(path), signal);
+  const answer = await optionalContext(
+    () => ask(api, asSent(documentRequests.list), { org: orgId, site: siteId }),
+    signal,
+  );
   const rows = Array.isArray(answer) ? answer : [];
   const documents = rows.flatMap((row) => intactDocument(row) ?? []);
   if (!Array.isArray(answer) || documents.length < rows.length) incompleteDocuments.add(documents);

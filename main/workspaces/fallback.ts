@@ -6,10 +6,10 @@ import { localDocumentPath, safeContextSegments } from '../../shared/cloud/index
 import { hashOf } from '../../shared/hash.ts';
 import { plainContextTree, retainContextLocally } from '../context-repository/index.ts';
 import { hasCode } from '../errors/index.ts';
-import { standingAt } from '../files/index.ts';
+import { atomicFile, standingAt } from '../files/index.ts';
 import { intactDocument } from './documents.ts';
 import { withRecoverySection } from './entry-documents.ts';
-import { atomicFile, keyOf, privateFolder, type WorkspaceIdentity } from './layout.ts';
+import { keyOf, privateFolder, type WorkspaceIdentity } from './layout.ts';
 
 const digest = z.string().regex(/^[0-9a-f]{64}$/);
 /** `bases` holds, for each file that came from a cloud document, the digest of the text it came from. */

@@ -1,7 +1,10 @@
 import { join } from 'node:path';
 import { z } from 'zod';
+import { accountRequests, reading, user, workspaceRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud-call/index.ts';
+import { atomicFile } from '../files/index.ts';
 import type { WorkspaceApi } from './documents.ts';
-import { atomicFile, type WorkspaceIdentity } from './layout.ts';
+import type { WorkspaceIdentity } from './layout.ts';
 
 const row = z.object({
   id: z.string(),
@@ -10,13 +13,19 @@ const row = z.object({
   status: z.string().optional(),
 });
 const rows = z.array(row).default([]);
-const snapshot = z.object({
-  shared: z.boolean().optional(),
-  sites: rows,
-  hosting: rows,
-  hosting_servers: rows,
-});
-const account = z.object({ user: z.object({ id: z.string(), name: z.string().optional() }) });
+const resources = reading(
+  workspaceRequests.snapshot,
+  z.object({
+    shared: z.boolean().optional(),
+    sites: rows,
+    hosting: rows,
+    hosting_servers: rows,
+  }),
+);
+const signedIn = reading(
+  accountRequests.me,
+  z.object({ user: user.pick({ id: true, name: true }).partial({ name: true }) }),
+);
 
 type Kind = 'website' | 'hosting' | 'server';
 
@@ -33,8 +42,8 @@ export async function loadGeneralContext(
   { userId, orgId }: Pick<WorkspaceIdentity, 'userId' | 'orgId'>,
   api: WorkspaceApi,
 ): Promise<GeneralContext> {
-  const seen = snapshot.parse(await api(`/api/workspaces/${orgId}/snapshot`));
-  const { user } = account.parse(await api('/api/me'));
+  const seen = await ask(api, resources, { org: orgId });
+  const { user } = await ask(api, signedIn, {});
   if (user.id !== userId) throw new Error('The signed-in account changed. Start a new response.');
   const shared = seen.shared === true;
   const of = (kind: Kind, found: z.infer<typeof rows>) => found.map((row) => ({ ...row, kind }));

@@ -1,8 +1,8 @@
-import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
+import { atomicFile } from '../files/index.ts';
 
 // One folder tree holds everything that the AI tools work in. Every name that stands for ids is the digest
 // of their JSON text; the order of the keys is part of the name, so that a folder is found again.
@@ -38,13 +38,6 @@ export const websiteFolders = (root: string, { userId, orgId, siteId }: WebsiteI
 
 export const fallbackKey = ({ userId, orgId, chatId }: WorkspaceIdentity, siteId: string | null) =>
   keyOf(['conversation-fallback', userId, orgId, chatId, siteId]);
-
-/** Replaces a file of the tree in one step, readable for this account alone. */
-export async function atomicFile(target: string, content: string | Uint8Array) {
-  const temporary = `${target}.${randomUUID()}.tmp`;
-  await writeFile(temporary, content, { flag: 'wx', mode: 0o600 });
-  await rename(temporary, target);
-}
 
 export const privateFolder = (path: string) => mkdir(path, { recursive: true, mode: 0o700 });
 

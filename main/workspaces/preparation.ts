@@ -1,12 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { localDocumentPath } from '../../shared/cloud/index.ts';
+import {
+  asSent,
+  connectorRequests,
+  localDocumentPath,
+  repositoryAddress,
+} from '../../shared/cloud/index.ts';
 import { blobId } from '../../shared/git/index.ts';
 import { hashOf } from '../../shared/hash.ts';
+import { ask } from '../cloud-call/index.ts';
 import { plainContextTree, syncContextRepository } from '../context-repository/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
-import { keyedQueue, standingAt } from '../files/index.ts';
+import { atomicFile, keyedQueue, standingAt } from '../files/index.ts';
 import { optionalContext } from '../optional-context/index.ts';
 import { connectorIndex } from './connector-index.ts';
 import {
@@ -28,7 +34,6 @@ import {
 import { buildFallback, resumeFallbackEdits } from './fallback.ts';
 import { loadGeneralContext, prepareGeneralContext } from './general-context.ts';
 import {
-  atomicFile,
   fallbackKey,
   keyOf,
   privateFolder,
@@ -154,10 +159,14 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
           : identity,
     );
     const managed = join(folder, '.trellane');
-    const place = `/api/workspaces/${orgId}${siteId ? `/sites/${siteId}` : ''}`;
+    const place = { org: orgId, ...(siteId && { site: siteId }) };
     const connectors =
-      kind === 'website'
-        ? optionalContext(() => api(`${place}/connectors`), signal, CONNECTORS_LIMIT)
+      kind === 'website' && siteId
+        ? optionalContext(
+            () => ask(api, asSent(connectorRequests.ofWebsite), { org: orgId, site: siteId }),
+            signal,
+            CONNECTORS_LIMIT,
+          )
         : undefined;
     // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
     connectors?.catch(() => {});
@@ -207,7 +216,7 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
 
   /** The library belongs to a person and not to a folder, so several preparations may want it at once. */
   async function syncUserSkills(library: string, orgId: string, api: WorkspaceApi) {
-    const endpoint = `/api/workspaces/${orgId}/repositories/skills`;
+    const endpoint = repositoryAddress({ org: orgId, kind: 'skills' });
     try {
       await inFolder(library, () =>
         syncContextRepository(library, endpoint, api, undefined, undefined, true),
@@ -277,12 +286,12 @@ async function workspaceFolder(parent: string, identity: object): Promise<string
 /** Brings the context and the skills to the cloud's newest commit; without a place both stay as they are. */
 async function syncWorkingCopies(
   managed: string,
-  place: string | undefined,
+  place: { org: string; site?: string } | undefined,
   api: WorkspaceApi,
   nearby: readonly string[],
 ) {
   const blobs = new Map<string, string>();
-  for (const name of ['context', 'skills']) {
+  for (const name of ['context', 'skills'] as const) {
     const copy = join(managed, name);
     const found = await standingAt(copy);
     if (found && !found.isDirectory())
@@ -294,7 +303,7 @@ async function syncWorkingCopies(
       await plainContextTree(copy);
       continue;
     }
-    const endpoint = `${place}/repositories/${name}`;
+    const endpoint = repositoryAddress({ ...place, kind: name });
     const copies = nearby.map((folder) => join(folder, '.trellane', name));
     const { files } = await syncContextRepository(
       copy,

@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { skillRequests } from '../../shared/cloud/index.ts';
 import { blobId } from '../../shared/git/index.ts';
 import { hashOf } from '../../shared/hash.ts';
+import { ask } from '../cloud-call/index.ts';
 import type { WorkspaceApi } from './documents.ts';
 
 const version = z.int().positive();
@@ -22,9 +23,10 @@ export async function siteSkillLines(
   signal?: AbortSignal,
 ): Promise<string[]> {
   const { orgId, siteId, folder, blobs } = place;
-  const answer = await api(`/api/workspaces/${orgId}/sites/${siteId}/skills`).catch(() => null);
+  const data = await ask(api, skillRequests.ofWebsite, { org: orgId, site: siteId }).catch(
+    () => undefined,
+  );
   signal?.throwIfAborted();
-  const { data } = skillRequests.ofWebsite.answer.safeParse(answer);
   if (data?.orgId !== orgId || data.siteId !== siteId) return [INCOMPLETE];
   const enabled = data.bindings.filter((binding) => binding.enabled && binding.site_id === siteId);
   const lines = await Promise.all(

@@ -1,17 +1,23 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
-import { localDocumentPath } from '../../shared/cloud/index.ts';
+import { localDocumentPath, reading, runRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud-call/index.ts';
 import { brightfenProfile, coreIdentity } from '../runtime-content/index.ts';
 import { contextDocument, isTrellaneEntry, type WorkspaceApi } from './documents.ts';
 import { websiteSshGuidance } from './entry-documents.ts';
 
+/** What the agent may know of its website; it is told all of it, so nothing is left out here. */
 const projectRun = z.looseObject({
   id: z.string(),
   context: z.looseObject({ website: z.looseObject({ id: z.string() }) }),
   tools: z.array(z.unknown()),
 });
 export type ProjectRun = z.infer<typeof projectRun>;
+const admittedProject = reading(
+  runRequests.createProjectRun,
+  projectRun.optional().catch(undefined),
+);
 
 /** Admits a conversation's access to its website; a General conversation has none. */
 export async function chatProject(
@@ -21,13 +27,12 @@ export async function chatProject(
   chat: { site_id: string | null },
 ): Promise<ProjectRun | null> {
   if (!chat.site_id) return null;
-  const answer = await api(`/api/workspaces/${orgId}/chats/${chatId}/project-runs`, 'POST', {});
-  const { data } = projectRun.safeParse(answer);
-  if (data?.context.website.id !== chat.site_id)
+  const project = await ask(api, admittedProject, { org: orgId, chat: chatId, body: {} });
+  if (project?.context.website.id !== chat.site_id)
     throw new Error(
       'The saved conversation’s website tools could not be admitted. Retry this response; your hosting connection was not removed.',
     );
-  return data;
+  return project;
 }
 
 const BOUND =

@@ -1,23 +1,19 @@
 import { z } from 'zod';
+import { reading, website, workspaceRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud-call/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import type { WorkspaceApi } from './documents.ts';
 
-const website = z.object({
-  id: z.uuid(),
-  name: z.string(),
-  url: z.string(),
-  status: z.string(),
-  kind: z.string().optional(),
-});
-type TerminalWebsite = z.infer<typeof website>;
+const terminalRecord = website.pick({ id: true, name: true, url: true, status: true, kind: true });
+type TerminalWebsite = z.infer<typeof terminalRecord>;
+const websites = reading(workspaceRequests.snapshot, z.object({ sites: z.array(terminalRecord) }));
 
 /** A website that the person may work with in the selected workspace. */
 export async function terminalWebsite(
   api: WorkspaceApi,
   { orgId, siteId }: { orgId: string; siteId: string },
 ): Promise<TerminalWebsite> {
-  const snapshot = z.object({ sites: z.array(website) });
-  const { sites } = snapshot.parse(await api(`/api/workspaces/${orgId}/snapshot`));
+  const { sites } = await ask(api, websites, { org: orgId });
   const found = sites.find(({ id }) => id === siteId);
   if (!found || found.status === 'disabled')
     throw new CloudRequestError('This website is unavailable in the selected workspace.', 404);

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { id, request, time } from './request.ts';
 
 /** A document of a website's context, as people and agents read it. */
-const contextDocument = z.object({
+export const contextDocument = z.object({
   id,
   path: z.string(),
   title: z.string(),

@@ -1,6 +1,7 @@
 // The requests of the cloud service, one file a family. The service implements every row; the main
 // process and the window send the same rows.
 export * from './account.ts';
+export * from './actions.ts';
 export * from './chat-images.ts';
 export * from './chats.ts';
 export * from './connectors.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { id, type PathPartsOf, request, time } from './request.ts';
+import { filled, id, type PathPartsOf, request, time } from './request.ts';
 
 /** Id of a Git object. */
 export const objectId = z.string().regex(/^[0-9a-f]{40}$/);
@@ -106,13 +106,24 @@ export const workspaceRepositoryRequests = {
 
 const { snapshot, file, history, objects, save } = workspaceRepositoryRequests;
 
-/** The same for a website's own repositories. */
-export const websiteRepositoryRequests = {
-  snapshot: { ...snapshot, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}' },
-  file: { ...file, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}/file' },
-  history: { ...history, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}/history' },
-  objects: { ...objects, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}/objects' },
-  save: { ...save, path: '/api/workspaces/{org}/sites/{site}/repositories/{kind}/files' },
-} as const;
+/** The same for the repository at an address, which may still have variable parts. */
+export const repositoryRequestsAt = <const Address extends string>(address: Address) => ({
+  snapshot: { ...snapshot, path: address },
+  file: { ...file, path: `${address}/file` as const },
+  history: { ...history, path: `${address}/history` as const },
+  objects: { ...objects, path: `${address}/objects` as const },
+  save: { ...save, path: `${address}/files` as const },
+});
+
+/** A website's own repositories. */
+export const websiteRepositoryRequests = repositoryRequestsAt(
+  '/api/workspaces/{org}/sites/{site}/repositories/{kind}',
+);
 
 export type RepositoryParts = PathPartsOf<typeof snapshot> & { site?: string };
+
+/** Where a website's repository is reached, or the workspace's own. */
+export const repositoryAddress = ({ site, ...parts }: RepositoryParts): string =>
+  site
+    ? filled(websiteRepositoryRequests.snapshot, { ...parts, site, query: {} }).path
+    : filled(snapshot, { ...parts, query: {} }).path;

@@ -91,6 +91,22 @@ export function request<
   };
 }
 
+/** The same request for a caller that needs less of the answer, and must not fail for the rest of it. */
+export const reading = <
+  Path extends string,
+  Query extends z.ZodType,
+  Body extends z.ZodType,
+  Answer extends z.ZodType,
+>(
+  row: CloudRequest<Path, Query, Body>,
+  answer: Answer,
+): CloudRequest<Path, Query, Body, Answer> => ({ ...row, answer });
+
+/** The same request for a caller that takes the answer as it comes: to hand it on whole, or to be lenient with it. */
+export const asSent = <Path extends string, Query extends z.ZodType, Body extends z.ZodType>(
+  row: CloudRequest<Path, Query, Body>,
+) => reading(row, z.unknown());
+
 export type PathPartsOf<Row extends CloudRequest> = { [Name in PartsOf<Row['path']>]: string };
 export type AnswerOf<Row extends CloudRequest> = z.output<Row['answer']>;
 
@@ -99,12 +115,16 @@ export type InputOf<Row extends CloudRequest> = PathPartsOf<Row> &
   (Row['query'] extends Nothing ? unknown : { query: z.input<Row['query']> }) &
   (Row['body'] extends Nothing ? unknown : { body: z.input<Row['body']> });
 
-/** The method, path and body to send: `filled(chatRequests.rename, { org, chat, body })`. */
+/** The method, path and body to send: `filled(chatRequests.rename, { org, chat, body })`. A POST always has a body. */
 export function filled<Row extends CloudRequest>(
   row: Row,
   input: InputOf<Row>,
 ): { method: Method; path: string; body?: unknown } {
-  const { query, body, ...parts } = input as Record<string, unknown>;
+  const {
+    query,
+    body = row.method === 'POST' ? {} : undefined,
+    ...parts
+  } = input as Record<string, unknown>;
   const path = row.path.replace(/\{(\w+)\}/g, (_, name) => encodeURIComponent(String(parts[name])));
   const fields = Object.entries(query ?? {}).filter(([, value]) => value !== undefined);
   const search = new URLSearchParams(fields.map(([name, value]) => [name, String(value)]));

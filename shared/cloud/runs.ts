@@ -23,19 +23,35 @@ const projectRun = z.object({
   }),
 });
 
+/** Whom a reply is for, and what its conversation belongs to besides its website. */
+const admission = z.object({
+  /** Without it the AI tool keeps no memory between replies. */
+  userId: z.string().optional(),
+  /** The Action that the conversation discusses. */
+  task: z.looseObject({ id: z.string() }).nullable().default(null),
+  /** The skill that the conversation drafts; false for none. */
+  skillDraft: z
+    .unknown()
+    .optional()
+    .transform((draft) => draft || false),
+  /** Copied into the prompt as the service says it. */
+  studyWarning: z
+    .unknown()
+    .optional()
+    .transform((warning) => warning ?? null),
+  workflowSetup: z
+    .object({ id: z.uuid(), state: z.enum(['preparing', 'attention', 'active']) })
+    .nullable()
+    .catch(null),
+});
+export type Admission = z.infer<typeof admission>;
+
 /** What commands on the website's server run in. Stands in the key of the AI session, too. */
 const serverConnection = z.object({ root: z.string(), php: z.string(), scope: z.string() });
 
 export const runRequests = {
-  /** Asked before every reply: who it is for, and what its conversation belongs to. */
-  admit: request('POST', '/api/workspaces/{org}/chats/{chat}/run-admission', {
-    answer: z.object({
-      userId: id,
-      task: z.null(),
-      skillDraft: z.literal(false),
-      workflowSetup: z.null(),
-    }),
-  }),
+  /** Asked before every reply. */
+  admit: request('POST', '/api/workspaces/{org}/chats/{chat}/run-admission', { answer: admission }),
   /** A stopped or failed reply tells how it ended, so that its Actions do not stay in progress. */
   settle: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/settle', {
     body: z.strictObject({ canceled: z.boolean() }),

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudRequestError } from '../errors/index.ts';
-import { keepProjectRunAlive } from './keep-alive.ts';
+import { keepProjectRunAlive } from './index.ts';
 
 const TAIL = ' Work stopped; inspect any unfinished change before retrying.';
 const UNREACHABLE =

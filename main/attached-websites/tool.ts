@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { safeToolMessage } from '../errors/index.ts';
 import type { ToolGroup } from '../tools/index.ts';
-import type { GeneralSiteAccess } from './attachments.ts';
+import type { GeneralSiteAccess } from './site-access.ts';
 
 const schema = z.strictObject({ workspaceId: z.uuid(), siteId: z.uuid() });
 

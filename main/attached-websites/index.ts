@@ -4,10 +4,10 @@ import {
   type GeneralSiteAccess,
   type GeneralSiteAccessOptions,
   generalSiteAccess,
-} from './attachments.ts';
+} from './site-access.ts';
 import { websiteAttachTool } from './tool.ts';
 
-export type { WebsiteAttachment } from './attachments.ts';
+export type { WebsiteAttachment } from './site-access.ts';
 
 type AppOptions = Pick<GeneralSiteAccessOptions, 'origin' | 'cookie'> & {
   workspace: () => string;

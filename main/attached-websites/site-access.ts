@@ -1,7 +1,9 @@
 import { z } from 'zod';
+import { accountRequests, asSent, reading, runRequests, user } from '../../shared/cloud/index.ts';
 import type { ToolActivityStep } from '../../shared/runs/index.ts';
-import { createContextSave, keepProjectRunAlive } from '../chat-run/index.ts';
-import type { CloudCall } from '../cloud-call/index.ts';
+import { keepProjectRunAlive } from '../access-renewal/index.ts';
+import { ask, type CloudCall, tell } from '../cloud-call/index.ts';
+import { createContextSave } from '../context-save/index.ts';
 import { SafeToolError } from '../errors/index.ts';
 import { SSH_HOST, type SshRelay, type SshRelayOptions } from '../relay/index.ts';
 import type { WorkspaceApi, WorkspacePreparation } from '../workspaces/index.ts';
@@ -57,7 +59,7 @@ export interface AttachmentServices
 
 export type GeneralSiteAccess = ReturnType<typeof generalSiteAccess>;
 
-const me = z.object({ user: z.object({ id: z.string() }) });
+const signedIn = reading(accountRequests.me, z.object({ user: user.pick({ id: true }) }));
 const admitted = z.object({
   website: z.looseObject({
     id: z.string(),
@@ -90,7 +92,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
     const since = generation;
     if (!options.allowed) throw new SafeToolError('This discussion cannot execute website work.');
     assertOpen(since);
-    const { user } = me.parse(await api('/api/me'));
+    const { user } = await ask(api, signedIn, {});
     assertOpen(since);
     if (user.id !== userId) throw new SafeToolError('The signed-in account changed.');
 
@@ -108,19 +110,22 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
   async function attachAnew(workspaceId: string, siteId: string, key: string, since: number) {
     await returning.get(key);
     const { incidentId, parentRunId } = options;
-    const site = `/api/workspaces/${workspaceId}/sites/${siteId}`;
     const answer = Object(
-      await api(`${site}/general-access`, 'POST', {
-        sourceChatId,
-        incidentId,
-        requestId: attachmentRequestId({ ...options, workspaceId, siteId }),
-        ...(parentRunId && { parentRunId }),
+      await ask(api, asSent(runRequests.generalAccess), {
+        org: workspaceId,
+        site: siteId,
+        body: {
+          sourceChatId,
+          incidentId,
+          requestId: attachmentRequestId({ ...options, workspaceId, siteId }),
+          ...(parentRunId && { parentRunId }),
+        },
       }),
     ) as { id?: unknown; context?: unknown };
     const runId = z.uuid().safeParse(answer.id).data;
     if (!runId) throw notAdmitted();
 
-    const run = `/api/workspaces/${workspaceId}/project-runs/${runId}`;
+    const run = { org: workspaceId, run: runId };
     let relay: SshRelay | undefined;
     let stopRenewal = () => {};
     let stopped = false;
@@ -133,7 +138,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
       if (attached.get(key) === attachment) attached.delete(key);
       returning.set(
         key,
-        cleanupApi(run, 'DELETE').catch(() => {}),
+        tell(cleanupApi, runRequests.endProjectRun, run).catch(() => {}),
       );
       stops.delete(stop);
     };
@@ -152,7 +157,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
           'The current website grant does not permit native server access. Check its saved setup or request access.',
         );
       stopRenewal = keepProjectRunAlive({
-        renew: () => api(`${run}/renew`, 'POST', {}),
+        renew: () => tell(api, runRequests.renewProjectRun, run),
         signal,
         lost(message) {
           stop();
@@ -160,7 +165,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         },
       });
 
-      const connection = await api(`${run}/ssh`, 'POST', {});
+      const connection = await ask(api, asSent(runRequests.openSsh), run);
       const identity = { userId, orgId: workspaceId, chatId: `${sourceChatId}:${siteId}` };
       const { workspace } = options;
       const documents = await services.readWebsiteDocuments(
@@ -192,9 +197,9 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
       const save = createContextSave({
         api: options.uploadApi,
         folder: cwd,
-        base: site,
+        orgId: workspaceId,
+        siteId,
         documents,
-        ofWebsite: true,
       });
       contexts.set(key, (until) =>
         services.holdWorkspace(options.workspace, identity, () => save.saveContext(until)),

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import type { CloudCall } from '../cloud-call/index.ts';
+import { asSent, documentRequests, repositoryAddress } from '../../shared/cloud/index.ts';
+import { ask, type CloudCall } from '../cloud-call/index.ts';
 import { type DocumentChange, saveContextRepository } from '../context-repository/index.ts';
 import { keyedQueue } from '../files/index.ts';
 import { syncWebsiteContext } from '../workspaces/index.ts';
@@ -12,14 +13,15 @@ export function createContextSave(options: {
   /** Refuses as soon as somebody else has signed in. */
   api: CloudCall;
   folder: string;
-  /** The requests' base: a website's, or the workspace's for a General conversation. */
-  base: string;
+  orgId: string;
+  /** None for a General conversation: it has the workspace's own context. */
+  siteId: string | null;
   documents: readonly unknown[];
-  ofWebsite: boolean;
 }) {
-  const { api, folder, base, ofWebsite } = options;
-  const context = `${base}/repositories/context`;
-  const skills = `${base}/repositories/skills`;
+  const { api, folder, orgId, siteId } = options;
+  const place = { org: orgId, ...(siteId && { site: siteId }) };
+  const context = repositoryAddress({ ...place, kind: 'context' });
+  const skills = repositoryAddress({ ...place, kind: 'skills' });
   let documents = options.documents;
   const bound =
     (signal: AbortSignal) =>
@@ -35,15 +37,18 @@ export function createContextSave(options: {
       await syncWebsiteContext(folder, documents, (change) => changes.push(change));
       const copy = join(folder, '.trellane/context');
       await saveContextRepository(copy, context, bound(signal), changes);
-      if (!changes.length || !ofWebsite) return;
-      const saved = await bound(signal)(`${base}/documents`);
+      if (!changes.length || !siteId) return;
+      const saved = await ask(bound(signal), asSent(documentRequests.list), {
+        org: orgId,
+        site: siteId,
+      });
       if (Array.isArray(saved)) documents = saved;
     });
 
   return {
     saveContext,
     async saveSkills(signal: AbortSignal) {
-      if (!ofWebsite) return;
+      if (!siteId) return;
       const copy = join(folder, '.trellane/skills');
       await inOrder(skills, () => saveContextRepository(copy, skills, bound(signal), []));
     },

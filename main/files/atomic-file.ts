@@ -1,0 +1,46 @@
+import { randomUUID } from 'node:crypto';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { rename, rm, symlink, writeFile } from 'node:fs/promises';
+
+// Whatever takes a path's place is made beside it first: readers see the old content or the new one, never
+// a part, and after a failure the old one still stands.
+
+const besides = (path: string) => `${path}.${randomUUID()}.tmp`;
+/** No other account can read it, and nothing that stands there already is written through. */
+const OWN = { flag: 'wx', mode: 0o600 } as const;
+
+/** Replaces a private file in one step, unless the signal has fired by then. */
+export const atomicFile = (target: string, content: string | Uint8Array, signal?: AbortSignal) =>
+  takePlace(target, (made) => writeFile(made, content, OWN), signal);
+
+/** The same for a link. */
+export const atomicLink = (link: string, target: string, signal?: AbortSignal) =>
+  takePlace(link, (made) => symlink(target, made), signal);
+
+/** Replaces a private file without a wait, where the process may end next or two writes must keep their order. */
+export function atomicFileSync(target: string, content: string) {
+  const made = besides(target);
+  try {
+    writeFileSync(made, content, OWN);
+    renameSync(made, target);
+  } catch (error) {
+    rmSync(made, { force: true });
+    throw error;
+  }
+}
+
+async function takePlace(
+  path: string,
+  make: (made: string) => Promise<void>,
+  signal: AbortSignal | undefined,
+) {
+  const made = besides(path);
+  try {
+    await make(made);
+    signal?.throwIfAborted();
+    await rename(made, path);
+  } catch (error) {
+    await rm(made, { force: true });
+    throw error;
+  }
+}
