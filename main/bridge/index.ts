@@ -1,2 +1,2 @@
-export { push, registerRequests, signal } from './requests.ts';
+export { hear, push, registerRequests, signal } from './requests.ts';
 export { type BridgeEvent, checkSender } from './sender-check.ts';

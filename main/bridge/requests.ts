@@ -47,6 +47,23 @@ export function registerRequests(
     register(STUDY_MEMBERS[name].channel, STUDY_REQUESTS[name], study[name] as never);
 }
 
+/** Hears a message of the window that wants no answer; one from elsewhere is ignored. */
+export function hear(
+  ipcMain: Pick<IpcMain, 'on'>,
+  trusted: (event: BridgeEvent) => void,
+  name: MembersOfKind<typeof TRELLANE_MEMBERS, 'message'>,
+  onMessage: (phase: string) => void,
+) {
+  ipcMain.on(TRELLANE_MEMBERS[name].channel, (event, phase) => {
+    try {
+      trusted(event);
+    } catch {
+      return;
+    }
+    onMessage(phase);
+  });
+}
+
 /** Sends a push to a page; a page that is gone misses it. */
 export function push<Name extends MembersOfKind<typeof TRELLANE_MEMBERS, 'subscription'>>(
   page: WebContents | undefined,

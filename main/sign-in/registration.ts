@@ -1,7 +1,7 @@
 import { asSent, registrationRequests } from '../../shared/cloud/index.ts';
 import { SCHEME } from '../../shared/product.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
-import type { IdentityState } from './identity.ts';
+import type { IdentityState } from '../personal-services/index.ts';
 
 const version4 = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 

@@ -3,8 +3,9 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { desktopSignIn, SIGN_IN_PATHS, signInCallback } from '../../shared/cloud/index.ts';
+import { letGoAtSignOut, recordingServices } from '../test-services.ts';
 import { createAuthStorage } from './auth-storage.ts';
-import { createIdentity, type PersonalServices } from './identity.ts';
+import { createIdentity } from './identity.ts';
 import { createSignInClient } from './sign-in-client.ts';
 
 const person = { id: 'u1', email: 'a@example.org', name: 'Ada' };
@@ -43,22 +44,6 @@ beforeEach(() => {
   sessionAnswer = (response) => response.end(JSON.stringify({ user: person }));
 });
 
-const namesInOrder = [
-  'cancelProviderLogin',
-  'resetTerminals',
-  'clearServiceConnectors',
-  'clearRepositories',
-  'forgetWebsiteSources',
-  'stopHostingChatBrowser',
-  'stopLocalWordPress',
-  'stopWebsiteCopies',
-  'stopWebsiteClones',
-  'forgetHostingConnectors',
-  'clearActionNotices',
-  'clearProviderSessions',
-  'signedOut',
-] as const satisfies (keyof PersonalServices)[];
-
 function start() {
   const pages: URL[] = [];
   const onSignedIn = vi.fn();
@@ -80,10 +65,7 @@ function start() {
     registrationHandoff: undefined as string | undefined,
     runs: new Map<string, { cancel(): void; settled: Promise<void> }>(),
   };
-  const calls: string[] = [];
-  const services: PersonalServices = Object.fromEntries(
-    namesInOrder.map((name) => [name, () => void calls.push(name)]),
-  );
+  const { services, calls } = recordingServices();
   const identity = createIdentity({ state, client, storage, services });
 
   /** What the browser does with the page that the app has opened: the link that the signed-in page opens. */
@@ -166,7 +148,7 @@ test.each<[string, (response: ServerResponse) => void, 'kept' | 'ended' | 'fails
   else expect(await auth('status')).toBeNull();
   expect(client.getCookie() !== '').toBe(outcome !== 'ended');
   expect(state.repositoryUser).toBe(outcome === 'ended' ? undefined : 'u1');
-  expect(calls).toHaveLength(outcome === 'ended' ? 7 : 0);
+  expect(calls).toHaveLength(outcome === 'ended' ? 8 : outcome === 'kept' ? 0 : 0);
 });
 
 test('a session check that was overtaken by a new sign-in touches nothing of it', async () => {
@@ -190,7 +172,7 @@ test('a vanished cookie takes the person along, once', async () => {
   dropVanishedPerson();
   dropVanishedPerson();
   expect(state.repositoryUser).toBeUndefined();
-  expect(calls).toEqual(namesInOrder.slice(1, 5));
+  expect(calls).toEqual(letGoAtSignOut.slice(1, 5));
 });
 
 /** A run that goes on until it is told to settle, so that a sign-out waits for it. */
@@ -216,9 +198,9 @@ test('signs out in order, after the last run has ended', async () => {
   expect(await signingOut).toBeNull();
 
   expect(calls).toEqual([
-    ...namesInOrder.slice(0, 9),
+    ...letGoAtSignOut.slice(0, 9),
     'cancel run',
-    ...namesInOrder.slice(9),
+    ...letGoAtSignOut.slice(9),
     'clearProviderSessions',
   ]);
   expect(received.at(-1)).toBe(`${SIGN_IN_PATHS.signOut} session=one%3D`);
@@ -243,7 +225,7 @@ test('nobody gets signed in while a sign-out runs', async () => {
   expect(client.getCookie()).toBe('');
 });
 
-test.each([...namesInOrder.slice(1), 'the cloud'])(
+test.each([...letGoAtSignOut.slice(1), 'the cloud'])(
   'a sign-out that fails at %s still ends signed out',
   async (name) => {
     const { auth, client, state, services, signIn } = start();

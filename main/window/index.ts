@@ -1,3 +1,3 @@
-export { createMainWindow } from './main-window.ts';
+export { createAppWindow } from './app-window.ts';
 export { setApplicationMenu } from './menus.ts';
 export { createTabStripWindowDrag } from './tab-strip-drag.ts';

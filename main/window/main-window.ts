@@ -3,7 +3,7 @@ import type { WindowChrome } from '../platform/index.ts';
 import { addContextMenu } from './menus.ts';
 import { opensOutside } from './outside-address.ts';
 
-interface MainWindowOptions {
+export interface MainWindowOptions {
   chrome: WindowChrome;
   developerProfile: boolean;
   bridgeScript: string;

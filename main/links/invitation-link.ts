@@ -1,4 +1,4 @@
-import { PRODUCTION_ORIGIN } from '../shared/product.ts';
+import { PRODUCTION_ORIGIN } from '../../shared/product.ts';
 
 /** Only invitations to the released cloud service may be copied, whichever one this app talks to. */
 export function isInvitationLink(address: string): boolean {

@@ -1,18 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { asksBeforeClosing, createQuitSequence } from './index.ts';
+import { recordingServices } from '../test-services.ts';
+import { createQuitSequence } from './quit.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test.each([
-  [[], [], false],
-  [['tick'], ['tick'], false],
-  [['tick', 'reply'], ['tick'], true],
-])('with the runs %j, of which %j only look for work, closing asks: %s', (runs, polling, asks) => {
-  expect(asksBeforeClosing(runs, new Set(polling))).toBe(asks);
-});
-
-function scene(stops: () => Promise<unknown>[] = () => []) {
+function scene() {
   let saved = () => {};
   const settled = new Promise<void>((resolve) => {
     saved = resolve;
@@ -20,20 +13,19 @@ function scene(stops: () => Promise<unknown>[] = () => []) {
   const cancel = vi.fn();
   const runs = new Map([['reply', { cancel, settled }]]);
   const quit = vi.fn();
-  const first = vi.fn();
-  const handle = createQuitSequence({ runs, first: [first], last: [], stops, quit });
+  const { services, calls } = recordingServices();
+  const handle = createQuitSequence({ runs, services, closeBrowserBridge() {}, quit });
   const request = () => {
     const preventDefault = vi.fn();
     handle({ preventDefault });
     return preventDefault.mock.calls.length > 0;
   };
-  return { saved, runs, cancel, quit, first, request };
+  return { saved, runs, cancel, quit, services, calls, request };
 }
 
 test('quitting waits until a stopped reply is saved, and for a failed stop no longer', async () => {
-  const { saved, runs, cancel, quit, first, request } = scene(() => [
-    Promise.reject(new Error('no')),
-  ]);
+  const { saved, runs, cancel, quit, services, calls, request } = scene();
+  services.stopWebsiteCopies = () => Promise.reject(new Error('no'));
   expect(request()).toBe(true);
   expect(request()).toBe(true);
   expect(cancel).toHaveBeenCalled();
@@ -44,7 +36,8 @@ test('quitting waits until a stopped reply is saved, and for a failed stop no lo
   await vi.advanceTimersByTimeAsync(0);
   expect(quit).toHaveBeenCalledOnce();
   expect(request()).toBe(false);
-  expect(first).toHaveBeenCalledTimes(3);
+  expect(calls.filter((name) => name === 'resetTerminals')).toHaveLength(3);
+  expect(calls.filter((name) => name === 'stopWebsiteClones')).toHaveLength(1);
 });
 
 test('a reply that never settles holds the quit only for a while', async () => {
@@ -55,7 +48,7 @@ test('a reply that never settles holds the quit only for a while', async () => {
   expect(request()).toBe(false);
 });
 
-test('without anything to wait for, the quit goes through at once', () => {
+test('services that hold nothing let the quit through at once', () => {
   const { runs, request } = scene();
   runs.clear();
   expect(request()).toBe(false);

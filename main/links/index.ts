@@ -1,0 +1,2 @@
+export { createLinks } from './app-links.ts';
+export { isInvitationLink } from './invitation-link.ts';

@@ -1,0 +1,51 @@
+import type { IdentityState, PersonalServices } from './services.ts';
+
+const LONGEST_HOLD = 10_000;
+
+interface QuitOptions {
+  runs: IdentityState['runs'];
+  services: PersonalServices;
+  closeBrowserBridge: () => void;
+  quit: () => void;
+}
+
+/**
+ * Answers each request to quit. The first one is held until everything that writes has stopped and every
+ * stopped reply is saved, whatever their outcome; a stop that never ends holds it only for a while.
+ */
+export function createQuitSequence({ runs, services, closeBrowserBridge, quit }: QuitOptions) {
+  let held = false;
+  let released = false;
+
+  return (event: { preventDefault(): void }) => {
+    services.resetTerminals();
+    const stops = held ? [] : stopWriting(services);
+    services.clearServiceConnectors();
+    services.clearProviderSessions();
+    closeBrowserBridge();
+    services.cancelProviderLogin();
+    const settled = [...runs.values()].map((run) => {
+      run.cancel();
+      return run.settled;
+    });
+
+    if (released) return;
+    if (!held && !stops.length && !settled.length) return;
+    event.preventDefault();
+    if (held) return;
+    held = true;
+    const limit = new Promise((resolve) => setTimeout(resolve, LONGEST_HOLD).unref());
+    void Promise.race([Promise.allSettled([...stops, ...settled]), limit]).then(() => {
+      released = true;
+      quit();
+    });
+  };
+}
+
+/** Ends the services that write files on this computer, all at once. */
+const stopWriting = (services: PersonalServices) =>
+  [
+    services.stopLocalWordPress(),
+    services.stopWebsiteCopies(),
+    services.stopWebsiteClones(),
+  ].filter((stop) => stop !== undefined);

@@ -1,0 +1,40 @@
+/**
+ * Everything that is held for the signed-in person, and how each service lets go of it. All of it is named
+ * here, so that nothing of one person is left for the next; a service that holds nothing says `holdsNothing`.
+ */
+export interface PersonalServices {
+  cancelProviderLogin(): void;
+  resetTerminals(): void;
+  clearServiceConnectors(): void;
+  clearRepositories(): void;
+  forgetWebsiteSources(): void;
+  stopHostingChatBrowser(): Stopping;
+  stopLocalWordPress(): Stopping;
+  stopWebsiteCopies(): Stopping;
+  stopWebsiteClones(): Stopping;
+  /** What replies have written goes on to the cloud after them. */
+  stopContextUploads(): Stopping;
+  forgetHostingConnectors(): void;
+  clearActionNotices(): void;
+  clearProviderSessions(): void;
+  /** The update controller wants to know that the person has signed out. */
+  signedOut(): void;
+  /** The person is confirmed, so support messages of theirs that still wait may go out. */
+  reconcileSupport(): void;
+}
+
+/** Nothing when there was nothing to stop: then nobody waits for it. */
+export type Stopping = Promise<void> | undefined;
+
+export const holdsNothing = () => undefined;
+
+/** Who is signed in, as the whole main process reads it. */
+export interface IdentityState {
+  /** The confirmed signed-in person. */
+  repositoryUser: string | undefined;
+  /** The session cookie that the last session check confirmed together with a person, or empty. */
+  confirmedSupportCookie: string;
+  signingOut: boolean;
+  registrationHandoff: string | undefined;
+  runs: ReadonlyMap<string, { cancel(): void; settled: Promise<void> }>;
+}

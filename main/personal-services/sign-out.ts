@@ -1,0 +1,53 @@
+import type { IdentityState, PersonalServices } from './services.ts';
+
+interface SignOut {
+  state: IdentityState;
+  services: PersonalServices;
+  client: { cancel(): void; signOut(): Promise<void> };
+  storage: { clear(): void };
+}
+
+/** The person signs out. A step that fails ends the order and is told; the ending runs all the same. */
+export async function signOut({ state, services, client, storage }: SignOut) {
+  services.cancelProviderLogin();
+  if (state.signingOut) throw new Error('Sign-out is already in progress.');
+  state.signingOut = true;
+  try {
+    client.cancel();
+    state.confirmedSupportCookie = '';
+    services.resetTerminals();
+    state.registrationHandoff = undefined;
+    state.repositoryUser = undefined;
+    services.clearServiceConnectors();
+    services.clearRepositories();
+    services.forgetWebsiteSources();
+    await services.stopHostingChatBrowser();
+    await services.stopLocalWordPress();
+    await services.stopWebsiteCopies();
+    await services.stopWebsiteClones();
+    const runs = [...state.runs.values()];
+    for (const run of runs) run.cancel();
+    await Promise.allSettled(runs.map((run) => run.settled));
+    await services.stopContextUploads();
+    services.forgetHostingConnectors();
+    services.clearActionNotices();
+    services.clearProviderSessions();
+    await client.signOut();
+    services.signedOut();
+  } finally {
+    endSignOut({ state, services, storage });
+  }
+}
+
+/** Nothing of the person may stay, and the app must stay usable, whatever has failed before or fails here. */
+function endSignOut({ state, services, storage }: Omit<SignOut, 'client'>) {
+  try {
+    services.clearProviderSessions();
+  } finally {
+    try {
+      storage.clear();
+    } finally {
+      state.signingOut = false;
+    }
+  }
+}

@@ -1,0 +1,206 @@
+import { app, safeStorage, screen, shell } from 'electron';
+import type { RunEvent } from '../shared/runs/index.ts';
+import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
+import { defaultLocale } from '../shared/texts/index.ts';
+import { createReplyAttachments } from './attached-websites/index.ts';
+import { push, signal } from './bridge/index.ts';
+import { createChatRuns } from './chat-run/index.ts';
+import { createCloseQuestion } from './closing/index.ts';
+import { createCloudCall } from './cloud-call/index.ts';
+import { createCloudGate } from './cloud-gate/index.ts';
+import { createDeviceSettings } from './device-settings/index.ts';
+import type { InterfaceLanguages } from './languages/index.ts';
+import { notBuilt } from './not-built.ts';
+import { holdsNothing, type PersonalServices } from './personal-services/index.ts';
+import type { Place } from './place.ts';
+import type { DeveloperProfile } from './platform/index.ts';
+import { createAiTools } from './providers/index.ts';
+import { type SshRelayOptions, startNativeSsh } from './relay/index.ts';
+import {
+  createAuthStorage,
+  createIdentity,
+  createRegistration,
+  createSignInClient,
+  keptInMemory,
+  systemSecrets,
+} from './sign-in/index.ts';
+import { createState } from './state.ts';
+import { createTerminals } from './terminals/index.ts';
+import { createUpdates } from './updates/index.ts';
+import { createAppWindow, createTabStripWindowDrag } from './window/index.ts';
+import { createWorkspacePreparation } from './workspaces/index.ts';
+
+export type Services = ReturnType<typeof createServices>;
+
+/** Builds every service with what it needs. None of them knows another. */
+export function createServices(place: Place) {
+  const { platform, packaged, profileFile, apiOrigin, appVersion } = place;
+  const state = createState();
+  /** What only the start can read from the disk. */
+  const profile: { developer?: DeveloperProfile; languages?: InterfaceLanguages } = {};
+  const developerProfile = () => profile.developer;
+  /** The folder in which the AI tools work. */
+  const workspace = () => profile.developer?.workspace ?? profileFile('provider-workspace');
+
+  const diagnostics = createSupportDiagnostics(appVersion, platform.os);
+  diagnostics.record('app-started');
+  const deviceSettings = createDeviceSettings();
+  const { persistent } = platform.signIn;
+  const authStorage = createAuthStorage(persistent ? profileFile('sign-in.json') : undefined);
+  const authClient = createSignInClient({
+    apiOrigin,
+    storage: authStorage,
+    secrets: persistent ? systemSecrets(safeStorage) : keptInMemory,
+    openBrowser: (address) => shell.openExternal(address),
+    onSignedIn: () => signal(state.window?.webContents, 'onAuthenticated'),
+  });
+  const cookie = authClient.getCookie;
+  const signedInPerson = () => (state.signingOut || !cookie() ? undefined : state.repositoryUser);
+  const startBrowserBridge = () => platform.browserBridge.start();
+  const cloudCall = createCloudCall({ apiOrigin, cookie, startBrowserBridge });
+
+  const aiTools = createAiTools({
+    platform,
+    developerProfile,
+    settings: deviceSettings,
+    workspace,
+    openBrowser: (address) => shell.openExternal(address),
+    state,
+    signedIn: () => signedInPerson() !== undefined,
+    terminalRuns: () => terminals.hasRunningProgram(),
+  });
+  const workspaces = createWorkspacePreparation(platform.bundledCore.prepare);
+  const startRelay = (options: Omit<SshRelayOptions, 'localSsh'>) =>
+    startNativeSsh({ ...options, localSsh: platform.localSsh });
+  const chatRuns = createChatRuns({
+    state,
+    apiOrigin,
+    appVersion,
+    cookie,
+    api: cloudCall,
+    aiTools,
+    providerRequestWaits: aiTools.providerRequestWaits,
+    workspace,
+    workspaces,
+    startRelay,
+    attachments: createReplyAttachments(
+      { origin: apiOrigin, cookie, workspace },
+      { ...workspaces, startNativeSsh: startRelay },
+    ),
+  });
+  const terminals = createTerminals({
+    state,
+    cookie,
+    api: cloudCall,
+    origin: apiOrigin,
+    terminalShell: platform.terminalShell,
+    programs: aiTools.programs,
+    base: workspace,
+    preparation: workspaces,
+    startRelay,
+    directory: profileFile('local-terminals'),
+    event: (event) => push(state.window?.webContents, 'onTerminalEvent', event),
+  });
+  const localRepositories = platform.localWorkspace.createRepositories({
+    root: profileFile('repositories'),
+    apiOrigin,
+    user: () => state.repositoryUser ?? null,
+    api: cloudCall,
+    async openFolder(folder) {
+      if (await shell.openPath(folder))
+        throw new Error('Could not open the local repository folder.');
+    },
+  });
+  const updates = createUpdates({
+    appVersion,
+    packaged,
+    updater: platform.updater,
+    autoInstall: deviceSettings.autoInstallUpdates,
+    saveAutoInstall: (enabled) =>
+      deviceSettings.saveDeviceSettings({ autoInstallUpdates: enabled }),
+    publish: (update) => push(state.window?.webContents, 'onUpdateEvent', update),
+  });
+
+  const personalServices: PersonalServices = {
+    cancelProviderLogin: aiTools.cancelProviderLogin,
+    resetTerminals: () => terminals.reset(),
+    clearServiceConnectors: holdsNothing,
+    clearRepositories: () => localRepositories.clear(),
+    forgetWebsiteSources: holdsNothing,
+    stopHostingChatBrowser: holdsNothing,
+    stopLocalWordPress: () => platform.localWordPress.stop?.(),
+    stopWebsiteCopies: holdsNothing,
+    stopWebsiteClones: holdsNothing,
+    stopContextUploads: chatRuns.stopUploads,
+    forgetHostingConnectors: holdsNothing,
+    clearActionNotices: holdsNothing,
+    clearProviderSessions: () => aiTools.clearProviderSessions(),
+    signedOut: holdsNothing,
+    reconcileSupport: holdsNothing,
+  };
+  const identity = createIdentity({
+    state,
+    client: authClient,
+    storage: authStorage,
+    services: personalServices,
+  });
+  const cloudGate = createCloudGate({
+    api: cloudCall,
+    identity: state,
+    supportActor: identity.supportActor,
+    record: diagnostics.record,
+    verifyOwnerPreparation: notBuilt,
+    prepareWebsiteWorkspace: (identity, options) =>
+      workspaces.prepareWebsiteWorkspace(workspace(), identity, options),
+    clearProviderSessions: aiTools.clearProviderSessions,
+  });
+
+  const tabStripWindowDrag = createTabStripWindowDrag(() => screen.getCursorScreenPoint());
+  const appWindow = createAppWindow({
+    ...place,
+    chrome: platform.windowChrome,
+    state,
+    developerProfile: () => profile.developer !== undefined,
+    onBlur: (window) => tabStripWindowDrag(window, 'end'),
+    onClose: createCloseQuestion({
+      runs: state.runs,
+      pollingRuns: state.pollingRuns,
+      locale: () => profile.languages?.get(state.repositoryUser) ?? defaultLocale,
+    }),
+  });
+  const registration = createRegistration({
+    state,
+    api: cloudCall,
+    startBrowserBridge,
+    async showMainWindow() {
+      await app.whenReady();
+      appWindow.show();
+    },
+    beginSignIn: () => authClient.begin(),
+  });
+
+  return {
+    state,
+    profile,
+    workspace,
+    diagnostics,
+    deviceSettings,
+    authClient,
+    signedInPerson,
+    cloudCall,
+    aiTools,
+    workspaces,
+    chatRuns,
+    terminals,
+    localRepositories,
+    updates,
+    personalServices,
+    identity,
+    cloudGate,
+    tabStripWindowDrag,
+    appWindow,
+    registration,
+    /** Also of a reply that was started from a window that has been closed since. */
+    tellWindow: (event: RunEvent) => push(state.window?.webContents, 'onRunEvent', event),
+  };
+}

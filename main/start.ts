@@ -1,0 +1,77 @@
+import { app, dialog } from 'electron';
+import { SCHEME } from '../shared/product.ts';
+import { InterfaceLanguages } from './languages/index.ts';
+import { createLinks } from './links/index.ts';
+import { createQuitSequence } from './personal-services/index.ts';
+import type { Place } from './place.ts';
+import { readDeveloperProfile } from './platform/index.ts';
+import type { Services } from './services.ts';
+import { registrationIntent } from './sign-in/index.ts';
+import { setApplicationMenu } from './window/index.ts';
+
+/** Takes the app from its start to its quit. A second start hands over to the first and ends. */
+export function start(place: Place, services: Services) {
+  const { platform } = place;
+  const { state, appWindow, personalServices } = services;
+  const links = createLinks({
+    isHandOff: (link) => registrationIntent(link) !== undefined,
+    receivers: [services.authClient.complete, services.registration.openRegistration],
+  });
+  if (!app.requestSingleInstanceLock()) return app.quit();
+
+  app.setAsDefaultProtocolClient(SCHEME);
+  void app.whenReady().then(() => open(place, services));
+  links.openAmong(process.argv);
+  app.on('open-url', (event, link) => {
+    event.preventDefault();
+    links.open(link);
+  });
+  app.on('second-instance', (_event, launchArguments) => {
+    links.openAmong(launchArguments);
+    appWindow.show();
+  });
+  app.on('activate', appWindow.show);
+  app.on(
+    'before-quit',
+    createQuitSequence({
+      runs: state.runs,
+      services: personalServices,
+      closeBrowserBridge: () => platform.browserBridge.close(),
+      quit() {
+        // What still runs was waited for long enough: the window must not ask about it.
+        state.window?.destroy();
+        app.quit();
+      },
+    }),
+  );
+  app.on('window-all-closed', () => {
+    if (!platform.windowChrome.keepRunningWithoutWindows) app.quit();
+  });
+}
+
+/** Reads what lies on the disk, and opens the window. */
+async function open({ platform, packaged, profileFile }: Place, services: Services) {
+  const { profile, deviceSettings, appWindow, updates } = services;
+  try {
+    profile.developer = await readDeveloperProfile(
+      profileFile('developer-runtime.json'),
+      platform.os,
+    );
+  } catch (error) {
+    dialog.showErrorBox(
+      'Developer profile could not start',
+      (error instanceof Error && error.message) ||
+        'Invalid developer runtime profile. No personal runtime was started.',
+    );
+    app.quit();
+    return;
+  }
+  await deviceSettings.initializeDeviceSettings(profileFile('device-settings.json'));
+  setApplicationMenu({ applicationMenu: platform.windowChrome.applicationMenu, packaged });
+  const languages = new InterfaceLanguages(profileFile('interface-languages.json'));
+  profile.languages = languages;
+  await languages.load();
+  await appWindow.start();
+  if (packaged) void platform.browserBridge.start().catch(() => {});
+  updates.start();
+}

@@ -1,0 +1,97 @@
+import { pathToFileURL } from 'node:url';
+import { clipboard, ipcMain } from 'electron';
+import { type BridgeEvent, checkSender, hear, registerRequests } from './bridge/index.ts';
+import { studyDevice } from './device-id/index.ts';
+import { createInterfaceLanguageRequest } from './languages/index.ts';
+import { isInvitationLink } from './links/index.ts';
+import { notBuilt } from './not-built.ts';
+import type { Place } from './place.ts';
+import type { Services } from './services.ts';
+import { createContextAvailabilityRequest } from './workspaces/index.ts';
+
+/** Registers every request of the window with the service that answers it. */
+export function serveWindow(
+  { platform, packagedPage, developmentPage }: Place,
+  services: Services,
+) {
+  const { state, identity, aiTools, chatRuns, deviceSettings, signedInPerson } = services;
+
+  function trusted(event: BridgeEvent) {
+    checkSender(event, {
+      contents: () => state.window?.webContents,
+      packagedPage: pathToFileURL(packagedPage).href,
+      developmentPage: () => developmentPage,
+    });
+    identity.dropVanishedPerson();
+  }
+  function refuseDuringSignOut() {
+    if (state.signingOut) throw new Error('Sign-out is in progress.');
+  }
+  const refuseWithoutCopies = () => platform.siteCopyNative.assertAvailable();
+
+  hear(ipcMain, trusted, 'tabStripWindowDrag', (phase) => {
+    if (state.window) services.tabStripWindowDrag(state.window, phase);
+  });
+
+  registerRequests(
+    ipcMain,
+    trusted,
+    {
+      serviceConnector: { guard: refuseDuringSignOut, serve: notBuilt },
+      repository: {
+        guard: refuseDuringSignOut,
+        serve: (request) => services.localRepositories.handle(request),
+      },
+      websiteSource: { guard: refuseDuringSignOut, serve: notBuilt },
+      registration: (action) => services.registration.registration(action),
+      auth: (action) => identity.auth(action),
+      supportDiagnostics: () => services.diagnostics.snapshot(),
+      api: services.cloudGate,
+      copyPublicKey: (key) => clipboard.writeText(key),
+      copyInvitationLink(address) {
+        if (!isInvitationLink(address)) throw new Error('Invalid invitation link');
+        clipboard.writeText(address);
+      },
+      actionNotices: () => [],
+      contextAvailability: createContextAvailabilityRequest({
+        actor: signedInPerson,
+        api: services.cloudCall,
+        root: services.workspace,
+        preparation: services.workspaces,
+      }),
+      terminal: (request) => services.terminals.handle(request),
+      siteCopy: { guard: refuseWithoutCopies, serve: notBuilt },
+      workflowSetup: notBuilt,
+      siteClone: { guard: refuseWithoutCopies, serve: notBuilt },
+      runAttach: (chat) => chatRuns.attach(chat, services.tellWindow),
+      contextUpgrade: notBuilt,
+      hostingConnector: notBuilt,
+      providers: aiTools.providers,
+      interfaceLanguage: createInterfaceLanguageRequest({
+        languages: () => services.profile.languages,
+        actor: signedInPerson,
+      }),
+      deviceSettings: (update) =>
+        update === undefined
+          ? deviceSettings.deviceSettings()
+          : deviceSettings.saveDeviceSettings(update),
+      connectProvider: aiTools.connectProvider,
+      disconnectProvider: aiTools.disconnectProvider,
+      cancelProviderLogin: aiTools.cancelProviderLogin,
+      respondToProvider: aiTools.answerProviderRequest,
+      async workflow({ action }) {
+        if (action === 'tick') return { busy: true };
+        return { deviceId: await studyDevice(services.workspace()) };
+      },
+      run: (input) => chatRuns.run(input, services.tellWindow),
+      async cancel(runId) {
+        const run = state.runs.get(runId);
+        run?.cancel();
+        await run?.settled;
+        return null;
+      },
+      updates: (request) => services.updates.handle(request),
+    },
+    { start: notBuilt, status: () => null, stop: () => {} },
+  );
+}
