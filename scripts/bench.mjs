@@ -8,14 +8,22 @@ import { createServer } from 'vite';
 import { plugins } from './plugins.mjs';
 import { chromium, installDisplay, installPackages, installSshServer, root } from './set-up.mjs';
 
+const folder = join(root, 'scripts/bench');
+const files = readdirSync(folder).sort();
+const wanted = process.argv.slice(2);
+const unknown = wanted.filter((name) => !files.some((file) => file.startsWith(name)));
+if (unknown.length) {
+  const known = files.map((file) => file.replace(/\.ts$/, '')).join(', ');
+  console.error(`There is no benchmark ${unknown.join(', ')}. Choose among ${known}.`);
+  process.exit(1);
+}
+
 installPackages();
 installSshServer();
 installDisplay();
 process.env.TRELLANE_CHROMIUM ??= chromium();
 execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, stdio: 'inherit' });
 
-const wanted = process.argv.slice(2);
-const folder = join(root, 'scripts/bench');
 // The modules read the program's own sources, which Node alone cannot load.
 const server = await createServer({
   root,
@@ -28,7 +36,7 @@ const server = await createServer({
 });
 let failed = false;
 try {
-  for (const file of readdirSync(folder).sort()) {
+  for (const file of files) {
     if (wanted.length && !wanted.some((name) => file.startsWith(name))) continue;
     const { measure } = await server.ssrLoadModule(pathToFileURL(join(folder, file)).pathname);
     for (const { name, ratio, limit } of await measure()) {

@@ -1,19 +1,19 @@
 import { LoaderCircle } from 'lucide-react';
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import { BackgroundChatScope, ProviderInteraction } from '../chat/index.tsx';
 import { AccountConnectionsProvider } from '../connections/index.tsx';
 import { applyLanguage, useT } from '../language/index.ts';
 import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
-import { type Navigate, type WebsiteRequest, Workbench } from '../workbench/index.ts';
+import { type Navigate, useStore, WindowContexts, WindowStore } from '../window/index.ts';
+import { type WebsiteRequest, Workbench } from '../workbench/index.ts';
 import { CreateWorkspace } from './create-workspace.tsx';
-import { PageSwitch, pageTitle } from './page-switch.tsx';
+import { PageSwitch } from './page-switch.tsx';
 import { useArrival } from './use-arrival.ts';
 import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
 import { useProviders } from './use-providers.ts';
 import { useRoute } from './use-route.ts';
 import { useSession } from './use-session.ts';
 import { WebHome } from './web-home.tsx';
-import { WindowStore } from './window-store.ts';
 
 const desktop = Boolean(window.trellane);
 
@@ -21,11 +21,12 @@ const desktop = Boolean(window.trellane);
 export function App() {
   const t = useT();
   const [store] = useState(() => new WindowStore((!desktop && workspaceInAddress()) || undefined));
-  const state = useSyncExternalStore(store.subscribe, store.getState);
-  const { user, orgId, data, workspaces, busy, error } = state;
+  const state = useStore(store);
+  const { user, orgId, data, readyOrg, error } = state;
   const { route, push, replace } = useRoute();
   const { loading, failure, checkSession } = useSession(store, Boolean(user));
-  const { providers, selection, selectModel, refreshProvider } = useProviders();
+  const ai = useProviders();
+  const { refreshProvider } = ai;
   const [websiteRequest, setWebsiteRequest] = useState<WebsiteRequest>();
   const [isCreating, setCreating] = useState(false);
 
@@ -43,6 +44,21 @@ export function App() {
     // On the web a workspace can be named in the address, before anybody is known.
     store.refresh();
   }, [store]);
+
+  const navigate: Navigate = useCallback(
+    (page, section, detail) => {
+      store.agentReads.cancel();
+      push(
+        page === 'hosting-connection'
+          ? { page, hostingId: section, section: detail }
+          : { page, section },
+      );
+    },
+    [store, push],
+  );
+  const navigation = useMemo(() => ({ route, navigate }), [route, navigate]);
+  const ready = orgId !== '' && readyOrg === orgId;
+  const workspace = useMemo(() => ({ orgId, data, ready }), [orgId, data, ready]);
 
   if (loading)
     return (
@@ -67,15 +83,6 @@ export function App() {
       />
     );
 
-  const navigate: Navigate = (page, section, detail) => {
-    store.agentReads.cancel();
-    push(
-      page === 'hosting-connection'
-        ? { page, hostingId: section, section: detail }
-        : { page, section },
-    );
-  };
-
   async function signOut() {
     try {
       await (window.trellane ? window.trellane.auth('sign-out') : signOutOfWeb());
@@ -93,61 +100,28 @@ export function App() {
 
   if (!desktop) return <WebHome email={user.email} error={error} onSignOut={signOut} />;
 
-  const { scopeKey } = store;
-  /** For what a screen does later: by then it may belong to another person or workspace. */
-  const inScope =
-    <Values extends unknown[]>(act: (...values: Values) => void) =>
-    (...values: Values) => {
-      if (store.scopeKey === scopeKey) act(...values);
-    };
-  const ready = orgId !== '' && state.readyOrg === orgId;
-
   return (
-    <AccountConnectionsProvider key={store.accountIdentity}>
-      <BackgroundChatScope identity={store.accountIdentity}>
-        <Workbench
-          key={scopeKey}
-          user={user}
-          workspaces={workspaces}
-          orgId={orgId}
-          data={data}
-          ready={ready}
-          page={route.page}
-          providers={providers}
-          selection={selection}
-          busy={busy}
-          error={error}
-          titleOverride={pageTitle(route, data)}
-          websiteRequest={websiteRequest}
-          onSelectModel={selectModel}
-          onWorkspace={(id) => store.selectWorkspace(id)}
-          onNewWorkspace={() => setCreating(true)}
-          onSignOut={signOut}
-          onNavigate={navigate}
-          onBusy={(running) => store.setBusy(running)}
-          onRefresh={() => store.retry()}
-          onChatCreated={inScope((org, chat) => store.includeChat(org, chat))}
-          onChatRenamed={inScope((org, chatId, title) => store.renameChat(org, chatId, title))}
-        >
-          {() => (
-            <PageSwitch
-              route={route}
-              ready={ready}
-              error={error}
-              onRetry={() => store.retry()}
-              settings={{ data, providers, refreshProvider }}
-            />
-          )}
-        </Workbench>
-      </BackgroundChatScope>
-      <ProviderInteraction />
-      {isCreating && (
-        <CreateWorkspace
-          onCreated={(id) => store.refreshWorkspaces(id)}
-          onClose={() => setCreating(false)}
-        />
-      )}
-    </AccountConnectionsProvider>
+    <WindowContexts {...{ store, person: user, workspace, navigation, ai }}>
+      <AccountConnectionsProvider key={store.accountIdentity}>
+        <BackgroundChatScope identity={store.accountIdentity}>
+          <Workbench
+            key={store.scopeKey}
+            websiteRequest={websiteRequest}
+            onNewWorkspace={() => setCreating(true)}
+            onSignOut={signOut}
+          >
+            <PageSwitch />
+          </Workbench>
+        </BackgroundChatScope>
+        <ProviderInteraction />
+        {isCreating && (
+          <CreateWorkspace
+            onCreated={(id) => store.refreshWorkspaces(id)}
+            onClose={() => setCreating(false)}
+          />
+        )}
+      </AccountConnectionsProvider>
+    </WindowContexts>
   );
 }
 

@@ -2,8 +2,8 @@ import { useEffect, useEffectEvent } from 'react';
 import type { RegistrationHandoff } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import type { Route } from '../routes/index.ts';
+import type { WindowState, WindowStore } from '../window/index.ts';
 import type { WebsiteRequest } from '../workbench/index.ts';
-import type { WindowState, WindowStore } from './window-store.ts';
 
 type ArrivalOptions = {
   store: WindowStore;

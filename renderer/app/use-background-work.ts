@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import type { WindowState, WindowStore } from './window-store.ts';
+import type { WindowState, WindowStore } from '../window/index.ts';
 
 const TICK_EVERY = 15_000;
 

@@ -1,5 +1,6 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useMemo, useRef, useState } from 'react';
 import type { AiSelection } from '../../shared/bridge/index.ts';
+import type { Ai } from '../window/index.ts';
 import {
   defaultSelection,
   initialProviders,
@@ -8,23 +9,27 @@ import {
 } from './ai-selection.ts';
 
 /** The AI tools of this computer, and the one that the person works with. */
-export function useProviders() {
+export function useProviders(): Ai {
   const [providers, setProviders] = useState(() => initialProviders(Boolean(window.trellane)));
   const [saved, setSaved] = useState(savedSelection);
   const request = useRef(0);
-  return {
-    providers,
-    selection: saved ?? defaultSelection(providers),
-    selectModel(selection: AiSelection) {
-      setSaved(selection);
-      saveSelection(selection);
-    },
-    refreshProvider: useCallback(async () => {
-      if (!window.trellane) return;
-      const own = ++request.current;
-      const answer = await window.trellane.providers();
-      // A tool's state takes a while to read, and may be asked for again after a sign-in meanwhile.
-      if (request.current === own) setProviders(answer);
-    }, []),
-  };
+  const refreshProvider = useCallback(async () => {
+    if (!window.trellane) return;
+    const own = ++request.current;
+    const answer = await window.trellane.providers();
+    // A tool's state takes a while to read, and may be asked for again after a sign-in meanwhile.
+    if (request.current === own) setProviders(answer);
+  }, []);
+  return useMemo(
+    () => ({
+      providers,
+      selection: saved ?? defaultSelection(providers),
+      selectModel(selection: AiSelection) {
+        setSaved(selection);
+        saveSelection(selection);
+      },
+      refreshProvider,
+    }),
+    [providers, saved, refreshProvider],
+  );
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { type Route, readRoute, routeUrl } from '../routes/index.ts';
 
 /** The page in the address. Every screen may change it, by a history entry and a "popstate" event. */
@@ -14,9 +14,16 @@ export function useRoute() {
       window.removeEventListener('hashchange', readAgain);
     };
   }, [desktop]);
-  const go = (change: 'pushState' | 'replaceState') => (next: Route) => {
-    window.history[change](null, '', routeUrl(next, desktop));
-    setRoute(readRoute(window.location, desktop));
+  const go = useCallback(
+    (change: 'pushState' | 'replaceState', next: Route) => {
+      window.history[change](null, '', routeUrl(next, desktop));
+      setRoute(readRoute(window.location, desktop));
+    },
+    [desktop],
+  );
+  return {
+    route,
+    push: useCallback((next: Route) => go('pushState', next), [go]),
+    replace: useCallback((next: Route) => go('replaceState', next), [go]),
   };
-  return { route, push: go('pushState'), replace: go('replaceState') };
 }

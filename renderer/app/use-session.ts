@@ -3,8 +3,8 @@ import { accountRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { ask } from '../cloud/index.ts';
 import { applyLanguage, readLanguage } from '../language/index.ts';
+import type { WindowStore } from '../window/index.ts';
 import { createSessionCheck, retryWhileSignedOut } from './session-check.ts';
-import type { WindowStore } from './window-store.ts';
 
 /** Keeps the store told of who is signed in; `failure` says why that could not be found out. */
 export function useSession(store: WindowStore, isSignedIn: boolean) {

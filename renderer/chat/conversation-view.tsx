@@ -3,6 +3,7 @@ import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { Button, classes, IconButton } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { websiteChatNote } from '../websites/index.ts';
+import { useStore, useWindowState } from '../window/index.ts';
 import { ComposerForm } from './composer/composer-form.tsx';
 import { QueuedMessages } from './composer/queued-messages.tsx';
 import type { Conversation } from './conversation.ts';
@@ -12,7 +13,6 @@ import { MessageList } from './message-list.tsx';
 import { ModelPicker } from './models/model-picker.tsx';
 import { useLaunch } from './use-launch.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
-import { useStore } from './use-store.ts';
 
 const suggestions = [
   { label: 'Review SEO', prompt: 'Review my website’s SEO priorities' },
@@ -24,7 +24,8 @@ type ConversationViewProps = ChatPanelProps & { conversation: Conversation; isEn
 
 /** A conversation: its messages, what waits for the running reply, and the message being written. */
 export function ConversationView(props: ConversationViewProps) {
-  const { conversation, isEnabled, site, initialDraft, busy, orgId } = props;
+  const { conversation, isEnabled, site, initialDraft, orgId } = props;
+  const busy = useWindowState((state) => state.busy);
   const t = useT();
   const { thread, composer } = conversation;
   const { messages, isRunning, queue } = useStore(thread);
@@ -100,15 +101,7 @@ export function ConversationView(props: ConversationViewProps) {
             placeholder={placeholder}
             input={input}
             onSent={goToEnd}
-            tools={
-              <ModelPicker
-                providers={props.providers}
-                selection={props.selection}
-                onSelect={props.onSelectModel}
-                onManage={props.onManageProviders}
-                busy={busy}
-              />
-            }
+            tools={<ModelPicker />}
           />
           {!isEnabled && <NotEnabled />}
           {site && (

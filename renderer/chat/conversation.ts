@@ -14,9 +14,8 @@ const TITLE_LENGTH = 80;
 
 /** What a conversation needs of the window around it; the latest view of it says so. */
 type Surroundings = {
-  /** The chosen AI tool is connected and offers the chosen model. */
-  isEnabled: boolean;
-  selection: AiSelection | undefined;
+  /** The AI that a message goes to; without one nothing can be sent. */
+  ai: AiSelection | undefined;
   createChat: (title: string) => Promise<Chat>;
 };
 
@@ -144,9 +143,8 @@ export class Conversation {
   private replyTo(message: UserMessage, joins: boolean) {
     const { chat, surroundings } = this;
     if (joins && chat) return { joins: { chatId: chat.id } };
-    const selection = surroundings?.selection;
-    if (surroundings?.isEnabled && selection)
-      return { selection, save: () => this.save(message.id, surroundings) };
+    if (surroundings?.ai)
+      return { selection: surroundings.ai, save: () => this.save(message.id, surroundings) };
   }
 
   /** Saves the message, after those that an earlier attempt has left. */

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import type { AiSelection, ProviderStatus } from '../../shared/bridge/index.ts';
 import {
   type Chat,
   chatRequests,
@@ -15,6 +14,7 @@ import { savedThread } from './saved-thread.ts';
 import type { ThreadMessage } from './thread/messages.ts';
 
 export { BackgroundChatScope } from './kept-conversations.tsx';
+export { canWrite } from './may-send.ts';
 export { AiConnections } from './models/ai-connections.tsx';
 export { ProviderInteraction } from './provider-prompts/index.tsx';
 
@@ -30,14 +30,9 @@ export type ChatPanelProps = {
   reportChatId: string | undefined;
   site: Website | undefined;
   websiteGrant: WorkspaceSnapshot['website_grants'][number] | undefined;
-  providers: readonly ProviderStatus[];
-  selection: AiSelection | undefined;
-  busy: boolean;
   /** Placed in the composer once, while the conversation and the composer are empty. */
   initialDraft: string;
   messageTarget: MessageTarget | undefined;
-  onSelectModel: (selection: AiSelection) => void;
-  onManageProviders: () => void;
   /** Saves a new conversation before its first message is sent; a failure fails that message. */
   onCreate: (title: string) => Promise<Chat>;
   onBusy: (running: boolean) => void;

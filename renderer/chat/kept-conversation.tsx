@@ -1,44 +1,44 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
 import type { Chat } from '../../shared/cloud/index.ts';
-import { Conversation } from './conversation.ts';
+import { useAi } from '../window/index.ts';
+import type { Conversation } from './conversation.ts';
 import { ConversationView } from './conversation-view.tsx';
 import type { ChatPanelProps } from './index.tsx';
-import { useKeptConversations } from './kept-conversations.tsx';
+import { useKeptConversation } from './kept-conversations.tsx';
+import { readyAi } from './may-send.ts';
 import type { ThreadMessage } from './thread/messages.ts';
 
 type KeptConversationProps = ChatPanelProps & { history: readonly ThreadMessage[] };
 
 /** Shows a conversation that goes on when nobody looks, and is found again as it stands then. */
 export function KeptConversation({ history, ...props }: KeptConversationProps) {
-  const { orgId, chat, tabId, providers, selection } = props;
-  const conversations = useKeptConversations(orgId);
-  const [conversation] = useState(() => {
-    const name = chat?.id ?? tabId;
-    const known = conversations.find(name);
-    known?.show(history);
-    const shown = known ?? new Conversation(orgId, chat, tabId, history);
-    conversations.keep(name, shown);
-    return shown;
-  });
+  const { orgId, chat, tabId, onCreate } = props;
+  const { conversation, keepAs } = useKeptConversation({ orgId, chat, tabId, history });
+  if (!conversation) return null;
+  return (
+    <ShownConversation
+      {...props}
+      conversation={conversation}
+      onCreate={async (title) => {
+        const created = await onCreate(title);
+        keepAs(created.id);
+        return created;
+      }}
+    />
+  );
+}
 
-  const isEnabled =
-    Boolean(window.trellane) &&
-    providers.some(
-      ({ id, connected, models }) =>
-        id === selection?.provider &&
-        connected &&
-        models.some((model) => model.id === selection.model),
-    );
-  const createChat = async (title: string): Promise<Chat> => {
-    const created = await props.onCreate(title);
-    conversations.keep(created.id, conversation);
-    return created;
-  };
+type ShownConversationProps = ChatPanelProps & { conversation: Conversation };
+
+function ShownConversation(props: ShownConversationProps) {
+  const { conversation, onBusy, onCancelReady } = props;
+  const { providers, selection } = useAi();
+  const ai = readyAi(providers, selection);
+  const createChat = (title: string): Promise<Chat> => props.onCreate(title);
   useLayoutEffect(() => {
-    conversation.surroundings = { isEnabled, selection, createChat };
+    conversation.surroundings = { ai, createChat };
   });
 
-  const { onBusy, onCancelReady } = props;
   const report = useEffectEvent((isBusy: boolean) => onBusy(isBusy));
   const handOver = useEffectEvent((cancel?: () => void) => onCancelReady(cancel));
   useEffect(() => {
@@ -60,5 +60,5 @@ export function KeptConversation({ history, ...props }: KeptConversationProps) {
     };
   }, [conversation]);
 
-  return <ConversationView {...props} conversation={conversation} isEnabled={isEnabled} />;
+  return <ConversationView {...props} isEnabled={ai !== undefined} />;
 }

@@ -1,5 +1,15 @@
-import { createContext, type ReactNode, useContext, useEffect } from 'react';
-import type { Conversation } from './conversation.ts';
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useState,
+} from 'react';
+import type { Chat } from '../../shared/cloud/index.ts';
+import { Conversation } from './conversation.ts';
+import type { ThreadMessage } from './thread/messages.ts';
 import { forgetAllUnsentWords } from './unsent-words.ts';
 
 /** Conversations by scope, workspace and chat; a new one is found under its own name as well. */
@@ -34,14 +44,37 @@ export function BackgroundChatScope({
   return <Scope value={identity}>{children}</Scope>;
 }
 
-/** The conversation of that name in this scope; made when there is none. */
-export function useKeptConversations(orgId: string) {
-  const prefix = `${useContext(Scope)}:${orgId}:`;
+type Wanted = {
+  orgId: string;
+  /** None for a new conversation: it is known by its tab until it is saved. */
+  chat: Chat | undefined;
+  tabId: string;
+  history: readonly ThreadMessage[];
+};
+
+/**
+ * The conversation of a tab, as it stands; made when there is none. It is found before anything is painted, and
+ * stays the tab's own: when a new one is saved, it is kept under its chat as well.
+ */
+export function useKeptConversation(wanted: Wanted) {
+  const scope = useContext(Scope);
+  const [conversation, setConversation] = useState<Conversation>();
+  const name = (id: string) => `${scope}:${wanted.orgId}:${id}`;
+
+  const open = useEffectEvent(() => {
+    const { orgId, chat, tabId, history } = wanted;
+    const key = name(chat?.id ?? tabId);
+    const known = kept.get(key);
+    known?.show(history);
+    const shown = known ?? new Conversation(orgId, chat, tabId, history);
+    kept.set(key, shown);
+    setConversation(shown);
+  });
+  useLayoutEffect(() => open(), []);
+
   return {
-    find: (name: string) => kept.get(prefix + name),
-    keep(name: string, conversation: Conversation) {
-      kept.set(prefix + name, conversation);
-    },
+    conversation,
+    keepAs: (chatId: string) => conversation && kept.set(name(chatId), conversation),
   };
 }
 

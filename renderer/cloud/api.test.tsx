@@ -3,7 +3,13 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
-import { accountApi, api, githubSignInEvent, invalidateAccountApiReads } from './api.ts';
+import {
+  accountApi,
+  api,
+  githubSignInEvent,
+  invalidateAccountApiReads,
+  invalidateApiReads,
+} from './api.ts';
 import { taskChangedEvent, useRemote } from './use-remote.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -110,4 +116,36 @@ test('a list of tasks is read again as time goes by and keeps its value after a 
   expect(container.textContent).toBe('skills -');
   expect(bridge).toHaveBeenCalledTimes(6);
   act(() => root.unmount());
+});
+
+test('what was read shows at once the next time, until the cloud refuses it or another person comes', async () => {
+  const container = document.createElement('div');
+  const answers = (value: string) => async () => value;
+  const refuses = (status: number) => async () => ({
+    __trellaneApiError: { message: `No ${status}.`, status },
+  });
+  /** Shows the list anew: what it says before an answer is there, and after it. */
+  async function shown(answer: () => Promise<unknown>) {
+    let send = () => {};
+    bridge.mockImplementationOnce(
+      () =>
+        new Promise((resolve) => {
+          send = () => resolve(answer());
+        }),
+    );
+    const root = createRoot(container);
+    await act(async () => root.render(<List path="/api/workspaces/w1/documents" />));
+    const before = container.textContent;
+    await act(async () => send());
+    const after = container.textContent;
+    await act(async () => root.unmount());
+    return [before, after];
+  }
+  expect(await shown(answers('first'))).toEqual(['- -', 'first -']);
+  expect(await shown(refuses(503))).toEqual(['first -', 'first No 503.']);
+  expect(await shown(answers('second'))).toEqual(['first -', 'second -']);
+  expect(await shown(refuses(403))).toEqual(['second -', '- No 403.']);
+  expect(await shown(answers('first'))).toEqual(['- -', 'first -']);
+  invalidateApiReads();
+  expect(await shown(answers('second'))).toEqual(['- -', 'second -']);
 });

@@ -7,6 +7,7 @@ import {
 import { needsGitHubSignIn } from './api-error.ts';
 import { ApiReads } from './api-reads.ts';
 import { apiRequest } from './api-request.ts';
+import { forgetAnswers } from './kept-answers.ts';
 
 /** Raised on the window when the service needs the person to sign in to GitHub again. */
 export const githubSignInEvent = 'trellane:github-sign-in';
@@ -36,8 +37,11 @@ export function ask<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
   return api(path, method, body) as Promise<AnswerOf<Row>>;
 }
 
-/** For a change of person, workspace or session: what was asked before is never delivered. */
-export const invalidateApiReads = () => reads.invalidate();
+/** For a change of person, workspace or session: what was asked before is never delivered, nor shown again. */
+export function invalidateApiReads() {
+  reads.invalidate();
+  forgetAnswers();
+}
 
 export function invalidateAccountApiReads() {
   accountGeneration++;

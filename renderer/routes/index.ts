@@ -1,44 +1,15 @@
-export const pages = [
-  'chat',
-  'websites',
-  'get-started',
-  'hostings',
-  'connectors',
-  'hosting-connection',
-  'library',
-  'agents',
-  'site-agents',
-  'auto-run',
-  'site-auto-run',
-  'schedules',
-  'site-schedules',
-  'actions',
-  'site-actions',
-  'website-settings',
-  'team',
-  'settings',
-  'contact',
-] as const;
+import {
+  connectorPage,
+  hostingSections,
+  PAGES,
+  type Page,
+  pageEntry,
+  sections,
+} from '../pages/index.ts';
 
-/** The sections of a website's settings. */
-export const sections = [
-  'overview',
-  'study',
-  'skills',
-  'schedules',
-  'connections',
-  'connectors',
-  'repositories',
-  'publishing',
-  'sharing',
-] as const;
+export { connectorPage, hostingSections, type Page, sections };
 
-export const hostingSections = ['connection', 'manual'] as const;
-
-/** A service connector's own page. */
-export const connectorPage = /^[a-z][a-z-]{1,39}$/;
-
-export type Page = (typeof pages)[number];
+export const pages = Object.keys(PAGES) as Page[];
 
 export type Route = {
   page: Page;
@@ -48,7 +19,6 @@ export type Route = {
   hostingId?: string;
 };
 
-const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const hostingIdForm = /^[0-9a-f-]{36}$/i;
 
 /**
@@ -99,17 +69,8 @@ const hasHosting = (page: Page, id: string) =>
   page === 'hosting-connection' && hostingIdForm.test(id);
 
 function hasSection(page: Page, section: string): boolean {
-  switch (page) {
-    case 'website-settings':
-      return sections.some((known) => known === section);
-    case 'hosting-connection':
-      return hostingSections.some((known) => known === section);
-    case 'actions':
-    case 'site-actions':
-      return taskId.test(section);
-    case 'connectors':
-      return connectorPage.test(section);
-    default:
-      return false;
-  }
+  const { section: accepted } = pageEntry(page);
+  return accepted instanceof RegExp
+    ? accepted.test(section)
+    : (accepted?.includes(section) ?? false);
 }

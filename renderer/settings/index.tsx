@@ -1,23 +1,18 @@
-import type { ProviderStatus } from '../../shared/bridge/index.ts';
-import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { AiConnections } from '../chat/index.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
+import { useAi, useWorkspace } from '../window/index.ts';
 import { DeviceSwitch } from './device-switch.tsx';
 import { GitHubConnectionPanel } from './github-connection.tsx';
 import { InterfaceLanguage } from './interface-language.tsx';
 import { LearningConsentSetting } from './learning-consent-setting.tsx';
 
-type AccountSettingsProps = {
-  data: WorkspaceSnapshot;
-  providers: readonly ProviderStatus[];
-  refreshProvider: () => Promise<void>;
-};
-
 /** What a person sets for themselves and for this computer. */
-export function AccountSettings({ data, providers, refreshProvider }: AccountSettingsProps) {
+export function AccountSettings() {
   const t = useT();
+  const { data } = useWorkspace();
+  const { providers, refreshProvider } = useAi();
   return (
     <div className="mx-auto flex max-w-180 flex-col gap-4 p-6">
       <h2 className="font-semibold text-strong text-title">

@@ -3,18 +3,17 @@ import type { ReactNode } from 'react';
 import type { Website } from '../../shared/cloud/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import type { Page } from '../routes/index.ts';
-import { isOnboarding, isSetupSurface, mainNavigation } from './navigation.ts';
+import { pageEntry, pageTitle } from '../pages/index.ts';
 import {
   type AttachOnboardingChat,
   OnboardingChatContext,
   type SetupPanel,
   SetupPanelContext,
-} from './setup-contexts.ts';
+  useNavigation,
+  useWorkspace,
+} from '../window/index.ts';
 
 type ManagementPageProps = {
-  page: Page;
-  titleOverride: string | undefined;
   website: Website | undefined;
   onBack: () => void;
   onToggleNavigation: () => void;
@@ -26,8 +25,6 @@ type ManagementPageProps = {
 
 /** Every page but the conversations: a header, and the page below it. */
 export function ManagementPage({
-  page,
-  titleOverride,
   website,
   onBack,
   onToggleNavigation,
@@ -37,6 +34,9 @@ export function ManagementPage({
   children,
 }: ManagementPageProps) {
   const t = useT();
+  const { route } = useNavigation();
+  const { data } = useWorkspace();
+  const { isSetup, showsChat } = pageEntry(route.page);
   const isStudied = Boolean(website?.studied_at && website.study_revision);
   return (
     <div className="management-page">
@@ -50,7 +50,7 @@ export function ManagementPage({
           <PanelLeft />
         </IconButton>
         <h1 tabIndex={-1} className="truncate font-semibold text-strong">
-          {titleOverride ?? pageTitle(page, t)}
+          {pageTitle(route, data)}
         </h1>
         <Button variant="ghost" size="sm" className="ml-auto" onClick={onBack}>
           <ArrowLeft />
@@ -60,7 +60,7 @@ export function ManagementPage({
         </Button>
         <IconButton
           label={
-            isOnboarding(page)
+            isSetup
               ? t('common.WorkbenchToggleSetupChats')
               : t('common.WorkbenchToggleWebsiteContext')
           }
@@ -71,21 +71,10 @@ export function ManagementPage({
         </IconButton>
       </header>
       <div className="min-h-0 flex-1 overflow-auto">
-        <OnboardingChatContext value={isSetupSurface(page) ? attachChat : undefined}>
-          <SetupPanelContext value={isOnboarding(page) ? setupPanel : undefined}>
-            {children}
-          </SetupPanelContext>
+        <OnboardingChatContext value={showsChat ? attachChat : undefined}>
+          <SetupPanelContext value={isSetup ? setupPanel : undefined}>{children}</SetupPanelContext>
         </OnboardingChatContext>
       </div>
     </div>
   );
-}
-
-function pageTitle(page: Page, t: ReturnType<typeof useT>) {
-  const entry = mainNavigation().find((item) => item.page === page);
-  if (entry) return entry.title;
-  if (isOnboarding(page)) return t('common.WorkbenchGetStarted');
-  if (page === 'website-settings') return t('common.WorkbenchWebsiteSettings');
-  if (page === 'site-actions') return t('common.WorkbenchWebsiteActions');
-  return t('common.WorkbenchSettings');
 }

@@ -1,18 +1,13 @@
-import type { AiSelection, ProviderStatus } from '../../shared/bridge/index.ts';
 import { classes } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { useAi, useWindowState } from '../window/index.ts';
 import { useUpdateState } from './use-update-state.ts';
 
-type StatusBarProps = {
-  provider: ProviderStatus | undefined;
-  selection: AiSelection | undefined;
-  busy: boolean;
-  onSettings: () => void;
-};
-
-export function StatusBar({ provider, selection, busy, onSettings }: StatusBarProps) {
+export function StatusBar({ onSettings }: { onSettings: () => void }) {
   const t = useT();
-  const connected = provider?.connected ? provider : undefined;
+  const { providers, selection } = useAi();
+  const busy = useWindowState((state) => state.busy);
+  const connected = providers.find((tool) => tool.id === selection?.provider && tool.connected);
   return (
     <footer className="status-bar">
       <button type="button" onClick={onSettings}>

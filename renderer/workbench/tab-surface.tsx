@@ -2,9 +2,11 @@ import { SquareTerminal } from 'lucide-react';
 import { lazy, Suspense } from 'react';
 import type { TerminalProgram } from '../../shared/bridge/index.ts';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
+import { canWrite } from '../chat/index.tsx';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
+import { useAi, usePerson, useWorkspace } from '../window/index.ts';
 import { ChatSetupGate } from './conversation/chat-setup-gate.tsx';
 import {
   WorkbenchConversation,
@@ -18,7 +20,6 @@ type TabSurfaceProps = WorkbenchConversationProps & {
   /** A terminal is drawn only while somebody sees it; its process goes on without. */
   showsTerminal: boolean;
   isChatPage: boolean;
-  userId: string;
   openTerminal: (program: TerminalProgram, newConversation?: boolean) => void;
   onConnections: () => void;
   onOpenDocument: (document: Pick<CloudDocument, 'path' | 'title'>) => void;
@@ -34,18 +35,20 @@ const TerminalSurface = lazy(async () => {
 export function TabSurface({
   showsTerminal,
   isChatPage,
-  userId,
   openTerminal,
   onConnections,
   onOpenDocument,
   ...conversation
 }: TabSurfaceProps) {
-  const { tab, providers } = conversation;
+  const { tab } = conversation;
+  const { providers } = useAi();
+  const { orgId } = useWorkspace();
+  const userId = usePerson().id;
   switch (tab.kind) {
     case 'chat':
       return (
         <ChatSetupGate
-          aiReady={providers.some(({ connected, models }) => connected && models.length > 0)}
+          aiReady={providers.some(canWrite)}
           setup={!isChatPage}
           onSetup={onConnections}
         >
@@ -57,8 +60,8 @@ export function TabSurface({
       return showsTerminal ? (
         <Suspense fallback={<OpeningTerminal />}>
           <TerminalSurface
-            key={`${userId}:${conversation.orgId}:${tab.id}`}
-            orgId={conversation.orgId}
+            key={`${userId}:${orgId}:${tab.id}`}
+            orgId={orgId}
             siteId={tab.siteId}
             tabId={tab.id}
             initialProgram={tab.terminalProgram ?? 'shell'}
@@ -68,7 +71,6 @@ export function TabSurface({
       ) : null;
     case 'context': {
       const siteId = tab.siteId === GENERAL ? undefined : tab.siteId;
-      const { orgId } = conversation;
       return siteId && tab.documentPath ? (
         <DocumentSurface
           orgId={orgId}

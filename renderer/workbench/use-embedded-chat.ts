@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { Chat, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import type { AttachOnboardingChat } from '../window/index.ts';
 import { embedsChat, GENERAL, tabsOf, type WorkbenchLayout } from './layout/index.ts';
 import type { EmbeddedChat } from './panes/index.ts';
-import type { AttachOnboardingChat } from './setup-contexts.ts';
 
 /** The conversation that a setup page shows inside its own layout; its tab is opened for it. */
 export function useEmbeddedChat(

@@ -1,7 +1,20 @@
-import { useRef, useState } from 'react';
+import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { type Chat, chatRequests } from '../../shared/cloud/index.ts';
 import type { MessageTarget } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
+import { pageEntry } from '../pages/index.ts';
+import {
+  type Navigate,
+  NavigationContext,
+  SelectedWebsiteContext,
+  useAi,
+  useChatList,
+  useNavigation,
+  usePerson,
+  useWindowState,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
 import { CloseTabDialog } from './close-tab-dialog.tsx';
 import { CommandMenu } from './command-menu/index.tsx';
 import { ContextDrawer, ContextPanel } from './context-side.tsx';
@@ -25,7 +38,6 @@ import {
 } from './layout/index.ts';
 import { LoadingBlock } from './loading-block.tsx';
 import { ManagementPage } from './management-page.tsx';
-import { isOnboarding, isSetupSurface } from './navigation.ts';
 import { NavigationDrawer, NavigationPanel } from './navigation-side.tsx';
 import { NoticeBar } from './notice-bar.tsx';
 import { WorkbenchPanes } from './panes/index.ts';
@@ -35,6 +47,7 @@ import { matchChat, tabCommands } from './tab-commands.ts';
 import { TabSurface } from './tab-surface.tsx';
 import { useClosing } from './use-closing.ts';
 import { useEmbeddedChat } from './use-embedded-chat.ts';
+import { useLatest } from './use-latest.ts';
 import { useRunningTabs } from './use-running-tabs.ts';
 import { useShortcuts } from './use-shortcuts.ts';
 import { useSidePanels } from './use-side-panels.ts';
@@ -46,13 +59,28 @@ import {
   restoreFocus,
   useFocusAfterChange,
 } from './use-tab-focus.ts';
-import { useWebsiteRequest } from './use-website-request.ts';
+import { useWebsiteRequest, type WebsiteRequest } from './use-website-request.ts';
 import { useWindowEvent } from './use-window-event.ts';
-import type { Navigate, WorkbenchProps } from './workbench-props.ts';
+
+type WorkbenchProps = {
+  /** A website that the window wants selected. */
+  websiteRequest: WebsiteRequest | undefined;
+  onNewWorkspace: () => void;
+  onSignOut: () => void;
+  /** The page beside the conversations. */
+  children: ReactNode;
+};
 
 /** The main screen: websites on the left, their tabs in the middle, the website's context on the right. */
 export function Workbench(props: WorkbenchProps) {
-  const { user, orgId, data, ready, page, providers, selection, busy } = props;
+  const user = usePerson();
+  const { orgId, data, ready } = useWorkspace();
+  const { route, navigate: goTo } = useNavigation();
+  const { providers, selection } = useAi();
+  const store = useWindowStore();
+  const error = useWindowState((state) => state.error);
+  const chats = useChatList();
+  const { page } = route;
   const [notice, setNotice] = useState('');
   const { layout, hydrated, update, current } = useStoredLayout({
     userId: user.id,
@@ -63,11 +91,12 @@ export function Workbench(props: WorkbenchProps) {
   });
   const focusAfterChange = useFocusAfterChange(layout);
   const side = useSidePanels(layout, update, focusAfterChange);
-  const navigate: Navigate = (...target) => {
+  const navigate = useLatest<Navigate>((...target) => {
     side.closeDrawers();
-    props.onNavigate(...target);
+    goTo(...target);
     focusAfterChange(keepFocus);
-  };
+  });
+  const navigation = useMemo(() => ({ route, navigate }), [route, navigate]);
   const selectWebsite = (siteId: string) => update((latest) => selectSite(latest, siteId));
   const changeSite = (siteId: string, next: (view: WorkbenchView) => WorkbenchView) =>
     update((latest) => changeView(latest, siteId, next));
@@ -79,7 +108,7 @@ export function Workbench(props: WorkbenchProps) {
   const activePane = panes(view.root).find(({ id }) => id === view.activePaneId);
   const activeTab = activePane?.tabs.find(({ id }) => id === activePane.activeTabId);
   const isChatPage = page === 'chat';
-  const onboarding = isOnboarding(page);
+  const { isSetup = false, showsChat } = pageEntry(page);
 
   const tabs = tabCommands({
     data,
@@ -98,7 +127,11 @@ export function Workbench(props: WorkbenchProps) {
     tabs.split(axis);
     focusAfterChange(focusActiveSurface);
   }
-  const running = useRunningTabs(layout, props.onBusy, (tabId) => closing.ended(tabId));
+  const running = useRunningTabs(
+    layout,
+    (isBusy) => store.setBusy(isBusy),
+    (tabId) => closing.ended(tabId),
+  );
   const closing = useClosing({
     orgId,
     isRunning: running.isRunning,
@@ -110,7 +143,7 @@ export function Workbench(props: WorkbenchProps) {
     },
   });
   const setup = useEmbeddedChat(data, hydrated, current, tabs.openChat);
-  const embeddedChat = isSetupSurface(page) ? setup.embeddedChat : undefined;
+  const embeddedChat = showsChat ? setup.embeddedChat : undefined;
   const [messageTarget, setMessageTarget] = useState<MessageTarget>();
   const [renamed, setRenamed] = useState<Chat>();
   const [menuOpen, setMenuOpen] = useState(false);
@@ -126,7 +159,7 @@ export function Workbench(props: WorkbenchProps) {
     const { chat } = asked;
     if (asked.orgId !== orgId || !chat?.id) return;
     if (chat.site_id && !data.sites.some(({ id }) => id === chat.site_id)) return;
-    props.onChatCreated(orgId, chat);
+    chats.include(orgId, chat);
     tabs.chooseChat(chat);
   });
   useShortcuts({
@@ -145,7 +178,7 @@ export function Workbench(props: WorkbenchProps) {
 
   async function openWebsiteChat(siteId: string) {
     const chat = await ask(chatRequests.getStarted, { org: orgId, site: siteId });
-    props.onChatCreated(orgId, chat);
+    chats.include(orgId, chat);
     tabs.chooseChat(chat);
   }
 
@@ -154,11 +187,6 @@ export function Workbench(props: WorkbenchProps) {
 
   const sidebar = (
     <WorkbenchSidebar
-      user={user}
-      workspaces={props.workspaces}
-      orgId={orgId}
-      data={data}
-      page={page}
       selectedSite={layout.selectedSite}
       activeChatId={activeTab?.chatId}
       activeTerminalId={activeTab?.kind === 'terminal' ? activeTab.id : undefined}
@@ -176,7 +204,7 @@ export function Workbench(props: WorkbenchProps) {
       onRename={setRenamed}
       onWorkspace={(id) => {
         side.setLeftDrawer(false);
-        props.onWorkspace(id);
+        store.selectWorkspace(id);
       }}
       onNewWorkspace={props.onNewWorkspace}
       onSignOut={props.onSignOut}
@@ -192,14 +220,8 @@ export function Workbench(props: WorkbenchProps) {
   const renderTab = (tab: WorkbenchTab, shown: boolean) => (
     <TabSurface
       tab={tab}
-      orgId={orgId}
-      data={data}
-      providers={providers}
-      selection={selection}
-      busy={busy}
       messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
       isChatPage={isChatPage}
-      userId={user.id}
       openTerminal={tabs.openWebsiteTerminal}
       showsTerminal={
         shown ||
@@ -210,10 +232,8 @@ export function Workbench(props: WorkbenchProps) {
       }
       onConnections={() => navigate('settings', 'connections')}
       onOpenDocument={openDocument}
-      onSelectModel={props.onSelectModel}
-      onManageProviders={() => navigate('settings')}
       onCreated={(created, chat) => {
-        props.onChatCreated(orgId, chat);
+        chats.include(orgId, chat);
         changeSite(created.siteId, (latest) =>
           patchTab(latest, created.id, { chatId: chat.id, title: chat.title }),
         );
@@ -230,149 +250,146 @@ export function Workbench(props: WorkbenchProps) {
   );
 
   return (
-    <div
-      className="workbench"
-      data-navigation={layout.leftOpen ? 'open' : 'closed'}
-      data-desktop={window.trellane ? true : undefined}
-    >
-      <div className="workbench-body">
-        {side.leftPanel && (
-          <NavigationPanel
-            width={layout.leftWidth}
-            onResize={(leftWidth) => update((latest) => ({ ...latest, leftWidth }))}
-            onToggle={side.toggleLeft}
-          >
-            {sidebar}
-          </NavigationPanel>
-        )}
-        <main className="workbench-centre">
-          {side.rightDrawer && (
-            <ContextDrawer
-              isOnboarding={onboarding}
-              onHide={side.closeRightDrawer}
-              setupChats={setDrawerHost}
+    <NavigationContext value={navigation}>
+      <div
+        className="workbench"
+        data-navigation={layout.leftOpen ? 'open' : 'closed'}
+        data-desktop={window.trellane ? true : undefined}
+      >
+        <div className="workbench-body">
+          {side.leftPanel && (
+            <NavigationPanel
+              width={layout.leftWidth}
+              onResize={(leftWidth) => update((latest) => ({ ...latest, leftWidth }))}
+              onToggle={side.toggleLeft}
+            >
+              {sidebar}
+            </NavigationPanel>
+          )}
+          <main className="workbench-centre">
+            {side.rightDrawer && (
+              <ContextDrawer
+                isOnboarding={isSetup}
+                onHide={side.closeRightDrawer}
+                setupChats={setDrawerHost}
+              >
+                {documents}
+              </ContextDrawer>
+            )}
+            <NoticeBar error={error} notice={notice} onDismiss={() => setNotice('')} />
+            <div className="workbench-stage">
+              {hydrated && (
+                <WorkbenchPanes
+                  layout={layout}
+                  visible={isChatPage && ready}
+                  embeddedChat={embeddedChat}
+                  runningTabs={running.runningTabs}
+                  renderTab={renderTab}
+                  onSelect={(paneId, tabId) => {
+                    change((latest) => selectTab(latest, paneId, tabId));
+                    focusAfterChange(keepFocus);
+                  }}
+                  onClose={closing.request}
+                  onOpen={openNewTab}
+                  onSplit={split}
+                  onMove={(...move) => {
+                    change((latest) => moveTab(latest, ...move));
+                    focusAfterChange(keepFocus);
+                  }}
+                  onResize={(splitId, ratio) =>
+                    change((latest) => resizeSplit(latest, splitId, ratio))
+                  }
+                  onToggleNavigation={side.toggleLeft}
+                  onToggleContext={side.toggleRight}
+                  onCommand={openCommandMenu}
+                />
+              )}
+              {isChatPage && !(ready && hydrated) && (
+                <LoadingBlock
+                  failed={error !== ''}
+                  hasWorkspace={orgId !== ''}
+                  onRetry={() => store.retry()}
+                />
+              )}
+              {!isChatPage && (
+                <ManagementPage
+                  website={website}
+                  onBack={() => {
+                    navigate('chat');
+                    focusAfterChange(focusActiveSurface);
+                  }}
+                  onToggleNavigation={side.toggleLeft}
+                  onToggleContext={side.toggleRight}
+                  attachChat={setup.attach}
+                  setupPanel={{
+                    target: side.rightDrawer ? drawerHost : panelHost,
+                    reveal: side.revealRight,
+                  }}
+                >
+                  <SelectedWebsiteContext
+                    value={{ selectedSiteId: website?.id, selectWebsite, openWebsiteChat }}
+                  >
+                    {props.children}
+                  </SelectedWebsiteContext>
+                </ManagementPage>
+              )}
+            </div>
+          </main>
+          {side.rightPanel && (
+            <ContextPanel
+              isOnboarding={isSetup}
+              onHide={side.toggleRight}
+              setupChats={setPanelHost}
+              width={layout.rightWidth}
+              onResize={(rightWidth) => update((latest) => ({ ...latest, rightWidth }))}
             >
               {documents}
-            </ContextDrawer>
+            </ContextPanel>
           )}
-          <NoticeBar error={props.error} notice={notice} onDismiss={() => setNotice('')} />
-          <div className="workbench-stage">
-            {hydrated && (
-              <WorkbenchPanes
-                layout={layout}
-                visible={isChatPage && ready}
-                embeddedChat={embeddedChat}
-                runningTabs={running.runningTabs}
-                renderTab={renderTab}
-                onSelect={(paneId, tabId) => {
-                  change((latest) => selectTab(latest, paneId, tabId));
-                  focusAfterChange(keepFocus);
-                }}
-                onClose={closing.request}
-                onOpen={openNewTab}
-                onSplit={split}
-                onMove={(...move) => {
-                  change((latest) => moveTab(latest, ...move));
-                  focusAfterChange(keepFocus);
-                }}
-                onResize={(splitId, ratio) =>
-                  change((latest) => resizeSplit(latest, splitId, ratio))
-                }
-                onToggleNavigation={side.toggleLeft}
-                onToggleContext={side.toggleRight}
-                onCommand={openCommandMenu}
-              />
-            )}
-            {isChatPage && !(ready && hydrated) && (
-              <LoadingBlock
-                failed={props.error !== ''}
-                hasWorkspace={orgId !== ''}
-                onRetry={props.onRefresh}
-              />
-            )}
-            {!isChatPage && (
-              <ManagementPage
-                page={page}
-                titleOverride={props.titleOverride}
-                website={website}
-                onBack={() => {
-                  navigate('chat');
-                  focusAfterChange(focusActiveSurface);
-                }}
-                onToggleNavigation={side.toggleLeft}
-                onToggleContext={side.toggleRight}
-                attachChat={setup.attach}
-                setupPanel={{
-                  target: side.rightDrawer ? drawerHost : panelHost,
-                  reveal: side.revealRight,
-                }}
-              >
-                {props.children({ selectedSiteId: website?.id, selectWebsite, openWebsiteChat })}
-              </ManagementPage>
-            )}
-          </div>
-        </main>
-        {side.rightPanel && (
-          <ContextPanel
-            isOnboarding={onboarding}
-            onHide={side.toggleRight}
-            setupChats={setPanelHost}
-            width={layout.rightWidth}
-            onResize={(rightWidth) => update((latest) => ({ ...latest, rightWidth }))}
-          >
-            {documents}
-          </ContextPanel>
-        )}
-      </div>
-      <StatusBar
-        provider={providers.find(({ id }) => id === selection?.provider)}
-        selection={selection}
-        busy={busy}
-        onSettings={() => navigate('settings')}
-      />
-      <NavigationDrawer open={side.leftDrawer} onOpenChange={side.setLeftDrawer}>
-        {sidebar}
-      </NavigationDrawer>
-      <CommandMenu
-        key={`${orgId} ${layout.selectedSite}`}
-        open={menuOpen}
-        onOpenChange={setMenuOpen}
-        data={data}
-        orgId={orgId}
-        selectedSite={layout.selectedSite}
-        onNewChat={() => tabs.addTab()}
-        onNavigate={navigate}
-        onSite={tabs.chooseSite}
-        onChat={tabs.chooseChat}
-        onMessage={(match) => {
-          if (tabs.chooseChat(matchChat(match)))
-            setMessageTarget({
-              chatId: match.chat_id,
-              messageId: match.message_id,
-              nonce: performance.now(),
-            });
-        }}
-        onRestoreFocus={() => restoreFocus(focusBeforeMenu.current, current())}
-      />
-      {renamed && (
-        <RenameConversation
-          key={renamed.id}
-          orgId={orgId}
-          chat={renamed}
-          onSaved={(title) => props.onChatRenamed(orgId, renamed.id, title)}
-          onClose={() => setRenamed(undefined)}
+        </div>
+        <StatusBar onSettings={() => navigate('settings')} />
+        <NavigationDrawer open={side.leftDrawer} onOpenChange={side.setLeftDrawer}>
+          {sidebar}
+        </NavigationDrawer>
+        <CommandMenu
+          key={`${orgId} ${layout.selectedSite}`}
+          open={menuOpen}
+          onOpenChange={setMenuOpen}
+          selectedSite={layout.selectedSite}
+          onNewChat={() => tabs.addTab()}
+          onNavigate={navigate}
+          onSite={tabs.chooseSite}
+          onChat={tabs.chooseChat}
+          onMessage={(match) => {
+            if (tabs.chooseChat(matchChat(match)))
+              setMessageTarget({
+                chatId: match.chat_id,
+                messageId: match.message_id,
+                nonce: performance.now(),
+              });
+          }}
+          onRestoreFocus={() => restoreFocus(focusBeforeMenu.current, current())}
         />
-      )}
-      <CloseTabDialog
-        question={closing.question}
-        onKeep={closing.keep}
-        onStop={closing.stop}
-        onClosed={(event) => {
-          // After a tab has gone, whatever had the focus may have gone with it.
-          event.preventDefault();
-          focusActiveTab(current());
-        }}
-      />
-    </div>
+        {renamed && (
+          <RenameConversation
+            key={renamed.id}
+            orgId={orgId}
+            chat={renamed}
+            onSaved={(title) => chats.rename(orgId, renamed.id, title)}
+            onClose={() => setRenamed(undefined)}
+          />
+        )}
+        <CloseTabDialog
+          question={closing.question}
+          onKeep={closing.keep}
+          onStop={closing.stop}
+          onClosed={(event) => {
+            // After a tab has gone, whatever had the focus may have gone with it.
+            event.preventDefault();
+            focusActiveTab(current());
+          }}
+        />
+      </div>
+    </NavigationContext>
   );
 }

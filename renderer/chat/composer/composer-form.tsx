@@ -8,8 +8,8 @@ import {
 } from 'react';
 import { IconButton } from '../../kit/index.ts';
 import { errorText, useT } from '../../language/index.ts';
+import { useStore } from '../../window/index.ts';
 import type { Conversation } from '../conversation.ts';
-import { useStore } from '../use-store.ts';
 import { ComposerImages, ImagePicker } from './composer-images.tsx';
 
 type ComposerFormProps = {

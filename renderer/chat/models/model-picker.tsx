@@ -1,5 +1,4 @@
 import { Settings2 } from 'lucide-react';
-import type { AiSelection, ProviderStatus } from '../../../shared/bridge/index.ts';
 import {
   IconButton,
   Select,
@@ -11,20 +10,17 @@ import {
   SelectValue,
 } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
-
-type ModelPickerProps = {
-  providers: readonly ProviderStatus[];
-  selection: AiSelection | undefined;
-  onSelect: (selection: AiSelection) => void;
-  onManage: () => void;
-  busy: boolean;
-};
+import { useAi, useNavigation, useWindowState } from '../../window/index.ts';
+import { canWrite } from '../may-send.ts';
 
 /** Chooses the AI that writes the next replies, among those that are connected. */
-export function ModelPicker({ providers, selection, onSelect, onManage, busy }: ModelPickerProps) {
+export function ModelPicker() {
   const t = useT();
+  const { providers, selection, selectModel } = useAi();
+  const { navigate } = useNavigation();
+  const busy = useWindowState((state) => state.busy);
   const desktop = Boolean(window.trellane);
-  const offered = providers.filter(({ connected, models }) => connected && models.length > 0);
+  const offered = providers.filter(canWrite);
   const find = (value: string) => {
     for (const { id, models } of offered)
       for (const model of models)
@@ -38,7 +34,7 @@ export function ModelPicker({ providers, selection, onSelect, onManage, busy }: 
         disabled={!desktop || offered.length === 0 || busy}
         onValueChange={(next) => {
           const chosen = find(next);
-          if (chosen) onSelect(chosen);
+          if (chosen) selectModel(chosen);
         }}
       >
         <SelectTrigger
@@ -75,7 +71,7 @@ export function ModelPicker({ providers, selection, onSelect, onManage, busy }: 
         label={t('chat.AiConnectionsManageAIConnections')}
         size="icon-sm"
         disabled={busy}
-        onClick={onManage}
+        onClick={() => navigate('settings')}
       >
         <Settings2 />
       </IconButton>

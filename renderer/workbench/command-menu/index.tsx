@@ -20,6 +20,7 @@ import {
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import type { Page } from '../../routes/index.ts';
+import { useWorkspace } from '../../window/index.ts';
 import { GENERAL } from '../layout/index.ts';
 import { hiddenSites, localResults, messageResults, type Result, type Target } from './results.ts';
 import { useMessageSearch } from './use-message-search.ts';
@@ -28,8 +29,6 @@ type CommandMenuProps = {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   onRestoreFocus: () => void;
-  data: WorkspaceSnapshot;
-  orgId: string;
   selectedSite: string;
   onNewChat: () => void;
   onNavigate: (page: Page) => void;
@@ -40,7 +39,8 @@ type CommandMenuProps = {
 
 /** Finds actions, pages, websites, conversations and saved messages. */
 export function CommandMenu(props: CommandMenuProps) {
-  const { open, onOpenChange, data, orgId } = props;
+  const { open, onOpenChange } = props;
+  const { data, orgId } = useWorkspace();
   const t = useT();
   const [query, setQuery] = useState('');
   const [highlight, setHighlight] = useState(0);

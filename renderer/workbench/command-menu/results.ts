@@ -1,7 +1,6 @@
 import type { Chat, SearchMatch, WorkspaceSnapshot } from '../../../shared/cloud/index.ts';
 import { ownedCopy, t } from '../../language/index.ts';
-import type { Page } from '../../routes/index.ts';
-import { mainNavigation } from '../navigation.ts';
+import { mainNavigation, type Page } from '../../pages/index.ts';
 
 const MOST_RESULTS = 40;
 

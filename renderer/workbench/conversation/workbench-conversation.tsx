@@ -1,22 +1,15 @@
 import { useEffect, useState } from 'react';
-import type { AiSelection, ProviderStatus } from '../../../shared/bridge/index.ts';
-import { type Chat, chatRequests, type WorkspaceSnapshot } from '../../../shared/cloud/index.ts';
+import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
 import { ChatPanel, type MessageTarget } from '../../chat/index.tsx';
 import { ask } from '../../cloud/index.ts';
 import { Alert, AlertDescription, Button } from '../../kit/index.ts';
 import { errorText, ownedCopy, useLocale } from '../../language/index.ts';
+import { useWorkspace } from '../../window/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
 
 export type WorkbenchConversationProps = {
   tab: WorkbenchTab;
-  orgId: string;
-  data: WorkspaceSnapshot;
-  providers: readonly ProviderStatus[];
-  selection: AiSelection | undefined;
-  busy: boolean;
   messageTarget: MessageTarget | undefined;
-  onSelectModel: (selection: AiSelection) => void;
-  onManageProviders: () => void;
   onCreated: (tab: WorkbenchTab, chat: Chat) => void;
   onBusy: (tabId: string, running: boolean) => void;
   onController: (tabId: string, cancel: (() => void) | undefined) => void;
@@ -25,14 +18,12 @@ export type WorkbenchConversationProps = {
 /** What a conversation tab shows. A new tab becomes a saved conversation with its first message. */
 export function WorkbenchConversation({
   tab,
-  orgId,
-  data,
   messageTarget,
   onCreated,
   onBusy,
   onController,
-  ...chatProps
 }: WorkbenchConversationProps) {
+  const { orgId, data } = useWorkspace();
   // The record that the tab started from: later snapshots must not begin the conversation anew.
   const [startingChat] = useState(() => data.chats.find(({ id }) => id === tab.chatId));
   const draft = useFirstDraft(orgId, tab.chatId, startingChat?.onboarding_version);
@@ -50,7 +41,6 @@ export function WorkbenchConversation({
       )}
       <div className="min-h-0 flex-1">
         <ChatPanel
-          {...chatProps}
           orgId={orgId}
           chat={startingChat}
           tabId={tab.id}

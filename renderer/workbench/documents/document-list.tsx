@@ -22,31 +22,33 @@ export function DocumentList({ orgId, siteId, onOpen }: DocumentListProps) {
 function Documents({ orgId, siteId, onOpen }: DocumentListProps & { siteId: string }) {
   const t = useT();
   const { value, error, reload } = useDocuments(orgId, siteId);
-  if (error)
-    return (
-      <div role="alert" className="flex flex-col items-start gap-2 p-4 text-muted">
-        {errorText(error)}
-        <Button variant="outline" size="sm" onClick={reload}>
-          {t('common.AppTryAgain')}
-        </Button>
-      </div>
-    );
-  if (!value)
-    return (
-      <p role="status" className="p-4 text-muted">
-        {t('common.InspectorLoadingDocuments')}
-      </p>
-    );
-  if (value.length === 0) return <p className="p-4 text-muted">{t('common.InspectorNoneYet')}</p>;
-  return value.map((document) => (
-    <RowButton
-      key={document.id}
-      icon={<FileText />}
-      // Several documents can have the same title.
-      title={`${document.title}\n${document.path}`}
-      onClick={() => onOpen(document)}
-    >
-      {document.title}
-    </RowButton>
-  ));
+  return (
+    <>
+      {error && (
+        <div role="alert" className="flex flex-col items-start gap-2 p-4 text-muted">
+          {errorText(error)}
+          <Button variant="outline" size="sm" onClick={reload}>
+            {t('common.AppTryAgain')}
+          </Button>
+        </div>
+      )}
+      {!value && !error && (
+        <p role="status" className="p-4 text-muted">
+          {t('common.InspectorLoadingDocuments')}
+        </p>
+      )}
+      {value?.length === 0 && <p className="p-4 text-muted">{t('common.InspectorNoneYet')}</p>}
+      {value?.map((document) => (
+        <RowButton
+          key={document.id}
+          icon={<FileText />}
+          // Several documents can have the same title.
+          title={`${document.title}\n${document.path}`}
+          onClick={() => onOpen(document)}
+        >
+          {document.title}
+        </RowButton>
+      ))}
+    </>
+  );
 }

@@ -1,6 +1,4 @@
 import { ChevronsUpDown, Mail, Plus, Settings, Users } from 'lucide-react';
-import type { SignedInUser } from '../../../shared/bridge/index.ts';
-import type { WorkspaceRow } from '../../../shared/cloud/index.ts';
 import {
   Avatar,
   AvatarFallback,
@@ -13,11 +11,9 @@ import {
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import type { Page } from '../../routes/index.ts';
+import { usePerson, useWindowState, useWorkspace } from '../../window/index.ts';
 
 type AccountMenuProps = {
-  user: SignedInUser;
-  workspaces: readonly WorkspaceRow[];
-  orgId: string;
   onNavigate: (page: Page) => void;
   onWorkspace: (orgId: string) => void;
   onNewWorkspace: () => void;
@@ -25,15 +21,15 @@ type AccountMenuProps = {
 };
 
 export function AccountMenu({
-  user,
-  workspaces,
-  orgId,
   onNavigate,
   onWorkspace,
   onNewWorkspace,
   onSignOut,
 }: AccountMenuProps) {
   const t = useT();
+  const user = usePerson();
+  const { orgId } = useWorkspace();
+  const workspaces = useWindowState((state) => state.workspaces);
   const current = workspaces.find(({ id }) => id === orgId);
   return (
     <DropdownMenu>

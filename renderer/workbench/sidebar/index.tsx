@@ -1,10 +1,9 @@
 import { Rocket, Search } from 'lucide-react';
-import type { SignedInUser } from '../../../shared/bridge/index.ts';
-import type { Chat, WorkspaceRow, WorkspaceSnapshot } from '../../../shared/cloud/index.ts';
+import type { Chat } from '../../../shared/cloud/index.ts';
 import { useT } from '../../language/index.ts';
-import type { Page } from '../../routes/index.ts';
+import { type Page, pageEntry } from '../../pages/index.ts';
+import { useNavigation, useWorkspace } from '../../window/index.ts';
 import type { WorkbenchTab } from '../layout/index.ts';
-import { isOnboarding } from '../navigation.ts';
 import { RowButton } from '../row-button.tsx';
 import { AccountMenu } from './account-menu.tsx';
 import { Conversations } from './conversations.tsx';
@@ -12,11 +11,6 @@ import { NavigationList } from './navigation-list.tsx';
 import { Websites, WebsitesHeading } from './websites.tsx';
 
 type WorkbenchSidebarProps = {
-  user: SignedInUser;
-  workspaces: readonly WorkspaceRow[];
-  orgId: string;
-  data: WorkspaceSnapshot;
-  page: Page;
   selectedSite: string;
   /** What the active tab of the selected website shows. */
   activeChatId: string | undefined;
@@ -38,7 +32,9 @@ type WorkbenchSidebarProps = {
 /** The workbench's navigation. It keeps nothing itself and reports every click. */
 export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
   const t = useT();
-  const { data, page, selectedSite, onNavigate } = props;
+  const { selectedSite, onNavigate } = props;
+  const { data } = useWorkspace();
+  const { page } = useNavigation().route;
   const isChatPage = page === 'chat';
   return (
     <div className="sidebar">
@@ -50,7 +46,7 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
         </button>
         <RowButton
           icon={<Rocket />}
-          isCurrent={isOnboarding(page)}
+          isCurrent={pageEntry(page).isSetup}
           onClick={() => onNavigate('get-started')}
         >
           {t('onboarding.GetStartedEntryGetStarted')}
@@ -81,9 +77,6 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
         />
       </nav>
       <AccountMenu
-        user={props.user}
-        workspaces={props.workspaces}
-        orgId={props.orgId}
         onNavigate={onNavigate}
         onWorkspace={props.onWorkspace}
         onNewWorkspace={props.onNewWorkspace}

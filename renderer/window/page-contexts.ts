@@ -1,4 +1,20 @@
-import { createContext } from 'react';
+import { createContext, useContext } from 'react';
+
+/** What a page can do with the workbench around it. */
+type SelectedWebsite = {
+  selectedSiteId: string | undefined;
+  selectWebsite: (siteId: string) => void;
+  /** Opens the conversation that leads through a website's first steps. */
+  openWebsiteChat: (siteId: string) => Promise<void>;
+};
+
+export const SelectedWebsiteContext = createContext<SelectedWebsite | undefined>(undefined);
+
+export function useSelectedWebsite() {
+  const value = useContext(SelectedWebsiteContext);
+  if (!value) throw new Error('Only a page of the workbench has a selected website');
+  return value;
+}
 
 /** Shows a conversation inside an element of the setup page until the returned function is called. */
 export type AttachOnboardingChat = (chatId: string, target: HTMLElement) => () => void;

@@ -1,0 +1,157 @@
+import {
+  BookOpen,
+  CalendarClock,
+  ListChecks,
+  type LucideIcon,
+  Plug,
+  Server,
+  Users,
+} from 'lucide-react';
+import { type ComponentType, lazy } from 'react';
+import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { t } from '../language/index.ts';
+import { NotBuilt } from '../not-built.tsx';
+
+export type PageEntry = {
+  title: LabelKey | ((route: { hostingId?: string }, data: WorkspaceSnapshot) => string);
+  /** What may stand as the section in its address. */
+  section?: readonly string[] | RegExp;
+  /** Its line among the pages that the command menu offers. */
+  menu?: { place: number; label: LabelKey };
+  /** Its line in the sidebar. */
+  sidebar?: { place: number; label: LabelKey; icon: LucideIcon };
+  /** The page whose line in the sidebar stands for this one. */
+  within?: string;
+  /** It leads through the setup of a website, with the list of setup chats beside it. */
+  isSetup?: boolean;
+  /** It may show a conversation inside its own layout. */
+  showsChat?: boolean;
+  /** It is there for a person without a workspace, too. */
+  needsNoWorkspace?: boolean;
+  /** What a page alone needs is loaded with it: use `lazy`. */
+  screen: ComponentType;
+};
+
+export const sections = [
+  'overview',
+  'study',
+  'skills',
+  'schedules',
+  'connections',
+  'connectors',
+  'repositories',
+  'publishing',
+  'sharing',
+] as const;
+export const hostingSections = ['connection', 'manual'] as const;
+/** A service connector's own page. */
+export const connectorPage = /^[a-z][a-z-]{1,39}$/;
+const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+
+const notBuilt = (screen: string) => () => <NotBuilt screen={screen} />;
+
+/** Every page of the window, by its name in the address. Its screen finds what it needs by the window's hooks. */
+export const PAGES = {
+  /** The workbench's own panes; it has no screen beside them. */
+  chat: {
+    title: 'common.navigationWorkspace',
+    menu: { place: 2, label: 'common.navigationWorkspace' },
+    screen: () => null,
+  },
+  websites: {
+    title: 'common.WorkbenchGetStarted',
+    isSetup: true,
+    showsChat: true,
+    screen: notBuilt('Get started'),
+  },
+  'get-started': {
+    title: 'common.WorkbenchGetStarted',
+    isSetup: true,
+    showsChat: true,
+    screen: notBuilt('Get started'),
+  },
+  hostings: {
+    title: 'common.navigationHostings',
+    menu: { place: 4, label: 'common.navigationHostings' },
+    sidebar: { place: 1, label: 'common.SidebarHostings', icon: Server },
+    screen: notBuilt('The list of hostings'),
+  },
+  connectors: {
+    title: 'common.navigationConnectors',
+    section: connectorPage,
+    menu: { place: 3, label: 'common.navigationConnectors' },
+    sidebar: { place: 2, label: 'common.SidebarConnectors', icon: Plug },
+    screen: notBuilt('The list of connectors'),
+  },
+  'hosting-connection': {
+    title: ({ hostingId }, { hosting }) =>
+      hosting.find(({ id }) => id === hostingId)?.name ?? t('common.AppHostingConnection'),
+    section: hostingSections,
+    within: 'hostings',
+    showsChat: true,
+    screen: notBuilt('The hosting’s page'),
+  },
+  library: {
+    title: 'common.AppSkills',
+    menu: { place: 5, label: 'common.navigationSkillLibrary' },
+    sidebar: { place: 3, label: 'common.SidebarSkills', icon: BookOpen },
+    screen: notBuilt('The skills library'),
+  },
+  agents: {
+    title: 'common.AppAgents',
+    sidebar: { place: 4, label: 'common.SidebarAgents', icon: CalendarClock },
+    screen: notBuilt('The list of agents'),
+  },
+  'site-agents': { title: 'common.AppAgents', screen: notBuilt('The list of agents') },
+  'auto-run': { title: 'common.AppAutoRun', screen: notBuilt('Auto-run') },
+  'site-auto-run': { title: 'common.AppAutoRun', screen: notBuilt('Auto-run') },
+  schedules: {
+    title: 'common.navigationSchedules',
+    menu: { place: 6, label: 'common.navigationSchedules' },
+    sidebar: { place: 5, label: 'common.navigationSchedules', icon: CalendarClock },
+    screen: notBuilt('The list of schedules'),
+  },
+  'site-schedules': {
+    title: 'common.navigationSchedules',
+    screen: notBuilt('The list of schedules'),
+  },
+  actions: {
+    title: 'common.navigationActions',
+    section: taskId,
+    menu: { place: 7, label: 'common.navigationActions' },
+    sidebar: { place: 6, label: 'common.SidebarActions', icon: ListChecks },
+    screen: notBuilt('The list of Actions'),
+  },
+  'site-actions': {
+    title: 'common.WorkbenchWebsiteActions',
+    section: taskId,
+    screen: notBuilt('The list of Actions'),
+  },
+  'website-settings': {
+    title: 'common.WorkbenchWebsiteSettings',
+    section: sections,
+    showsChat: true,
+    screen: notBuilt('The website’s settings page'),
+  },
+  team: {
+    title: 'common.navigationTeam',
+    menu: { place: 8, label: 'common.navigationTeam' },
+    sidebar: { place: 7, label: 'common.SidebarTeam', icon: Users },
+    screen: notBuilt('The team’s page'),
+  },
+  settings: {
+    title: 'common.WorkbenchSettings',
+    screen: lazy(async () => ({
+      default: (await import('../settings/index.tsx')).AccountSettings,
+    })),
+  },
+  contact: {
+    title: 'common.navigationContactUs',
+    menu: { place: 1, label: 'common.navigationContactUs' },
+    needsNoWorkspace: true,
+    screen: notBuilt('The support form'),
+  },
+} satisfies Record<string, PageEntry>;
+
+export type Page = keyof typeof PAGES;

@@ -1,0 +1,68 @@
+import { type Context, createContext, type ReactNode, useContext } from 'react';
+import type { AiSelection, ProviderStatus, SignedInUser } from '../../shared/bridge/index.ts';
+import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import type { Page, Route } from '../routes/index.ts';
+import type { WindowStore } from './window-store.ts';
+
+// What every screen may need of the window around it. What changes often stands apart: a screen is drawn
+// anew only by what it asks for.
+
+export type Workspace = {
+  /** Empty while no workspace is selected. */
+  orgId: string;
+  data: WorkspaceSnapshot;
+  /** The snapshot is the selected workspace's. */
+  ready: boolean;
+};
+
+/** For "hosting-connection" the section is the hosting, and the detail its section. */
+export type Navigate = (page: Page, section?: string, detail?: string) => void;
+type Navigation = { route: Route; navigate: Navigate };
+
+/** The AI tools of this computer, and the one that the person works with. */
+export type Ai = {
+  providers: readonly ProviderStatus[];
+  selection: AiSelection | undefined;
+  selectModel: (selection: AiSelection) => void;
+  refreshProvider: () => Promise<void>;
+};
+
+const StoreContext = createContext<WindowStore | undefined>(undefined);
+const PersonContext = createContext<SignedInUser | undefined>(undefined);
+const WorkspaceContext = createContext<Workspace | undefined>(undefined);
+/** The workbench has one of its own for what it shows. */
+export const NavigationContext = createContext<Navigation | undefined>(undefined);
+const AiContext = createContext<Ai | undefined>(undefined);
+
+type WindowContextsProps = {
+  store: WindowStore;
+  person: SignedInUser;
+  workspace: Workspace;
+  navigation: Navigation;
+  ai: Ai;
+  children: ReactNode;
+};
+
+export const WindowContexts = (props: WindowContextsProps) => (
+  <StoreContext value={props.store}>
+    <PersonContext value={props.person}>
+      <WorkspaceContext value={props.workspace}>
+        <NavigationContext value={props.navigation}>
+          <AiContext value={props.ai}>{props.children}</AiContext>
+        </NavigationContext>
+      </WorkspaceContext>
+    </PersonContext>
+  </StoreContext>
+);
+
+function useProvided<Value>(context: Context<Value | undefined>): Value {
+  const value = useContext(context);
+  if (!value) throw new Error('WindowContexts are required');
+  return value;
+}
+
+export const useWindowStore = () => useProvided(StoreContext);
+export const usePerson = () => useProvided(PersonContext);
+export const useWorkspace = () => useProvided(WorkspaceContext);
+export const useNavigation = () => useProvided(NavigationContext);
+export const useAi = () => useProvided(AiContext);

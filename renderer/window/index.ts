@@ -1,0 +1,23 @@
+// What every screen may need of the window around it.
+export {
+  type Ai,
+  type Navigate,
+  NavigationContext,
+  useAi,
+  useNavigation,
+  usePerson,
+  useWindowStore,
+  useWorkspace,
+  WindowContexts,
+} from './contexts.tsx';
+export {
+  type AttachOnboardingChat,
+  OnboardingChatContext,
+  SelectedWebsiteContext,
+  type SetupPanel,
+  SetupPanelContext,
+  useSelectedWebsite,
+} from './page-contexts.ts';
+export { useStore } from './use-store.ts';
+export { useChatList, useWindowState } from './use-window-state.ts';
+export { emptySnapshot, type WindowState, WindowStore } from './window-store.ts';
