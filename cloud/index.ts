@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { SUPPORT_ADDRESS } from '../shared/product.ts';
 import { invite } from './invitations.ts';
 import { printMail, sendmail } from './mail.ts';
-import { connectExampleServer, EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
+import { connectExampleServers, EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
 import { type Cloud, startCloud } from './service.ts';
 
 const { env } = process;
@@ -52,8 +52,8 @@ async function prepareFirstUse(cloud: Omit<Cloud, 'close'>): Promise<void> {
       writeFileSync(passwordFile, password, { mode: 0o600 });
       await seedExample(database, signIn, password);
     }
-    if (env.TRELLANE_EXAMPLE_SERVER)
-      await connectExampleServer(cloud, readFileSync(env.TRELLANE_EXAMPLE_SERVER, 'utf8'));
+    if (env.TRELLANE_EXAMPLE_SERVERS)
+      await connectExampleServers(cloud, readFileSync(env.TRELLANE_EXAMPLE_SERVERS, 'utf8'));
     if (existsSync(passwordFile))
       console.log(`Sign in as ${EXAMPLE_ACCOUNT} with ${readFileSync(passwordFile, 'utf8')}`);
   } else if (empty && env.TRELLANE_OWNER) {

@@ -39,7 +39,8 @@ const sides = {
   'stand-ins': nodeProgram('stand-ins', {
     claude: join(root, 'stand-ins/ai/claude.ts'),
     codex: join(root, 'stand-ins/ai/codex.ts'),
-    'website-server': join(root, 'stand-ins/website-server/index.ts'),
+    'example-servers': join(root, 'stand-ins/website-server/program.ts'),
+    'example-names': join(root, 'stand-ins/website-server/preload.ts'),
     wp: join(root, 'stand-ins/website-server/wp.ts'),
   }),
   // Node alone finds it as the package `electron` of the main process; Electron itself brings its own.

@@ -1,6 +1,18 @@
 // What both commands need before they can do anything. Only Node's own modules: nothing is installed yet.
 import { execFileSync, spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -63,13 +75,58 @@ export function postgresPrograms() {
   ].find((folder) => ['initdb', 'postgres'].every((name) => executable(join(folder, name))));
 }
 
-function installed(name, systemPackage, find) {
+const WORDPRESS = join(root, 'node_modules/.cache/wordpress');
+const WORDPRESS_PROGRAMS = ['/usr/bin/php', '/usr/sbin/mariadbd', '/usr/bin/mariadb'];
+/** Without their recommendations: a web server among them would start by itself. */
+const WORDPRESS_PACKAGES = ['mariadb-server-core', 'mariadb-client-core', 'php-cli', 'php-mysql'];
+
+/** WordPress’s own files, once they are here together with what runs them. */
+export const wordpress = () =>
+  WORDPRESS_PROGRAMS.every(executable) && existsSync(join(WORDPRESS, 'wp-load.php'))
+    ? WORDPRESS
+    : undefined;
+
+/** Fetches a real WordPress in the same way: one of the example websites is made of it. */
+export const installWordPress = () =>
+  wordpress() ??
+  installed('PHP, a database and WordPress', WORDPRESS_PACKAGES, () => {
+    if (!WORDPRESS_PROGRAMS.every(executable)) return undefined;
+    unpackWordPress();
+    return wordpress();
+  });
+
+/** Its Debian package would bring a web server along, so it is unpacked and not installed. */
+function unpackWordPress() {
+  const work = mkdtempSync(join(tmpdir(), 'wordpress-'));
+  try {
+    // The others hold files that WordPress's own folder only leads to.
+    const names = ['wordpress', 'php-getid3', 'libjs-cropper', 'libjs-underscore'];
+    spawnSync('apt-get', ['download', '-qq', ...names], { cwd: work, stdio: 'ignore' });
+    for (const file of readdirSync(work).filter((name) => name.endsWith('.deb')))
+      spawnSync('dpkg-deb', ['-x', file, 'files'], { cwd: work, stdio: 'ignore' });
+    const unpacked = join(work, 'files/usr/share/wordpress');
+    if (!existsSync(unpacked)) return;
+    // Debian's own settings, which look for the websites elsewhere.
+    for (const name of ['wp-config.php', '.htaccess'])
+      rmSync(join(unpacked, name), { force: true });
+    const beside = `${WORDPRESS}-${process.pid}`;
+    cpSync(unpacked, beside, { recursive: true, dereference: true });
+    rmSync(WORDPRESS, { recursive: true, force: true });
+    renameSync(beside, WORDPRESS);
+  } finally {
+    rmSync(work, { recursive: true, force: true });
+  }
+}
+
+function installed(name, systemPackages, find) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return undefined;
   console.log(`Installing ${name}…`);
   const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const options = { stdio: ['ignore', 'ignore', 'inherit'], env: environment };
   spawnSync('apt-get', ['update', '-qq'], options);
-  spawnSync('apt-get', ['install', '-qq', '-y', systemPackage], options);
+  const packages = [systemPackages].flat();
+  const recommended = packages.length > 1 ? ['--no-install-recommends'] : [];
+  spawnSync('apt-get', ['install', '-qq', '-y', ...recommended, ...packages], options);
   return find();
 }
 

@@ -1,14 +1,23 @@
+/** The hostings of the example workspace. Each is a server of its own, by the name of its host. */
+export const EXAMPLE_HOSTINGS = [
+  { name: 'Studio server', provider: 'manual', hostname: 'server1.studio.example' },
+  { name: 'Client SiteGround', provider: 'siteground', hostname: 'gb12.hosting.example' },
+] as const;
+
+/** A host that nobody has connected yet; it takes a password and no key. */
+export const PASSWORD_HOST = 'cheap.hosting.example';
+
 interface ExampleWebsite {
   name: string;
   host: string;
-  hosting: 'Studio server' | 'Client SiteGround';
+  hosting: (typeof EXAMPLE_HOSTINGS)[number]['name'];
   wordpress: string;
   studied?: true;
   /** The host name of the website that this one is the staging copy of. */
   stagingOf?: string;
 }
 
-/** The websites of the example workspace. The example server has a folder for each. */
+/** The websites of the example workspace. The example servers have a folder for each. */
 export const EXAMPLE_WEBSITES: readonly ExampleWebsite[] = [
   {
     name: 'Harbor Bakery',
@@ -38,6 +47,9 @@ export const EXAMPLE_WEBSITES: readonly ExampleWebsite[] = [
     stagingOf: 'pinewooddental.example',
   },
 ];
+
+/** The one that is a real WordPress where that can be had. */
+export const REAL_WEBSITE = 'harborbakery.example';
 
 /** Where a website's files lie in the home of its server's account. */
 export const exampleSitePath = (home: string, host: string) => `${home}/${host}/public_html`;

@@ -1,21 +1,20 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { Website } from '../../shared/cloud/index.ts';
-import { EXAMPLE_WEBSITES, exampleSitePath } from '../../shared/example-websites.ts';
+import {
+  EXAMPLE_HOSTINGS,
+  EXAMPLE_WEBSITES,
+  exampleSitePath,
+} from '../../shared/example-websites.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { SignIn } from '../sign-in/index.ts';
 import { CONVERSATIONS } from './conversations.ts';
 
-export { connectExampleServer } from './server.ts';
+export { connectExampleServers } from './server.ts';
 
 export const EXAMPLE_ACCOUNT = 'robin@studio.example';
 
 const DAY = 24 * 60 * 60_000;
 const daysAgo = (days: number) => new Date(Date.now() - days * DAY);
-
-const HOSTINGS = [
-  { name: 'Studio server', provider: 'manual', hostname: 'server1.studio.example' },
-  { name: 'Client SiteGround', provider: 'siteground', hostname: 'gb12.hosting.example' },
-] as const;
 
 /** Fills an empty database with one account and a workspace to try everything in. */
 export async function seedExample(
@@ -47,7 +46,7 @@ type Servers = Map<string, { hosting: string; server: string }>;
 
 async function seedHostings(open: Database, workspace: string): Promise<Servers> {
   const servers: Servers = new Map();
-  for (const { name, provider, hostname } of HOSTINGS) {
+  for (const { name, provider, hostname } of EXAMPLE_HOSTINGS) {
     const verified_at = daysAgo(40);
     const { id: hosting } = await open
       .insertInto('hostings')

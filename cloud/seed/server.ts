@@ -1,52 +1,82 @@
 import { z } from 'zod';
-import { EXAMPLE_WEBSITES, exampleSitePath } from '../../shared/example-websites.ts';
+import {
+  EXAMPLE_HOSTINGS,
+  EXAMPLE_WEBSITES,
+  exampleSitePath,
+} from '../../shared/example-websites.ts';
 import type { Database } from '../database/index.ts';
 import type { Secrets } from '../secrets.ts';
 import { saveServerSecret } from '../website-server/index.ts';
 
-const exampleServer = z.object({
-  hostname: z.string(),
-  port: z.number(),
-  username: z.string(),
-  fingerprint: z.string(),
-  privateKey: z.string(),
-  home: z.string(),
-});
+const exampleServers = z.record(
+  z.string(),
+  z.object({
+    username: z.string(),
+    fingerprint: z.string(),
+    privateKey: z.string(),
+    home: z.string(),
+  }),
+);
+type ExampleServer = z.infer<typeof exampleServers>[string];
 
-/** Gives the example websites a real server, told in JSON. Done at each start: it may be another one. */
-export async function connectExampleServer(
-  services: { database: Database; secrets: Secrets },
-  server: string,
-): Promise<void> {
-  const { database } = services;
-  const { home, privateKey, ...ssh } = exampleServer.parse(JSON.parse(server));
-  for (const { host, hosting } of EXAMPLE_WEBSITES) {
-    const site = await database
-      .selectFrom('websites')
-      .innerJoin('hostings', 'hostings.id', 'websites.hosting_id')
-      .select(['websites.id', 'hosting_id', 'verification', 'websites.connection'])
-      .where('websites.url', '=', `https://${host}`)
-      .where('hostings.name', '=', hosting)
-      .executeTakeFirst();
+interface Options {
+  database: Database;
+  secrets: Secrets;
+}
+
+/**
+ * Gives the example hostings their real servers, told in JSON by the name of the host. What is known of one already
+ * stays, unless the server itself was made anew; a hosting that the person leads elsewhere is theirs.
+ */
+export async function connectExampleServers(options: Options, servers: string): Promise<void> {
+  const known = exampleServers.parse(JSON.parse(servers));
+  const hostings = await options.database
+    .selectFrom('hostings')
+    .select(['id', 'name', 'connection'])
+    .execute();
+  for (const { id, name, connection } of hostings) {
+    const { ssh } = connection;
+    const example = EXAMPLE_HOSTINGS.find(
+      (hosting) =>
+        hosting.hostname === ssh?.hostname ||
+        // As it was told when both hostings shared one server.
+        (ssh?.hostname === '127.0.0.1' && hosting.name === name),
+    );
+    const server = example && known[example.hostname];
+    if (server && ssh?.fingerprint !== server.fingerprint)
+      await connect(options, { id, hostname: example.hostname, server });
+  }
+}
+
+async function connect(
+  { database, secrets }: Options,
+  { id, hostname, server }: { id: string; hostname: string; server: ExampleServer },
+) {
+  const { home, privateKey, ...access } = server;
+  await saveServerSecret({ database, secrets }, id, { privateKey });
+  const sites = await database
+    .selectFrom('websites')
+    .select(['id', 'url', 'verification', 'connection'])
+    .where('hosting_id', '=', id)
+    .execute();
+  for (const { id: siteId, url, verification, connection } of sites) {
+    const site = EXAMPLE_WEBSITES.find(({ host }) => `https://${host}` === url);
     if (!site) continue;
-    const sitePath = exampleSitePath(home, host);
+    const sitePath = exampleSitePath(home, site.host);
     await database
       .updateTable('websites')
       .set({
-        verification: JSON.stringify({ ...site.verification, sitePath }),
-        connection: JSON.stringify({ ...site.connection, sitePath }),
+        verification: JSON.stringify({ ...verification, sitePath }),
+        connection: JSON.stringify({ ...connection, sitePath }),
       })
-      .where('id', '=', site.id)
+      .where('id', '=', siteId)
       .execute();
-    await database
-      .updateTable('hostings')
-      .set({
-        connection: JSON.stringify({
-          ssh: { ...ssh, method: 'trellane-key', verifiedAt: new Date() },
-        }),
-      })
-      .where('id', '=', site.hosting_id)
-      .execute();
-    await saveServerSecret(services, site.hosting_id, { privateKey });
   }
+  // Last, since it says that the rest is done.
+  const ssh = { hostname, port: 22, ...access, method: 'trellane-key', verifiedAt: new Date() };
+  await database
+    .updateTable('hostings')
+    .set({ connection: JSON.stringify({ ssh }) })
+    .where('id', '=', id)
+    .execute();
 }

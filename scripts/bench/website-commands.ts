@@ -9,7 +9,7 @@ import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
 import { signInCookie } from '../../cloud/test-cloud.ts';
 import { createCloudCall } from '../../main/cloud-call/index.ts';
 import { startNativeSsh } from '../../main/relay/index.ts';
-import { startWebsiteServer, type WebsiteServer } from '../../stand-ins/website-server/index.ts';
+import { type ExampleServers, startExampleServers } from '../../stand-ins/website-server/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
 import { timed } from '../measuring.ts';
 
@@ -19,15 +19,22 @@ const COMMANDS = 100;
 /** What the way over the cloud costs the commands of a website, against `ssh` straight to its server. */
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'website-commands-'));
-  const server = await startWebsiteServer({
+  const example = await startExampleServers({
     folder: join(folder, 'server'),
     wp: resolve('dist/stand-ins/wp.js'),
+    sources: resolve('stand-ins/website-server'),
   });
-  const told = join(folder, 'server.json');
-  writeFileSync(told, JSON.stringify(server));
-  const cloud = await startCloudProgram(join(folder, 'cloud'), { TRELLANE_EXAMPLE_SERVER: told });
+  const tell = (name: string, value: unknown) => {
+    const file = join(folder, `${name}.json`);
+    writeFileSync(file, JSON.stringify(value));
+    return file;
+  };
+  const cloud = await startCloudProgram(join(folder, 'cloud'), {
+    TRELLANE_EXAMPLE_SERVERS: tell('servers', example.servers),
+    TRELLANE_EXAMPLE_NAMES: tell('names', example.names),
+  });
   const relay = await openRelay(cloud.origin, folder);
-  const straight = straightConfig(server, folder);
+  const straight = straightConfig(example, folder);
   const bytes = join(folder, 'bytes');
   writeFileSync(bytes, randomBytes(MEGABYTES * 1024 * 1024));
 
@@ -61,7 +68,7 @@ export async function measure() {
   } finally {
     relay.close();
     await cloud.stop();
-    server.close();
+    await example.close();
     rmSync(folder, { recursive: true });
   }
 }
@@ -91,9 +98,12 @@ async function openRelay(origin: string, cwd: string) {
   });
 }
 
-function straightConfig({ hostname, port, privateKey }: WebsiteServer, folder: string) {
+const HOST = 'server1.studio.example';
+
+function straightConfig({ servers, names }: ExampleServers, folder: string) {
   const key = join(folder, 'key');
-  writeFileSync(key, privateKey, { mode: 0o600 });
+  writeFileSync(key, servers[HOST]?.privateKey ?? '', { mode: 0o600 });
+  const [hostname, port] = names[`${HOST}:22`]?.split(':') ?? [];
   const config = join(folder, 'straight');
   const directives = [
     'Host trellane-site',

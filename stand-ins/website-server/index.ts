@@ -1,115 +1,187 @@
-import { execFileSync, spawn } from 'node:child_process';
-import { createHash } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { connect } from 'node:net';
-import { userInfo } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
-import { freePort } from '../free-port.ts';
-import { placeWebsites } from './websites.ts';
+import {
+  EXAMPLE_HOSTINGS,
+  EXAMPLE_WEBSITES,
+  exampleSitePath,
+  PASSWORD_HOST,
+  REAL_WEBSITE,
+} from '../../shared/example-websites.ts';
+import { certificates } from './certificates.ts';
+import { startDatabase } from './database.ts';
+import type { Names } from './names.ts';
+import { startPasswordHost } from './password-host.ts';
+import { startPhp } from './php-server.ts';
+import { hasSshServer, type SshAccess, startSshServer } from './ssh-server.ts';
+import { startWebServer } from './web-server.ts';
+import { isUntouched, placeWebsites } from './websites.ts';
+import {
+  connectWebsite,
+  PHP,
+  replaceFolder,
+  restoreFolder,
+  type WordPressFiles,
+  websiteTemplate,
+} from './wordpress.ts';
 
-/** How the cloud service reaches the example server. */
-export interface WebsiteServer {
-  hostname: string;
-  port: number;
-  username: string;
-  fingerprint: string;
-  privateKey: string;
-  /** The websites lie in it, each in a folder by its host name. */
-  home: string;
+export { leadNames, type Names } from './names.ts';
+export { PASSWORD_ACCOUNT } from './password-host.ts';
+export { hasSshServer, type SshAccess };
+
+interface ExampleOptions {
+  /** Everything that the servers keep. */
+  folder: string;
+  /** The program that stands in for WP-CLI on the small websites. */
+  wp: string;
+  /** This folder in the project. */
+  sources: string;
 }
 
-const SSH_SERVER = '/usr/sbin/sshd';
-export const hasSshServer = existsSync(SSH_SERVER);
+export type ExampleServers = Awaited<ReturnType<typeof startExampleServers>>;
 
 /**
- * Runs OpenSSH's own server for the example websites, on this computer only. It lets in the account that
- * started it, with a key made for this, and nobody else.
+ * Runs the servers of the example websites on this computer, each as another account's: two that take keys, one
+ * that takes a password, and the web. A website that the person has changed or removed stays as it is.
  */
-export async function startWebsiteServer(options: {
-  folder: string;
-  /** The program that stands in for WP-CLI. */
-  wp: string;
-}): Promise<WebsiteServer & { close(): void }> {
-  if (!hasSshServer) throw new Error('OpenSSH’s server is not installed.');
-  const { folder } = options;
-  const port = await freePort();
-  const home = join(folder, 'home');
-  const { username, uid } = userInfo();
-  mkdirSync(join(folder, 'bin'), { recursive: true });
-  mkdirSync(home, { recursive: true });
-  placeWebsites(home);
-  const hostKey = keyPair(join(folder, 'host-key'));
-  const clientKey = keyPair(join(folder, 'client-key'));
-  writeFileSync(join(folder, 'authorized-keys'), clientKey.public);
-  writeFileSync(
-    join(folder, 'bin/wp'),
-    `#!/bin/sh\nexec "${process.execPath}" "${options.wp}" "$@"\n`,
-    { mode: 0o755 },
-  );
-  // The system's own profile sets another path for a shell that somebody opens.
-  for (const profile of ['.profile', '.zprofile'])
-    writeFileSync(join(home, profile), `export PATH="${pathOf(folder)}"\n`);
-  writeFileSync(join(folder, 'sshd_config'), configuration(folder, port, username));
-  // The server wants this folder when the administrator starts it; the system makes it only for its own one.
-  if (uid === 0) mkdirSync('/run/sshd', { recursive: true, mode: 0o755 });
+export async function startExampleServers({ folder, wp, sources }: ExampleOptions) {
+  const scripts = join(sources, 'php');
+  const programs = join(folder, 'bin');
+  const homeOf = (hostname: string) =>
+    join(folder, hostname === EXAMPLE_HOSTINGS[0].hostname ? 'home' : `home-${hostname}`);
+  const hosts = EXAMPLE_WEBSITES.map(({ host }) => host);
+  const folderOf = (host: string) => {
+    const site = EXAMPLE_WEBSITES.find((known) => known.host === host);
+    const hosting = EXAMPLE_HOSTINGS.find(({ name }) => name === site?.hosting);
+    return hosting && exampleSitePath(homeOf(hosting.hostname), host);
+  };
+  placeWebsites(folderOf);
 
-  const server = spawn(SSH_SERVER, ['-D', '-e', '-f', join(folder, 'sshd_config')], {
-    stdio: ['ignore', 'ignore', 'pipe'],
+  const php = new Map<string, Awaited<ReturnType<typeof startPhp>>>();
+  const authority = certificates(join(folder, 'certificates'), hosts);
+  const web = await startWebServer({
+    ...authority,
+    folderOf,
+    phpOf: (host) => php.get(host)?.port(),
   });
-  let report = '';
-  server.stderr.setEncoding('utf8').on('data', (text: string) => {
-    report = (report + text).slice(-2000);
-  });
-  while (!(await answers(port))) {
-    if (server.exitCode !== null) throw new Error(report.trim() || 'The server ended at once.');
-    await pause(50);
+  const environment = {
+    EXAMPLE_WEBSITES: hosts.join(' '),
+    EXAMPLE_WEB_PORT: String(web.port),
+    EXAMPLE_UPDATES: join(sources, 'updates'),
+  };
+  placePrograms(programs, { wp, scripts });
+
+  const names: Names = {};
+  for (const host of hosts) {
+    names[`${host}:80`] = `127.0.0.1:${web.port}`;
+    names[`${host}:443`] = `127.0.0.1:${web.securePort}`;
   }
+  const servers: Record<string, SshAccess> = {};
+  const closing: (() => unknown)[] = [() => web.close()];
+  for (const { hostname } of EXAMPLE_HOSTINGS) {
+    const home = homeOf(hostname);
+    const { port, close, ...access } = await startSshServer({
+      folder: join(folder, 'servers', hostname),
+      home,
+      programs,
+      environment,
+    });
+    closing.push(close);
+    servers[hostname] = access;
+    names[`${hostname}:22`] = `127.0.0.1:${port}`;
+    writeCurlSettings(home, authority.authority, names, hosts);
+  }
+  const passwordHost = await startPasswordHost({
+    folder: join(folder, 'servers', PASSWORD_HOST),
+    home: homeOf(PASSWORD_HOST),
+  });
+  closing.push(passwordHost.close);
+  names[`${PASSWORD_HOST}:22`] = `127.0.0.1:${passwordHost.port}`;
+
   return {
-    hostname: '127.0.0.1',
-    port,
-    username,
-    fingerprint: fingerprintOf(hostKey.public),
-    privateKey: clientKey.private,
-    home,
-    close: () => void server.kill(),
+    servers,
+    names,
+    /** The certificate by which the websites' own ones are known. */
+    authority: authority.authority,
+    /** Where a browser on this computer finds a website. */
+    addressOf: (host: string) => `http://${host}.localhost:${web.port}`,
+
+    /**
+     * Makes the real website out of the small one that stands for it, the first time, and starts it. Answers false
+     * when the person has worked on the small one: that stays theirs.
+     */
+    async startRealWebsite(files: Omit<WordPressFiles, 'sources'>): Promise<boolean> {
+      const website = folderOf(REAL_WEBSITE);
+      if (!website) return false;
+      const databaseFolder = join(folder, 'database');
+      for (const placed of [website, databaseFolder]) restoreFolder(placed);
+      if (!existsSync(join(website, 'wp-load.php'))) {
+        if (!isUntouched(website)) return false;
+        const template = await websiteTemplate({ ...files, sources });
+        replaceFolder(join(template, 'database'), databaseFolder);
+        replaceFolder(join(template, 'website'), website);
+      }
+      const database = await startDatabase({ folder: databaseFolder, place: socketPlace(folder) });
+      closing.push(() => database.close());
+      connectWebsite(website, database.socket);
+      await makeRoom(database, homeOf('gb12.hosting.example'));
+      const workers = await startPhp({ php: PHP, website, scripts, environment });
+      closing.push(() => workers.close());
+      php.set(REAL_WEBSITE, workers);
+      return true;
+    },
+
+    async close() {
+      for (const close of closing.reverse()) await close();
+    },
   };
 }
 
-const pathOf = (folder: string) => `${folder}/bin:/usr/local/bin:/usr/bin:/bin`;
-
-const configuration = (folder: string, port: number, username: string) => `
-ListenAddress 127.0.0.1
-Port ${port}
-HostKey "${folder}/host-key"
-AuthorizedKeysFile "${folder}/authorized-keys"
-AllowUsers ${username}
-PermitRootLogin prohibit-password
-PasswordAuthentication no
-KbdInteractiveAuthentication no
-# The temporary folder of a test may be open to others; the keys in it are not.
-StrictModes no
-UsePAM no
-PidFile none
-PrintMotd no
-PrintLastLog no
-SetEnv "PATH=${pathOf(folder)}" "HOME=${folder}/home"
-Subsystem sftp internal-sftp
-`;
-
-function keyPair(file: string) {
-  if (!existsSync(file))
-    execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', 'example', '-f', file]);
-  return { private: readFileSync(file, 'utf8'), public: readFileSync(`${file}.pub`, 'utf8') };
+/** The programs that the accounts find besides the system's own. */
+function placePrograms(programs: string, { wp, scripts }: { wp: string; scripts: string }) {
+  mkdirSync(programs, { recursive: true });
+  writeFileSync(
+    join(programs, 'wp'),
+    `#!/bin/sh\nEXAMPLE_SCRIPTS='${scripts}' exec "${process.execPath}" "${wp}" "$@"\n`,
+    { mode: 0o755 },
+  );
 }
 
-function fingerprintOf(publicKey: string): string {
-  const key = Buffer.from(publicKey.split(' ')[1] ?? '', 'base64');
-  return `SHA256:${createHash('sha256').update(key).digest('base64').replace(/=+$/, '')}`;
+const CURL_MARK =
+  '# Written anew at each start: it leads the example websites’ names to this computer.';
+
+/** A file that the person has made their own is left alone. */
+function writeCurlSettings(home: string, authority: string, names: Names, hosts: string[]) {
+  const file = join(home, '.curlrc');
+  if (existsSync(file) && !readFileSync(file, 'utf8').startsWith(CURL_MARK)) return;
+  const ways = hosts.flatMap((host) =>
+    [80, 443].map((port) => `connect-to = "${host}:${port}:${names[`${host}:${port}`]}"`),
+  );
+  writeFileSync(file, `${[CURL_MARK, `cacert = "${authority}"`, ...ways].join('\n')}\n`);
 }
 
-const answers = (port: number) =>
-  new Promise<boolean>((resolve) => {
-    const socket = connect(port, '127.0.0.1', () => socket.destroy());
-    socket.on('error', () => resolve(false)).on('close', () => resolve(true));
-  });
+/** A socket's path has to be short, and the project may lie deep. */
+function socketPlace(folder: string): string {
+  const file = join(folder, 'socket-name');
+  if (!existsSync(file)) writeFileSync(file, randomBytes(6).toString('hex'));
+  return join(tmpdir(), `trellane-${readFileSync(file, 'utf8')}`);
+}
+
+const MOVING_IN = 'moving_in';
+
+/** The other account has room for a website that moves in, with an empty database. */
+async function makeRoom(database: Awaited<ReturnType<typeof startDatabase>>, home: string) {
+  const note = join(home, 'database.txt');
+  if (existsSync(note)) return;
+  const password = randomBytes(12).toString('hex');
+  await database.query(
+    `CREATE DATABASE IF NOT EXISTS ${MOVING_IN} CHARACTER SET utf8mb4; CREATE OR REPLACE USER ${MOVING_IN}@localhost IDENTIFIED BY '${password}'; GRANT ALL ON ${MOVING_IN}.* TO ${MOVING_IN}@localhost`,
+  );
+  mkdirSync(exampleSitePath(home, 'new-website'), { recursive: true });
+  writeFileSync(
+    note,
+    `An empty database for a new website\n\nName: ${MOVING_IN}\nUser: ${MOVING_IN}\nPassword: ${password}\nHost: localhost:${database.socket}\n`,
+    { mode: 0o600 },
+  );
+}

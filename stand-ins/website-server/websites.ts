@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { EXAMPLE_WEBSITES, exampleSitePath } from '../../shared/example-websites.ts';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { EXAMPLE_WEBSITES } from '../../shared/example-websites.ts';
 
 /** What the small `wp` reads and writes in place of a database. */
 export interface SiteData {
@@ -13,11 +14,11 @@ export interface SiteData {
 
 export const DATA_FILE = 'site-data.json';
 
-/** Writes the files of every example website that is not there yet. */
-export function placeWebsites(home: string) {
+/** Writes the files of the example websites, each once: one that a person has removed stays away. */
+export function placeWebsites(folderOf: (host: string) => string | undefined) {
   for (const { name, host, wordpress } of EXAMPLE_WEBSITES) {
-    const folder = exampleSitePath(home, host);
-    if (existsSync(folder)) continue;
+    const folder = folderOf(host);
+    if (!folder || existsSync(dirname(folder))) continue;
     const write = (path: string, content: string) => {
       const file = join(folder, path);
       mkdirSync(dirname(file), { recursive: true });
@@ -59,5 +60,27 @@ export function placeWebsites(home: string) {
     );
     // Beside the website and not in it, as a database is.
     writeFileSync(join(folder, '..', DATA_FILE), JSON.stringify(data, null, 2));
+    writeFileSync(join(folder, '..', STATE_FILE), stateOf(folder));
+  }
+}
+
+const STATE_FILE = '.as-placed';
+
+/** Every file of a small website with its content. */
+function stateOf(folder: string): string {
+  const hash = createHash('sha256').update(readFileSync(join(folder, '..', DATA_FILE)));
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => relative(folder, join(parentPath, name)));
+  for (const file of files.sort()) hash.update(file).update(readFileSync(join(folder, file)));
+  return hash.digest('hex');
+}
+
+/** Whether a small website is as it was placed. */
+export function isUntouched(folder: string): boolean {
+  try {
+    return readFileSync(join(folder, '..', STATE_FILE), 'utf8') === stateOf(folder);
+  } catch {
+    return false;
   }
 }

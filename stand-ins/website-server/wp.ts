@@ -1,8 +1,10 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { DATA_FILE, type SiteData } from './websites.ts';
 
-// Stands in for WP-CLI on the example server: it answers from the website's folder, without PHP or a database.
+// Stands in for WP-CLI on the example servers. A small website is answered for from its folder, without PHP or a
+// database; for a real one its own WordPress is asked.
 
 type Row = Record<string, string | number>;
 
@@ -68,6 +70,21 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
   },
   'user list': () => list(data().users),
 };
+
+if (existsSync(join(site(), 'wp-load.php'))) {
+  const scripts = process.env.EXAMPLE_SCRIPTS ?? '';
+  const { status, signal } = spawnSync(
+    'php',
+    [
+      '-d',
+      `auto_prepend_file=${join(scripts, 'internet.php')}`,
+      join(scripts, 'wp.php'),
+      ...process.argv.slice(2),
+    ],
+    { stdio: 'inherit' },
+  );
+  process.exit(signal ? 1 : status);
+}
 
 const command = COMMANDS[words.slice(0, 2).join(' ')];
 if (command) command(...words.slice(2));

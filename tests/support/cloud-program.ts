@@ -6,7 +6,10 @@ import { PASSWORD } from '../../cloud/test-cloud.ts';
 /** The built cloud service as a program of its own, so that it and its caller do not wait for each other. */
 export async function startCloudProgram(data: string, settings: NodeJS.ProcessEnv = {}) {
   const { DATABASE_URL: _, ...environment } = process.env;
-  const child = spawn(process.execPath, ['dist/cloud/index.js', '--with-parent'], {
+  const names = settings.TRELLANE_EXAMPLE_NAMES
+    ? ['--import', './dist/stand-ins/example-names.js']
+    : [];
+  const child = spawn(process.execPath, [...names, 'dist/cloud/index.js', '--with-parent'], {
     stdio: ['pipe', 'pipe', 'inherit'],
     env: {
       ...environment,

@@ -4,23 +4,36 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { buffer, text } from 'node:stream/consumers';
-import { connectExampleServer, EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
+import { connectExampleServers, EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
 import { type SshRelayOptions, startNativeSsh } from '../../main/relay/index.ts';
 import { runRequests } from '../../shared/cloud/index.ts';
-import { startWebsiteServer } from '../../stand-ins/website-server/index.ts';
+import {
+  leadNames,
+  type Names,
+  startExampleServers,
+} from '../../stand-ins/website-server/index.ts';
 
 export { hasSshServer } from '../../stand-ins/website-server/index.ts';
 
 /** Read now: a test may move its own temporary folder, and watch what runs with files in that. */
 const temporary = tmpdir();
 
-/** Gives the example websites of a cloud a real server. */
+/** The cloud of a test runs in the test's own process, so that has to know where the names lead. */
+const names: Names = {};
+leadNames(() => names);
+
+/** Gives the example websites of a cloud their real servers. */
 export async function serveExampleWebsites(cloud: TestCloud) {
-  const folder = mkdtempSync(join(temporary, 'server-'));
-  const server = await startWebsiteServer({ folder, wp: resolve('dist/stand-ins/wp.js') });
-  await connectExampleServer(cloud, JSON.stringify(server));
-  return server;
+  const example = await startExampleServers({
+    folder: mkdtempSync(join(temporary, 'server-')),
+    wp: resolve('dist/stand-ins/wp.js'),
+    sources: resolve('stand-ins/website-server'),
+  });
+  Object.assign(names, example.names);
+  await connectExampleServers(cloud, JSON.stringify(example.servers));
+  const home = example.servers['server1.studio.example']?.home ?? '';
+  return { ...example, home };
 }
 
 /** The example websites on a real server, a cloud that reaches it, and a person who may work there. */
@@ -67,7 +80,7 @@ export async function startServedWebsites() {
     async close() {
       road.close();
       await cloud.close();
-      server.close();
+      await server.close();
     },
   };
 }

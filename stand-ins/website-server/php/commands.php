@@ -1,0 +1,315 @@
+<?php
+// Every command: what it needs before it can run, which options it takes, and what it does.
+
+require __DIR__ . '/database.php';
+require __DIR__ . '/updates.php';
+
+const EXTENSION_FIELDS = array( 'name', 'status', 'update', 'version', 'update_version' );
+
+$post_fields = array( 'post_title', 'post_content', 'post_excerpt', 'post_status', 'post_type', 'post_name', 'post_parent', 'post_author', 'post_date', 'menu_order', 'page_template' );
+$user_fields = array( 'display_name', 'user_pass', 'user_email', 'role', 'first_name', 'last_name', 'user_url', 'description' );
+
+return array(
+	'cli version'               => array( 'nothing', array(), fn() => say( 'WP-CLI 2.12.0' ) ),
+	'cli info'                  => array( 'nothing', array( 'format' ), fn() => say( "PHP binary:\t" . PHP_BINARY . "\nPHP version:\t" . PHP_VERSION . "\nWP-CLI version:\t2.12.0" ) ),
+
+	'core version'              => array( 'files', array( 'extra' ), fn() => say( website_version() ) ),
+	'core is-installed'         => array( 'wordpress', array( 'network' ), fn() => exit( is_blog_installed() ? 0 : 1 ) ),
+	'core check-update'         => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'minor', 'major', 'force-check' ) ), 'core_check_update' ),
+	'core update'               => array( 'wordpress', array( 'version', 'minor', 'force', 'locale', 'insecure' ), 'core_update' ),
+	'core update-db'            => array( 'wordpress', array( 'network', 'dry-run' ), 'core_update_database' ),
+
+	'config get'                => array( 'settings', array( 'type', 'format', 'config-file' ), 'config_get' ),
+	'config path'               => array( 'files', array(), fn() => say( WEBSITE . '/wp-config.php' ) ),
+
+	'option get'                => array( 'wordpress', array( 'format' ), 'option_read' ),
+	'option list'               => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'search', 'autoload', 'exclude', 'transients', 'orderby', 'order' ) ), 'option_rows' ),
+	'option add'                => array( 'wordpress', array( 'format', 'autoload' ), 'option_write' ),
+	'option update'             => array( 'wordpress', array( 'format', 'autoload' ), 'option_write' ),
+	'option delete'             => array( 'wordpress', array(), 'option_remove' ),
+
+	'plugin list'               => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'status', 'update', 'name', 'skip-update-check', 'recently-active' ) ), fn( $names, $options ) => show( filtered( plugin_rows(), $options, array( 'status', 'update', 'name' ) ), $options, EXTENSION_FIELDS ) ),
+	'plugin status'             => array( 'wordpress', array(), fn( $names ) => show( array_filter( plugin_rows(), fn( $row ) => ! $names || in_array( $row['name'], $names, true ) ), array(), EXTENSION_FIELDS ) ),
+	'plugin get'                => array( 'wordpress', LIST_OPTIONS, fn( $names, $options ) => show( array( find_plugin( $names[0] ) ), $options ) ),
+	'plugin path'               => array( 'wordpress', array( 'dir' ), fn( $names, $options ) => say( WP_PLUGIN_DIR . '/' . ( isset( $options['dir'] ) ? dirname( find_plugin( $names[0] )['file'] ) : find_plugin( $names[0] )['file'] ) ) ),
+	'plugin is-active'          => array( 'wordpress', array( 'network' ), fn( $names ) => exit( 'active' === find_plugin( $names[0] )['status'] ? 0 : 1 ) ),
+	'plugin activate'           => array( 'wordpress', array( 'all', 'exclude', 'network' ), fn( $names, $options ) => switch_plugins( $names, $options, true ) ),
+	'plugin deactivate'         => array( 'wordpress', array( 'all', 'exclude', 'uninstall', 'network' ), fn( $names, $options ) => switch_plugins( $names, $options, false ) ),
+	'plugin update'             => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', 'version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'plugin', $names, $options ) ),
+	'plugin delete'             => array( 'wordpress', array( 'all', 'exclude' ), 'plugin_delete' ),
+
+	'theme list'                => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'status', 'update', 'name', 'skip-update-check' ) ), fn( $names, $options ) => show( filtered( theme_rows(), $options, array( 'status', 'update', 'name' ) ), $options, EXTENSION_FIELDS ) ),
+	'theme activate'            => array( 'wordpress', array(), 'theme_activate' ),
+	'theme update'              => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', 'version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'theme', $names, $options ) ),
+
+	'post list'                 => array( 'wordpress', '*', 'post_rows' ),
+	'post get'                  => array( 'wordpress', LIST_OPTIONS, 'post_read' ),
+	'post create'               => array( 'wordpress', array_merge( $post_fields, array( 'porcelain', 'meta_input' ) ), 'post_write' ),
+	'post update'               => array( 'wordpress', array_merge( $post_fields, array( 'defer-term-counting' ) ), 'post_write' ),
+	'post delete'               => array( 'wordpress', array( 'force', 'defer-term-counting' ), 'post_remove' ),
+
+	'user list'                 => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'role', 'network' ) ), 'user_rows' ),
+	'user get'                  => array( 'wordpress', LIST_OPTIONS, fn( $names, $options ) => show( array( user_row( find_user( $names[0] ) ) ), $options ) ),
+	'user create'               => array( 'wordpress', array_merge( $user_fields, array( 'porcelain', 'send-email', 'user_registered' ) ), 'user_write' ),
+	'user update'               => array( 'wordpress', array_merge( $user_fields, array( 'skip-email' ) ), 'user_write' ),
+	'user set-role'             => array( 'wordpress', array(), 'user_role' ),
+	'user delete'               => array( 'wordpress', array( 'reassign', 'yes', 'network' ), 'user_remove' ),
+
+	'cron event list'           => array( 'wordpress', LIST_OPTIONS, 'cron_rows' ),
+	'cron event run'            => array( 'wordpress', array( 'due-now', 'all', 'exclude' ), 'cron_run' ),
+	'cache flush'               => array( 'wordpress', array( 'url' ), fn() => wp_cache_flush() ? success( 'The cache was flushed.' ) : fail( 'The object cache could not be flushed.' ) ),
+	'transient delete'          => array( 'wordpress', array( 'all', 'expired', 'network' ), 'transient_remove' ),
+	'rewrite flush'             => array( 'wordpress', array( 'hard' ), fn() => array( flush_rewrite_rules(), success( 'Rewrite rules flushed.' ) ) ),
+	'maintenance-mode activate' => array( 'wordpress', array( 'force' ), fn() => file_put_contents( ABSPATH . '.maintenance', '<?php $upgrading = ' . time() . ';' ) && success( 'Activated Maintenance mode.' ) ),
+	'maintenance-mode deactivate' => array( 'wordpress', array(), fn() => is_file( ABSPATH . '.maintenance' ) && unlink( ABSPATH . '.maintenance' ) ? success( 'Deactivated Maintenance mode.' ) : fail( 'Maintenance mode already deactivated.' ) ),
+	'eval'                      => array( 'wordpress', array( 'skip-wordpress', 'hook' ), fn( $words ) => eval( $words[0] ) ),
+	'eval-file'                 => array( 'wordpress', array( 'skip-wordpress', 'hook', 'use-include' ), fn( $words ) => eval( '?>' . file_get_contents( '-' === $words[0] ? 'php://stdin' : $words[0] ) ) ),
+
+	'search-replace'            => array( 'wordpress', array( 'dry-run', 'network', 'all-tables-with-prefix', 'all-tables', 'export', 'export_insert_size', 'skip-tables', 'skip-columns', 'include-columns', 'precise', 'recurse-objects', 'verbose', 'regex', 'regex-flags', 'regex-delimiter', 'regex-limit', 'format', 'report', 'report-changed-only', 'log' ), 'search_replace' ),
+
+	'db prefix'                 => array( 'settings', array(), fn() => say( $GLOBALS['table_prefix'] ) ),
+	'db query'                  => array( 'settings', '*', 'database_query' ),
+	'db tables'                 => array( 'wordpress', array( 'scope', 'network', 'all-tables-with-prefix', 'all-tables', 'format' ), 'database_tables' ),
+	'db size'                   => array( 'wordpress', array( 'size_format', 'tables', 'human-readable', 'format', 'scope', 'network', 'decimals', 'all-tables-with-prefix', 'all-tables', 'order', 'orderby' ), 'database_size' ),
+	'db export'                 => array( 'settings', '*', 'database_export' ),
+	'db import'                 => array( 'settings', array( 'dbuser', 'dbpass', 'skip-optimization', 'defaults' ), 'database_import' ),
+	'db check'                  => array( 'settings', '*', fn() => database_client( array( '--execute=SELECT 1' ), null, '/dev/null' ) || success( 'Database checked.' ) ),
+);
+
+function website_version() {
+	include WEBSITE . '/wp-includes/version.php';
+	return $wp_version;
+}
+
+function filtered( $rows, $options, $names ) {
+	foreach ( $names as $name ) {
+		if ( isset( $options[ $name ] ) ) {
+			$rows = array_filter( $rows, fn( $row ) => in_array( $row[ $name ], explode( ',', $options[ $name ] ), true ) );
+		}
+	}
+	return $rows;
+}
+
+function config_get( $names ) {
+	list( $name ) = $names;
+	if ( 'table_prefix' === $name ) {
+		return say( $GLOBALS['table_prefix'] );
+	}
+	if ( ! defined( $name ) ) {
+		fail( "The constant or variable '$name' is not defined in the 'wp-config.php' file." );
+	}
+	say( text_of( constant( $name ) ) );
+}
+
+function option_read( $names, $options ) {
+	$value = get_option( $names[0], $missing = new stdClass() );
+	if ( $missing === $value ) {
+		fail( "Could not get '{$names[0]}' option. Does it exist?" );
+	}
+	show_value( $value, $options );
+}
+
+function option_rows( $names, $options ) {
+	global $wpdb;
+	$rows   = $wpdb->get_results( "SELECT option_name, option_value, autoload FROM $wpdb->options ORDER BY option_id", ARRAY_A );
+	$search = $options['search'] ?? '*';
+	$rows   = array_filter( $rows, fn( $row ) => fnmatch( $search, $row['option_name'] ) && ( isset( $options['transients'] ) || false === strpos( $row['option_name'], '_transient' ) ) );
+	show( $rows, $options, array( 'option_name', 'option_value' ) );
+}
+
+function option_write( $words, $options ) {
+	list( $name ) = $words;
+	$value        = given_value( $words[1] ?? null, $options );
+	if ( get_option( $name ) === $value ) {
+		return success( "Value passed for '$name' option is unchanged." );
+	}
+	update_option( $name, $value ) ? success( "Updated '$name' option." ) : fail( "Could not update option '$name'." );
+}
+
+function option_remove( $names ) {
+	foreach ( $names as $name ) {
+		delete_option( $name ) ? success( "Deleted '$name' option." ) : warning( "Could not delete '$name' option. Does it exist?" );
+	}
+}
+
+function post_rows( $ids, $options ) {
+	$query = array_diff_key( $options, array_flip( array_merge( GLOBAL_OPTIONS, LIST_OPTIONS ) ) );
+	$posts = get_posts(
+		$query + array(
+			'post_type'      => 'post',
+			'post_status'    => 'any',
+			'posts_per_page' => -1,
+		)
+	);
+	show( $posts, $options, array( 'ID', 'post_title', 'post_name', 'post_date', 'post_status' ) );
+}
+
+function find_post( $id ) {
+	return get_post( (int) $id ) ?? fail( "Could not find the post with ID $id." );
+}
+
+function post_read( $ids, $options ) {
+	$post = (array) find_post( $ids[0] );
+	if ( isset( $options['field'] ) ) {
+		return show( array( $post ), $options );
+	}
+	$rows = array();
+	foreach ( $post as $field => $value ) {
+		$rows[] = array(
+			'Field' => $field,
+			'Value' => $value,
+		);
+	}
+	'json' === ( $options['format'] ?? '' ) ? say( json_encode( $post ) ) : show( $rows, array() );
+}
+
+function post_write( $words, $options ) {
+	global $command_name;
+	$fields = array_diff_key( $options, array_flip( array_merge( GLOBAL_OPTIONS, array( 'porcelain' ) ) ) );
+	if ( 'post create' === $command_name ) {
+		if ( $words ) {
+			$fields['post_content'] = file_get_contents( '-' === $words[0] ? 'php://stdin' : $words[0] );
+		}
+		$id = or_fail( wp_insert_post( wp_slash( $fields ), true ) );
+		return isset( $options['porcelain'] ) ? say( $id ) : success( "Created post $id." );
+	}
+	foreach ( $words as $id ) {
+		find_post( $id );
+		or_fail( wp_update_post( wp_slash( array( 'ID' => $id ) + $fields ), true ) );
+		success( "Updated post $id." );
+	}
+}
+
+function post_remove( $ids, $options ) {
+	foreach ( $ids as $id ) {
+		$trashes = empty( $options['force'] ) && 'trash' !== find_post( $id )->post_status;
+		$trashes ? wp_trash_post( $id ) : wp_delete_post( $id, true );
+		success( $trashes ? "Trashed post $id." : "Deleted post $id." );
+	}
+}
+
+function user_row( $user ) {
+	return array(
+		'ID'              => $user->ID,
+		'user_login'      => $user->user_login,
+		'display_name'    => $user->display_name,
+		'user_email'      => $user->user_email,
+		'user_registered' => $user->user_registered,
+		'roles'           => implode( ',', $user->roles ),
+	);
+}
+
+function user_rows( $names, $options ) {
+	show( array_map( 'user_row', get_users( isset( $options['role'] ) ? array( 'role' => $options['role'] ) : array() ) ), $options );
+}
+
+function find_user( $name ) {
+	$user = get_user_by( is_numeric( $name ) ? 'id' : 'login', $name ) ?: get_user_by( 'email', $name );
+	return $user ?: fail( "Invalid user ID, email or login: '$name'" );
+}
+
+function user_write( $words, $options ) {
+	global $command_name;
+	$fields = array_diff_key( $options, array_flip( array_merge( GLOBAL_OPTIONS, array( 'porcelain', 'send-email', 'skip-email' ) ) ) );
+	if ( 'user create' === $command_name ) {
+		$password = $fields['user_pass'] ?? wp_generate_password( 24 );
+		$id       = or_fail(
+			wp_insert_user(
+				wp_slash(
+					array(
+						'user_login' => $words[0],
+						'user_email' => $words[1] ?? fail( 'usage: wp user create <user-login> <user-email>', '' ),
+						'user_pass'  => $password,
+					) + $fields
+				)
+			)
+		);
+		if ( isset( $options['porcelain'] ) ) {
+			return say( $id );
+		}
+		success( "Created user $id." );
+		return isset( $fields['user_pass'] ) || say( "Password: $password" );
+	}
+	foreach ( $words as $login ) {
+		$user = find_user( $login );
+		or_fail( wp_update_user( wp_slash( array( 'ID' => $user->ID ) + $fields ) ) );
+		success( "Updated user $user->ID." );
+	}
+}
+
+function user_role( $words ) {
+	$user = find_user( $words[0] );
+	$role = $words[1] ?? get_option( 'default_role' );
+	if ( ! get_role( $role ) ) {
+		fail( "Role doesn't exist: $role" );
+	}
+	$user->set_role( $role );
+	success( "Added $user->user_login ($user->ID) to " . home_url() . " as $role." );
+}
+
+function user_remove( $names, $options ) {
+	if ( ! isset( $options['reassign'] ) && empty( $options['yes'] ) ) {
+		fail( 'Use --reassign=<user-id>, or --yes to delete the posts of the user as well.' );
+	}
+	foreach ( $names as $login ) {
+		$user = find_user( $login );
+		wp_delete_user( $user->ID, isset( $options['reassign'] ) ? (int) $options['reassign'] : null );
+		success( "Removed user $user->ID from " . home_url() . '.' );
+	}
+}
+
+function scheduled_events() {
+	$events = array();
+	foreach ( _get_cron_array() as $time => $hooks ) {
+		foreach ( $hooks as $hook => $calls ) {
+			foreach ( $calls as $call ) {
+				$events[] = array(
+					'hook'              => $hook,
+					'next_run_gmt'      => gmdate( 'Y-m-d H:i:s', $time ),
+					'next_run_relative' => $time <= time() ? 'now' : human_time_diff( time(), $time ),
+					'recurrence'        => $call['schedule'] ? wp_get_schedules()[ $call['schedule'] ]['display'] : 'Non-repeating',
+					'time'              => $time,
+					'args'              => $call['args'],
+				);
+			}
+		}
+	}
+	return $events;
+}
+
+function cron_rows( $names, $options ) {
+	show( scheduled_events(), $options, array( 'hook', 'next_run_gmt', 'next_run_relative', 'recurrence' ) );
+}
+
+function cron_run( $names, $options ) {
+	$chosen = array_filter( scheduled_events(), fn( $event ) => isset( $options['all'] ) || in_array( $event['hook'], $names, true ) || ( isset( $options['due-now'] ) && $event['time'] <= time() ) );
+	if ( $names && ! $chosen ) {
+		fail( "Invalid cron event '{$names[0]}'" );
+	}
+	define( 'DOING_CRON', true );
+	foreach ( $chosen as $event ) {
+		$start    = microtime( true );
+		$schedule = wp_get_schedule( $event['hook'], $event['args'] );
+		if ( $schedule ) {
+			wp_reschedule_event( $event['time'], $schedule, $event['hook'], $event['args'] );
+		}
+		wp_unschedule_event( $event['time'], $event['hook'], $event['args'] );
+		do_action_ref_array( $event['hook'], $event['args'] );
+		say( "Executed the cron event '{$event['hook']}' in " . round( microtime( true ) - $start, 3 ) . 's.' );
+	}
+	success( 'Executed a total of ' . count( $chosen ) . ' cron event' . ( 1 === count( $chosen ) ? '' : 's' ) . '.' );
+}
+
+function transient_remove( $names, $options ) {
+	global $wpdb;
+	if ( isset( $options['all'] ) ) {
+		$count = $wpdb->query( "DELETE FROM $wpdb->options WHERE option_name LIKE '\\_transient\\_%' OR option_name LIKE '\\_site\\_transient\\_%'" );
+		wp_cache_flush();
+		return success( "$count transients deleted from the database." );
+	}
+	if ( isset( $options['expired'] ) ) {
+		delete_expired_transients( true );
+		return success( 'Expired transients deleted from the database.' );
+	}
+	delete_transient( $names[0] ?? fail( 'Please specify transient key, or use --all or --expired.' ) ) ? success( 'Transient deleted.' ) : fail( 'Transient was not deleted even though the transient key exists.' );
+}

@@ -1,0 +1,121 @@
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { userInfo } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { spawnBound } from '../bound-process.ts';
+import { freePort } from '../free-port.ts';
+
+/** How the cloud service signs in to an example server. */
+export interface SshAccess {
+  username: string;
+  fingerprint: string;
+  privateKey: string;
+  /** The websites lie in it, each in a folder by its host name. */
+  home: string;
+}
+
+const SSH_SERVER = '/usr/sbin/sshd';
+export const hasSshServer = existsSync(SSH_SERVER);
+
+/**
+ * Runs OpenSSH's own server, on this computer only. It lets in the account that started it, with a key made
+ * for this, and nobody else; what makes it another account's server is its home folder.
+ */
+export async function startSshServer(options: {
+  folder: string;
+  home: string;
+  /** Where its programs lie, before the system's own. */
+  programs: string;
+  environment?: Record<string, string>;
+}): Promise<SshAccess & { port: number; close(): void }> {
+  if (!hasSshServer) throw new Error('OpenSSH’s server is not installed.');
+  const { folder, home, programs } = options;
+  const port = await freePort();
+  const { username, uid } = userInfo();
+  mkdirSync(folder, { recursive: true });
+  mkdirSync(home, { recursive: true });
+  const hostKey = keyPair(join(folder, 'host-key'));
+  const clientKey = keyPair(join(folder, 'client-key'));
+  writeFileSync(join(folder, 'authorized-keys'), clientKey.public);
+  const path = `${programs}:/usr/local/bin:/usr/bin:/bin`;
+  // The system's own profile sets another path for a shell that somebody opens.
+  for (const profile of ['.profile', '.zprofile'])
+    if (!existsSync(join(home, profile)))
+      writeFileSync(join(home, profile), 'export PATH="$EXAMPLE_PATH"\n');
+  const environment = {
+    ...options.environment,
+    PATH: path,
+    EXAMPLE_PATH: path,
+    HOME: home,
+  };
+  writeFileSync(
+    join(folder, 'sshd_config'),
+    configuration(folder, { port, username, environment }),
+  );
+  // The server wants this folder when the administrator starts it; the system makes it only for its own one.
+  if (uid === 0) mkdirSync('/run/sshd', { recursive: true, mode: 0o755 });
+
+  const server = spawnBound([SSH_SERVER, '-D', '-e', '-f', join(folder, 'sshd_config')], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+  });
+  let report = '';
+  server.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    report = (report + text).slice(-2000);
+  });
+  while (!(await answers(port))) {
+    if (server.exitCode !== null) throw new Error(report.trim() || 'The server ended at once.');
+    await pause(50);
+  }
+  return {
+    port,
+    username,
+    fingerprint: fingerprintOf(hostKey.public),
+    privateKey: clientKey.private,
+    home,
+    close: () => void server.kill(),
+  };
+}
+
+const configuration = (
+  folder: string,
+  { port, username, environment }: { port: number; username: string; environment: object },
+) => `
+ListenAddress 127.0.0.1
+Port ${port}
+HostKey "${folder}/host-key"
+AuthorizedKeysFile "${folder}/authorized-keys"
+AllowUsers ${username}
+PermitRootLogin prohibit-password
+PasswordAuthentication no
+KbdInteractiveAuthentication no
+# The temporary folder of a test may be open to others; the keys in it are not.
+StrictModes no
+UsePAM no
+PidFile none
+PrintMotd no
+PrintLastLog no
+SetEnv ${Object.entries(environment)
+  .map(([name, value]) => `"${name}=${value}"`)
+  .join(' ')}
+Subsystem sftp internal-sftp
+`;
+
+export function keyPair(file: string) {
+  if (!existsSync(file))
+    execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', 'example', '-f', file]);
+  return { private: readFileSync(file, 'utf8'), public: readFileSync(`${file}.pub`, 'utf8') };
+}
+
+export function fingerprintOf(publicKey: string): string {
+  const key = Buffer.from(publicKey.split(' ')[1] ?? '', 'base64');
+  return `SHA256:${createHash('sha256').update(key).digest('base64').replace(/=+$/, '')}`;
+}
+
+const answers = (port: number) =>
+  new Promise<boolean>((resolve) => {
+    const socket = connect(port, '127.0.0.1', () => socket.destroy());
+    socket.on('error', () => resolve(false)).on('close', () => resolve(true));
+  });
