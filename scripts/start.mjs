@@ -56,7 +56,7 @@ if (process.platform === 'linux') {
   // The record with every feature, so that all of it can be used and worked on here.
   environment.TRELLANE_PLATFORM ??= 'macos';
   environment.TRELLANE_SHELL ??= '/bin/bash';
-  environment.TRELLANE_SANDBOX_LAUNCHER ??= join(root, 'stand-ins/sandbox/launcher.sh');
+  environment.TRELLANE_SANDBOX_LAUNCHER ??= join(root, 'stand-ins/sandbox/launcher.pl');
 }
 if (process.platform !== 'win32' && !environment.TRELLANE_AI_TOOLS) {
   // The person's own AI tools are used where they are installed.

@@ -4,12 +4,21 @@ import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium, installPackages, installPostgres, installSshServer, root } from './set-up.mjs';
+import {
+  chromium,
+  installPackages,
+  installPostgres,
+  installSshServer,
+  installWordPress,
+  root,
+} from './set-up.mjs';
 
 installPackages();
 installSshServer();
 if (!installPostgres())
   console.log('No PostgreSQL server here: the cloud is tested on its embedded database only.');
+if (!installWordPress())
+  console.log('No WordPress here: the example websites are tested as small ones only.');
 const browser = chromium();
 if (!browser) {
   console.error('The tests drive a real Chromium. Install Chromium or Google Chrome first.');

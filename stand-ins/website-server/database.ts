@@ -8,6 +8,8 @@ import { ended, spawnBound } from '../bound-process.ts';
 
 const run = promisify(execFile);
 
+export const DATABASE_SERVER = '/usr/sbin/mariadbd';
+
 /** The server refuses the administrator; in a room of its own the same account has another name. */
 const asOrdinaryAccount = (command: string[]) =>
   userInfo().uid === 0
@@ -42,7 +44,7 @@ export async function startDatabase({ folder, place }: { folder: string; place: 
   const socket = join(place, 'db.sock');
   const server = spawnBound(
     asOrdinaryAccount([
-      '/usr/sbin/mariadbd',
+      DATABASE_SERVER,
       '--no-defaults',
       `--datadir=${folder}`,
       `--socket=${socket}`,

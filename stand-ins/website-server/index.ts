@@ -28,6 +28,7 @@ import {
 
 export { leadNames, type Names } from './names.ts';
 export { PASSWORD_ACCOUNT } from './password-host.ts';
+export { installedWordPress } from './wordpress.ts';
 export { hasSshServer, type SshAccess };
 
 interface ExampleOptions {

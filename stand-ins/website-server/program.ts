@@ -1,16 +1,14 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REAL_WEBSITE } from '../../shared/example-websites.ts';
-import { startExampleServers } from './index.ts';
+import { installedWordPress, startExampleServers } from './index.ts';
 
 // `npm start` runs the example servers with this program: FOLDER PROJECT. It says how they are reached as soon as they
 // answer, in a file and a line, and ends with whoever started it.
 
 const [folder = '', project = ''] = process.argv.slice(2);
-const cache = join(project, 'node_modules/.cache');
-const wordpress = join(cache, 'wordpress');
 
 mkdirSync(folder, { recursive: true });
 const example = await startExampleServers({
@@ -32,15 +30,14 @@ process.once('SIGINT', () => {});
 process.stdin.once('close', end).resume();
 
 try {
-  if (!existsSync(join(wordpress, 'wp-load.php'))) {
+  if (!installedWordPress(project)) {
     const install = spawn(process.execPath, [join(project, 'scripts/install-wordpress.mjs')], {
       stdio: ['ignore', 'inherit', 'inherit'],
     });
     await once(install, 'exit');
   }
-  const isReal =
-    existsSync(join(wordpress, 'wp-load.php')) &&
-    (await example.startRealWebsite({ wordpress, cache }));
+  const files = installedWordPress(project);
+  const isReal = files && (await example.startRealWebsite(files));
   console.log(
     isReal
       ? `Harbor Bakery, a real WordPress: ${example.addressOf(REAL_WEBSITE)}`

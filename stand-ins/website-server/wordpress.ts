@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { makeDatabaseFolder, startDatabase } from './database.ts';
+import { DATABASE_SERVER, makeDatabaseFolder, startDatabase } from './database.ts';
 
 const run = promisify(execFile);
 
@@ -28,6 +28,16 @@ export interface WordPressFiles {
   sources: string;
   /** Keeps what is made of them, for all who need it. */
   cache: string;
+}
+
+/** What `npm start` and `npm test` install, where that can be had. */
+export function installedWordPress(project: string) {
+  const cache = join(project, 'node_modules/.cache');
+  const wordpress = join(cache, 'wordpress');
+  const isThere = [PHP, DATABASE_SERVER, join(wordpress, 'wp-load.php')].every((file) =>
+    existsSync(file),
+  );
+  return isThere ? { cache, wordpress } : undefined;
 }
 
 const DATABASE = 'harbor_bakery';

@@ -17,7 +17,7 @@ import type { ProviderRequest } from '../../shared/runs/index.ts';
 
 /** What `npm start` uses, too. */
 const sandboxLauncher =
-  process.platform === 'linux' ? resolve('stand-ins/sandbox/launcher.sh') : undefined;
+  process.platform === 'linux' ? resolve('stand-ins/sandbox/launcher.pl') : undefined;
 
 /** Whether the sandbox can hide files of the person on this computer. */
 export const canHide =

@@ -1,0 +1,70 @@
+import { resolve } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { REAL_WEBSITE } from '../shared/example-websites.ts';
+import { installedWordPress } from '../stand-ins/website-server/index.ts';
+import {
+  hasSshServer,
+  type ServedWebsites,
+  ssh,
+  startServedWebsites,
+} from './support/website-server.ts';
+
+const files = installedWordPress(resolve());
+if (!hasSshServer || !files)
+  console.warn('WordPress could not be installed: work on a real website was NOT tested.');
+
+describe.skipIf(!hasSshServer || !files)('a real website', () => {
+  let websites: ServedWebsites;
+  let relay: Awaited<ReturnType<ServedWebsites['openRelay']>>;
+  beforeAll(async () => {
+    websites = await startServedWebsites();
+    expect(files && (await websites.server.startRealWebsite(files))).toBe(true);
+    relay = await websites.openRelay();
+  });
+  afterAll(async () => {
+    relay?.close();
+    await websites?.close();
+  });
+
+  async function page() {
+    const look = `curl -s -w '%{http_code}' https://${REAL_WEBSITE}`;
+    const text = (await ssh(relay.config, [look])).output.toString();
+    return { status: Number(text.slice(-3)), text };
+  }
+  async function wp(command: string) {
+    const { output, errors, code } = await ssh(relay.config, [`wp ${command}`]);
+    return { code, output: output.toString().trim(), errors: errors.toString() };
+  }
+
+  test('shows what an agent changes on its server, and breaks as one does', async () => {
+    expect(await page()).toMatchObject({
+      status: 200,
+      text: expect.stringContaining('Harbor Bakery'),
+    });
+    expect(await wp('plugin update simple-forms')).toMatchObject({ code: 0 });
+    expect(await wp('plugin get simple-forms --field=version')).toMatchObject({ output: '2.4.1' });
+    expect(await page()).toMatchObject({ status: 200 });
+
+    await wp('plugin update opening-hours');
+    expect(await page()).toMatchObject({ status: 500 });
+    // Every command that loads the website is broken with it.
+    expect((await wp('option get home')).code).not.toBe(0);
+    expect(await wp('plugin deactivate opening-hours --skip-plugins')).toMatchObject({ code: 0 });
+    expect(await page()).toMatchObject({ status: 200 });
+  });
+
+  test('comes back from an export of its database', async () => {
+    await wp("option update blogname 'Before the export'");
+    expect(await wp('db export before.sql')).toMatchObject({ code: 0 });
+    await wp("option update blogname 'After the export'");
+    expect(await wp('db import before.sql')).toMatchObject({ code: 0 });
+    expect(await wp('option get blogname')).toMatchObject({ output: 'Before the export' });
+  });
+
+  test('refuses an option that the command does not have', async () => {
+    expect(await wp('plugin list --colour=red')).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('unknown --colour parameter'),
+    });
+  });
+});
