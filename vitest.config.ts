@@ -17,6 +17,8 @@ export default defineConfig({
   plugins,
   test: {
     globalSetup: './scripts/test-folder.mjs',
+    // Read as text; styles of pages are left out.
+    css: { include: /example-theme/ },
     // These end only what has failed: a busy computer takes its time.
     testTimeout: 30_000,
     hookTimeout: 60_000,

@@ -5,7 +5,12 @@ import { fileURLToPath } from 'node:url';
 import { SUPPORT_ADDRESS } from '../shared/product.ts';
 import { invite } from './invitations.ts';
 import { printMail, sendmail } from './mail.ts';
-import { connectExampleServers, EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
+import {
+  connectExampleServers,
+  EXAMPLE_ACCOUNT,
+  placeExampleRepositories,
+  seedExample,
+} from './seed/index.ts';
 import { type Cloud, startCloud } from './service.ts';
 
 const { env } = process;
@@ -13,6 +18,7 @@ const { env } = process;
 const withParent = process.argv.includes('--with-parent');
 const folder = resolve(env.TRELLANE_CLOUD_DATA || '.trellane/cloud');
 const gitFolder = join(folder, 'repositories');
+const gitHubFolder = join(folder, 'github');
 const deliver = env.TRELLANE_SENDMAIL
   ? sendmail(env.TRELLANE_SENDMAIL, env.TRELLANE_MAIL_FROM || SUPPORT_ADDRESS)
   : printMail;
@@ -27,6 +33,7 @@ try {
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     deliver,
     gitFolder,
+    gitHubFolder,
     keyFile: join(folder, 'server-access-key'),
     prepare: prepareFirstUse,
   });
@@ -52,6 +59,7 @@ async function prepareFirstUse(cloud: Omit<Cloud, 'close'>): Promise<void> {
       writeFileSync(passwordFile, password, { mode: 0o600 });
       await seedExample(database, signIn, password);
     }
+    await placeExampleRepositories({ database, gitHubFolder });
     if (env.TRELLANE_EXAMPLE_SERVERS)
       await connectExampleServers(cloud, readFileSync(env.TRELLANE_EXAMPLE_SERVERS, 'utf8'));
     if (existsSync(passwordFile))

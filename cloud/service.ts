@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
-import { gitHubPages } from './github/index.ts';
+import { gitHubPages, gitHubServer } from './github/index.ts';
 import { createApp } from './http/app.ts';
 import type { Fault } from './http/faults.ts';
 import type { Services } from './http/route.ts';
@@ -26,6 +26,8 @@ export interface CloudOptions {
   deliver: DeliverMail;
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
+  /** Where the repositories lie that the service keeps in GitHub's place. */
+  gitHubFolder: string;
   /** The file of the key that seals what the service signs in to servers with. */
   keyFile: string;
   /** Fills an empty service. Requests wait until it is done. */
@@ -57,16 +59,24 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const { port } = server.address() as AddressInfo;
     const origin = options.origin ?? `http://localhost:${port}`;
     const signIn = createSignIn({ database, origin, secret });
-    const { deliver, gitFolder } = options;
+    const { deliver, gitFolder, gitHubFolder } = options;
     const secrets = secretsWithKeyIn(options.keyFile);
     const servers = new WebsiteServers({ database, secrets, origin, user: signIn.user });
-    const services: Services = { database, origin, deliver, gitFolder, secrets, servers };
+    const services: Services = {
+      database,
+      origin,
+      deliver,
+      gitFolder,
+      gitHubFolder,
+      secrets,
+      servers,
+    };
     await sweepGitFolders(services);
     const app = createApp({
       services,
       signIn,
       routes: ROUTES,
-      pages: [gitHubPages(services), webBuild(options.webFolder)],
+      pages: [gitHubPages(services), gitHubServer(services), webBuild(options.webFolder)],
       fault: options.fault,
     });
     const prepared = options.prepare?.({ database, origin, signIn, secrets });

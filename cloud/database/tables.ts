@@ -35,6 +35,9 @@ export interface Tables {
     expires_at: Date;
   };
   github_authorizations: { state_hash: string; user_id: string; expires_at: Date };
+  github_accounts: { login: string; user_id: string | null; key_hash: string | null };
+  github_repositories: { owner: string; name: string; created_at: Time };
+  github_collaborators: { owner: string; name: string; login: string; access: 'read' | 'write' };
   workspaces: {
     id: Generated<string>;
     name: string;

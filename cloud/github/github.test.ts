@@ -1,29 +1,114 @@
+import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { accountRequests } from '../../shared/cloud/index.ts';
-import { startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { placeExampleRepositories, seedExample } from '../seed/index.ts';
+import { PASSWORD, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 let cloud: TestCloud;
+const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
 beforeAll(async () => {
-  cloud = await startTestCloud();
+  cloud = await startTestCloud({ gitHubFolder });
 }, 30_000);
 afterAll(() => cloud.close());
+
+/** Opens the page behind “Connect” and names an account there. */
+async function connect(person: Person) {
+  const { url } = await person.ask(accountRequests.connectGitHub, {});
+  const state = new URL(url).searchParams.get('state') ?? '';
+  const allow = async (login: string) => {
+    const answer = await fetch(url, {
+      method: 'POST',
+      body: new URLSearchParams({ login, state }),
+    });
+    const text = await answer.text();
+    return { status: answer.status, text, key: /<code>([0-9a-f]{40})<\/code>/.exec(text)?.[1] };
+  };
+  return { url, allow };
+}
 
 test('the page behind “Connect” connects the account of the person who opened it, once', async () => {
   const person = await cloud.person('ana@example.com');
   const connection = () => person.ask(accountRequests.gitHubConnection, {});
   expect(await connection()).toEqual({ connected: false, login: '' });
 
-  const { url } = await person.ask(accountRequests.connectGitHub, {});
+  const { url, allow } = await connect(person);
   expect(await (await fetch(url)).text()).toContain('<b>ana@example.com</b>');
-  const allow = (login: string) =>
-    fetch(url, {
-      method: 'POST',
-      body: new URLSearchParams({ login, state: new URL(url).searchParams.get('state') ?? '' }),
-    });
   expect((await allow('"><script>')).status).toBe(400);
   expect(await connection()).toEqual({ connected: false, login: '' });
-  expect((await allow('ana-codes')).status).toBe(200);
-  expect(await connection()).toEqual({ connected: true, login: 'ana-codes' });
+  expect((await allow('Ana-Codes')).status).toBe(200);
+  expect(await connection()).toEqual({ connected: true, login: 'Ana-Codes' });
   expect((await allow('somebody-else')).status).toBe(404);
   expect((await fetch(url)).status).toBe(404);
 });
+
+test('an account that another person has connected is refused, also after they have left it', async () => {
+  const first = await cloud.person('first@example.com');
+  const second = await cloud.person('second@example.com');
+  await (await connect(first)).allow('shared-name');
+  await (await connect(first)).allow('newer-name');
+  const { allow } = await connect(second);
+  expect(await allow('Shared-Name')).toMatchObject({ status: 409 });
+  expect(await second.ask(accountRequests.gitHubConnection, {})).toMatchObject({
+    connected: false,
+  });
+  expect(await allow('own-name')).toMatchObject({ status: 200 });
+});
+
+test('people clone and push with ordinary Git, as far as a repository is theirs or shared', async () => {
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  await placeExampleRepositories({ database: cloud.database, gitHubFolder });
+  const guest = await cloud.person('guest@example.com');
+  const { key = '' } = await (await connect(guest)).allow('guest');
+  const git = gitAgainst(cloud.origin);
+  const [owner, other] = [`robin-vale:${encodeURIComponent(PASSWORD)}`, `guest:${key}`];
+
+  const folder = await git.clone(owner, 'robin-vale/Harbor-Bakery');
+  expect(readFileSync(join(folder, 'style.css'), 'utf8')).toContain('Version: 1.2.0');
+  expect((await git.in(folder, 'log', '--format=%s')).split('\n')).toHaveLength(4);
+  // More than Git sends at once.
+  writeFileSync(join(folder, 'picture.bin'), randomBytes(3_000_000));
+  await git.in(folder, 'add', '.');
+  await git.in(folder, 'commit', '-qm', 'Add a picture');
+  await git.in(folder, 'push', '-q');
+
+  for (const stranger of ['guest:wrong', other])
+    await expect(git.clone(stranger, 'robin-vale/harbor-bakery')).rejects.toThrow();
+  const share = (access: 'read' | 'write') =>
+    cloud.database
+      .insertInto('github_collaborators')
+      .values({ owner: 'robin-vale', name: 'harbor-bakery', login: 'guest', access })
+      .onConflict((conflict) =>
+        conflict.columns(['owner', 'name', 'login']).doUpdateSet({ access }),
+      )
+      .execute();
+  await share('read');
+  const copy = await git.clone(other, 'robin-vale/harbor-bakery.git');
+  await git.in(copy, 'commit', '-q', '--allow-empty', '-m', 'From the guest');
+  await expect(git.in(copy, 'push', '-q')).rejects.toThrow('403');
+  await share('write');
+  await git.in(copy, 'push', '-q');
+  await git.in(folder, 'pull', '-q');
+  expect(await git.in(folder, 'log', '-1', '--format=%s')).toBe('From the guest\n');
+}, 60_000);
+
+function gitAgainst(origin: string) {
+  const run = promisify(execFile);
+  const who = ['user.name=Tester', 'user.email=tester@example.com', 'credential.helper='];
+  const env = { PATH: process.env.PATH, GIT_TERMINAL_PROMPT: '0', GIT_CONFIG_GLOBAL: '/dev/null' };
+  const git = async (args: string[]) =>
+    (await run('git', [...who.flatMap((setting) => ['-c', setting]), ...args], { env })).stdout;
+  return {
+    in: (folder: string, ...args: string[]) => git(['-C', folder, ...args]),
+    async clone(account: string, repository: string) {
+      const folder = mkdtempSync(join(tmpdir(), 'clone-'));
+      const address = `${origin.replace('://', `://${account}@`)}/github/${repository}`;
+      await git(['clone', '-q', address, folder]);
+      return folder;
+    },
+  };
+}

@@ -13,6 +13,8 @@ export interface Services {
   deliver: DeliverMail;
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
+  /** Those that the service keeps in GitHub's place. */
+  gitHubFolder: string;
   secrets: Secrets;
   servers: Pick<WebsiteServers, 'endRun' | 'endLapsed'>;
 }

@@ -5,10 +5,13 @@ import {
   EXAMPLE_WEBSITES,
   exampleSitePath,
 } from '../../shared/example-websites.ts';
+import { hashOf } from '../../shared/hash.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { SignIn } from '../sign-in/index.ts';
 import { CONVERSATIONS } from './conversations.ts';
+import { EXAMPLE_OWNER } from './repositories.ts';
 
+export { placeExampleRepositories } from './repositories.ts';
 export { connectExampleServers } from './server.ts';
 
 export const EXAMPLE_ACCOUNT = 'robin@studio.example';
@@ -26,7 +29,14 @@ export async function seedExample(
   await database.deleteFrom('users').where('email', '=', EXAMPLE_ACCOUNT).execute();
   const user = await signIn.createAccount({ email: EXAMPLE_ACCOUNT, name: 'Robin Vale', password });
   await transaction(database, async (open) => {
-    await open.updateTable('users').set({ github_login: 'robin-vale' }).execute();
+    await open.updateTable('users').set({ github_login: EXAMPLE_OWNER }).execute();
+    await open
+      .insertInto('github_accounts')
+      .values({ login: EXAMPLE_OWNER, user_id: user.id, key_hash: hashOf(password) })
+      .onConflict((conflict) =>
+        conflict.column('login').doUpdateSet({ user_id: user.id, key_hash: hashOf(password) }),
+      )
+      .execute();
     const { id: workspace } = await open
       .insertInto('workspaces')
       .values({ name: 'Vale Studio' })

@@ -48,10 +48,9 @@ const SOCKET = '{socket}';
 /** The website with its database as it was made once; a copy of both is a new website. */
 export async function websiteTemplate(files: WordPressFiles): Promise<string> {
   const { wordpress, sources, cache } = files;
-  const template = join(
-    cache,
-    `harbor-bakery-${digestOf([sources, join(wordpress, 'wp-includes/version.php')])}`,
-  );
+  const theme = join(sources, '../../shared/example-theme');
+  const parts = [sources, theme, join(wordpress, 'wp-includes/version.php')];
+  const template = join(cache, `harbor-bakery-${digestOf(parts)}`);
   if (existsSync(template)) return template;
 
   mkdirSync(cache, { recursive: true });
@@ -62,7 +61,7 @@ export async function websiteTemplate(files: WordPressFiles): Promise<string> {
   try {
     cpSync(wordpress, website, { recursive: true });
     const content = join(website, 'wp-content');
-    cpSync(join(sources, 'harbor-bakery/theme'), join(content, 'themes/harbor'), {
+    cpSync(theme, join(content, 'themes/harbor'), {
       recursive: true,
     });
     cpSync(join(sources, 'harbor-bakery/plugins'), join(content, 'plugins'), { recursive: true });

@@ -1,0 +1,140 @@
+import { randomBytes } from 'node:crypto';
+import type { Hono } from 'hono';
+import { html } from 'hono/html';
+import { hashOf } from '../../shared/hash.ts';
+import type { Database } from '../database/index.ts';
+import type { Services } from '../http/route.ts';
+import { isGitHubLogin } from './repositories.ts';
+
+const PAGE = '/github/authorize';
+const LIFE = 10 * 60_000;
+
+/** Answers the address at which the person lets Trellane use their GitHub account. */
+export async function beginGitHubConnection(
+  database: Database,
+  origin: string,
+  userId: string,
+): Promise<string> {
+  const state = randomBytes(32).toString('hex');
+  await database.deleteFrom('github_authorizations').where('expires_at', '<', new Date()).execute();
+  await database
+    .insertInto('github_authorizations')
+    .values({
+      state_hash: hashOf(state),
+      user_id: userId,
+      expires_at: new Date(Date.now() + LIFE),
+    })
+    .execute();
+  return `${origin}${PAGE}?state=${state}`;
+}
+
+/**
+ * Stands in for GitHub's own page while the service has no GitHub App: the person names their account.
+ * The address is opened in a browser that may know nothing of the desktop app's session, so its state
+ * alone says whose connection it is.
+ */
+export const gitHubPages =
+  ({ database, origin }: Services) =>
+  (app: Hono) => {
+    const waiting = (state: string) =>
+      database
+        .selectFrom('github_authorizations')
+        .innerJoin('users', 'users.id', 'user_id')
+        .select(['user_id', 'email'])
+        .where('state_hash', '=', hashOf(state))
+        .where('expires_at', '>', new Date())
+        .executeTakeFirst();
+
+    app.use(PAGE, async (context, next) => {
+      context.header(
+        'Content-Security-Policy',
+        "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'",
+      );
+      context.header('Cache-Control', 'no-store');
+      await next();
+    });
+
+    app.get(PAGE, async (context) => {
+      const state = context.req.query('state') ?? '';
+      const person = await waiting(state);
+      if (!person) return context.html(expired(), 404);
+      return context.html(question(person.email, state));
+    });
+
+    app.post(PAGE, async (context) => {
+      const form = await context.req.parseBody();
+      const [state, login] = [String(form.state), String(form.login)];
+      const person = await waiting(state);
+      if (!person) return context.html(expired(), 404);
+      if (!isGitHubLogin(login))
+        return context.html(question(person.email, state, 'Enter a GitHub user name.'), 400);
+      const key = randomBytes(20).toString('hex');
+      const account = await database
+        .insertInto('github_accounts')
+        .values({ login: login.toLowerCase(), user_id: person.user_id, key_hash: hashOf(key) })
+        .onConflict((conflict) =>
+          conflict
+            .column('login')
+            .doUpdateSet({ key_hash: hashOf(key) })
+            .where('github_accounts.user_id', '=', person.user_id),
+        )
+        .returning('login')
+        .executeTakeFirst();
+      if (!account) {
+        const taken = `Another person has connected the account ${login}.`;
+        return context.html(question(person.email, state, taken), 409);
+      }
+      await database
+        .updateTable('users')
+        .set({ github_login: login })
+        .where('id', '=', person.user_id)
+        .execute();
+      await database
+        .deleteFrom('github_authorizations')
+        .where('state_hash', '=', hashOf(state))
+        .execute();
+      return context.html(connected(login, key, origin));
+    });
+  };
+
+const question = (email: string, state: string, error = '') =>
+  page(
+    'Connect GitHub to Trellane',
+    html`<p>Trellane asks to work on repositories of your GitHub account for <b>${email}</b>.</p>
+      <p>This service has no GitHub App yet, so it keeps the repositories itself, under the name below.</p>
+      <form method="post">
+        <input type="hidden" name="state" value="${state}" />
+        <label>GitHub user name <input name="login" required autofocus maxlength="39" /></label>
+        <p role="alert">${error}</p>
+        <button>Allow</button>
+      </form>`,
+  );
+
+const connected = (login: string, key: string, origin: string) =>
+  page(
+    'GitHub is connected',
+    html`<p>You can close this page and return to Trellane.</p>
+      <p>To use the repositories with Git yourself, clone <code>${origin}/github/owner/name.git</code>
+        as <b>${login}</b> with this password. It is shown only now, and the one before it has ended:</p>
+      <p><code>${key}</code></p>`,
+  );
+
+const expired = () =>
+  page('This page has expired', html`<p>Choose “Connect” in Trellane again.</p>`);
+
+const page = (title: string, content: ReturnType<typeof html>) =>
+  html`<!doctype html>
+    <html lang="en">
+      <meta charset="utf-8" />
+      <meta name="viewport" content="width=device-width, initial-scale=1" />
+      <title>${title}</title>
+      <style>
+        :root { color-scheme: light dark; }
+        body { font: 16px/1.5 system-ui, sans-serif; max-width: 26rem; margin: 15vh auto; padding: 0 1rem; }
+        label, input { display: block; width: 100%; box-sizing: border-box; }
+        code { overflow-wrap: anywhere; }
+        input, button { font: inherit; padding: 0.5rem 0.75rem; }
+      </style>
+      <h1>${title}</h1>
+      ${content}
+    </html>`;

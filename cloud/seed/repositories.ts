@@ -1,0 +1,78 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Database } from '../database/index.ts';
+import { createGitHubRepository } from '../github/index.ts';
+
+/** The theme as it is on the example websites, by its paths. */
+const THEME = Object.fromEntries(
+  Object.entries(
+    import.meta.glob<string>('../../shared/example-theme/**/*.*', {
+      query: '?raw',
+      import: 'default',
+      eager: true,
+    }),
+  ).map(([path, text]) => [path.replace(/^.*\/example-theme\//, ''), text]),
+);
+
+export const EXAMPLE_OWNER = 'robin-vale';
+const REPOSITORIES = [
+  { name: 'harbor-bakery', website: 'Harbor Bakery' },
+  { name: 'pinewood-dental', website: 'Pinewood Dental' },
+];
+
+const DAY = 24 * 60 * 60;
+
+/** What came when: the files of a commit that are new or have changed. */
+const historyOf = (website: string) => [
+  {
+    message: `Start the theme of ${website}`,
+    daysAgo: 60,
+    files: { 'style.css': THEME['style.css']?.replace('1.2.0', '1.0.0'), 'theme.json': '{}\n' },
+  },
+  {
+    message: 'Show posts, with a header and a footer',
+    daysAgo: 45,
+    files: Object.fromEntries(Object.entries(THEME).filter(([path]) => path.endsWith('.html'))),
+  },
+  { message: 'Add colours and the notice', daysAgo: 20, files: THEME },
+];
+
+/** Gives the example's GitHub account the repositories of two websites, unless it has any. */
+export async function placeExampleRepositories(place: {
+  database: Database;
+  gitHubFolder: string;
+}): Promise<void> {
+  const isOwner = await place.database
+    .selectFrom('github_accounts')
+    .select('login')
+    .where('login', '=', EXAMPLE_OWNER)
+    .executeTakeFirst();
+  const owned = await place.database
+    .selectFrom('github_repositories')
+    .select('name')
+    .where('owner', '=', EXAMPLE_OWNER)
+    .executeTakeFirst();
+  if (!isOwner || owned) return;
+  for (const { name, website } of REPOSITORIES) {
+    const folder = await createGitHubRepository(place, { owner: EXAMPLE_OWNER, name });
+    const git = spawn('git', ['--git-dir', folder, 'fast-import', '--quiet'], {
+      stdio: ['pipe', 'ignore', 'inherit'],
+    });
+    git.stdin.end(importOf(website));
+    await once(git, 'exit');
+  }
+}
+
+function importOf(website: string): string {
+  const today = Math.floor(Date.now() / 1000);
+  const data = (text: string) => `data ${Buffer.byteLength(text)}\n${text}\n`;
+  return historyOf(website)
+    .map(({ message, daysAgo, files }) => {
+      const who = `Robin Vale <robin@studio.example> ${today - daysAgo * DAY} +0000`;
+      const changes = Object.entries(files).map(
+        ([path, text]) => `M 100644 inline ${path}\n${data(text ?? '')}`,
+      );
+      return `commit refs/heads/main\ncommitter ${who}\n${data(message)}${changes.join('')}`;
+    })
+    .join('');
+}
