@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Clipboard, Shell } from 'electron';
 
@@ -17,8 +18,19 @@ async function openOutside(what: string) {
   });
 }
 
+/** Only this program knows the names of the example websites; a browser finds them below "localhost". */
+function findable(address: string): string {
+  const table = process.env.TRELLANE_EXAMPLE_NAMES;
+  if (!table || !URL.canParse(address)) return address;
+  const { hostname, pathname, search, hash } = new URL(address);
+  const place: string | undefined = JSON.parse(readFileSync(table, 'utf8'))[`${hostname}:80`];
+  return place
+    ? `http://${hostname}.localhost:${place.split(':')[1]}${pathname}${search}${hash}`
+    : address;
+}
+
 export const shell: Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder'> = {
-  openExternal: openOutside,
+  openExternal: (address) => openOutside(findable(address)),
   openPath: (path) =>
     openOutside(path).then(
       () => '',
