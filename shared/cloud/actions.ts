@@ -1,11 +1,326 @@
 import { z } from 'zod';
-import { request } from './request.ts';
+import { providerId } from '../runs/index.ts';
+import { chat } from './chats.ts';
+import { objectId, savedHead, websiteRepositoryRequests } from './repositories.ts';
+import { id, request, time } from './request.ts';
 
-/** Not answered yet: the service knows no Actions so far. */
+// An Action is one piece of website work. People decide about it, and the task runner of a desktop carries it
+// out, one attempt after the other.
+
+export const ACTION_STATUSES = [
+  'backlog',
+  'needs_approval',
+  'queued',
+  'in_progress',
+  'review_staging',
+  'ready_for_review',
+  'declined',
+  'complete',
+  'waiting_for_user',
+  'impossible',
+] as const;
+const status = z.enum(ACTION_STATUSES);
+export type ActionStatus = z.infer<typeof status>;
+
+/** In the order in which people choose. */
+export const ACTION_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
+
+const revision = z.int().min(1);
+/** What people and agents write, with room for as much as the desktop takes. */
+const editable = {
+  title: z.string().max(200).regex(/\S/, 'An Action needs a title.'),
+  details: z.string().max(12_000),
+  priority: z.enum(ACTION_PRIORITIES),
+  acceptance: z.string().max(6000),
+  risks: z.string().max(4000),
+};
+export const actionFields = z.object(editable);
+export type ActionFields = z.infer<typeof actionFields>;
+
+const textFiles = z.record(z.string(), z.string());
+const procedure = {
+  name: z.string(),
+  /** Those of an agent are a word, those of a skill a number. */
+  version: z.union([z.string(), z.number()]),
+  /** The three are left out of lists, which are read every few seconds. */
+  instructions: z.string().optional(),
+  files: textFiles.optional(),
+  sha256: z.string().optional(),
+};
+/** Where an Action comes from, with everything that its procedure said when it was made. */
+const actionSource = z.object({
+  kind: z.enum(['conversation', 'skill', 'agent']),
+  skill: z.object({ id: z.string(), ...procedure }).optional(),
+  agent: z.object(procedure).optional(),
+  /** How the website has adapted the procedure. */
+  instance: z.object({ parameters: z.json(), extraContext: z.string() }).optional(),
+  relatedSkills: z
+    .array(
+      z.object({
+        id: z.string(),
+        instructions: z.string(),
+        files: textFiles,
+        sha256: z.string(),
+        packageSha256: z.string(),
+      }),
+    )
+    .optional(),
+  executor: z.object({ instructions: z.string(), sha256: z.string() }).optional(),
+  requireApproval: z.boolean().optional(),
+});
+export type ActionSource = z.infer<typeof actionSource>;
+
+export const deliveryMode = z.enum(['production', 'staging', 'local-production', 'local-first']);
+export type DeliveryMode = z.infer<typeof deliveryMode>;
+
+const check = z.object({ name: z.string(), passed: z.boolean(), evidence: z.string() });
+
+export const workflowTask = z.object({
+  id,
+  site_id: id,
+  ...editable,
+  status,
+  phase: z.enum(['generate', 'prepare', 'execute', 'qa']),
+  revision,
+  attempt: z.string().optional(),
+  /** Why the last attempt stopped. */
+  error: z.string().optional(),
+  origin: z.string(),
+  source: actionSource,
+  selection: z
+    .object({ provider: providerId, model: z.string(), effort: z.string().optional() })
+    .optional(),
+  delivery: z
+    .object({
+      mode: deliveryMode,
+      stage: z.enum(['staging', 'production']),
+      targetSiteId: id.optional(),
+      artifact: z.json().optional(),
+    })
+    .optional(),
+  recovery: z.json().optional(),
+  created_at: time,
+  queued_at: time.optional(),
+  outcome: z.object({ summary: z.string(), checks: z.array(check) }).optional(),
+  discussion: z
+    .object({
+      messages: z.array(z.object({ role: z.enum(['user', 'assistant']), content: z.string() })),
+    })
+    .optional(),
+});
+export type WorkflowTask = z.infer<typeof workflowTask>;
+
+/** How one website's Actions run. A website without one runs them, and delivers to production. */
+export const workflowSetting = z.object({
+  site_id: id,
+  execute: z.boolean(),
+  revision: z.int().min(0),
+  delivery: z.object({
+    mode: deliveryMode,
+    stagingSiteId: id.nullable(),
+    instructions: z.string().max(6000),
+  }),
+  delivery_revision: z.int().min(0),
+});
+export type WorkflowSetting = z.infer<typeof workflowSetting>;
+
+const recordedFields = z.object({ ...editable, status }).partial();
+const taskEvent = z.object({
+  id: z.string(),
+  kind: z.string(),
+  revision,
+  created_at: time,
+  details: z.object({
+    note: z.string().optional(),
+    previous: recordedFields.optional(),
+    current: recordedFields.optional(),
+  }),
+});
+export type TaskEvent = z.infer<typeof taskEvent>;
+
+export const actionDecision = z.enum([
+  'approve',
+  'backlog',
+  'decline',
+  'update',
+  'retry',
+  'publish',
+  'complete',
+]);
+export type ActionDecision = z.infer<typeof actionDecision>;
+
+const step = z.object({
+  id: z.string(),
+  name: z.string(),
+  state: z.enum(['running', 'complete', 'failed']),
+});
+
+/** An Action's conversation, as its worker and the people who write to it carry it on. */
+const activityFeed = z.object({
+  taskId: id,
+  viewerId: z.string(),
+  messages: z.array(
+    z.object({
+      id,
+      role: z.enum(['user', 'assistant']),
+      content: z.string(),
+      tool_activity: z.array(step).optional(),
+      status: z.enum(['streaming', 'complete', 'canceled', 'failed']),
+      /** A note under a person's words. */
+      delivery: z.string().optional(),
+      isOwn: z.boolean(),
+    }),
+  ),
+  /** The Action is carried out, and a worker holds it at this moment. */
+  working: z.boolean(),
+  running: z.boolean(),
+  accepting: z.boolean(),
+  canSend: z.boolean(),
+  phase: workflowTask.shape.phase,
+  attempt: z.string(),
+  revision,
+});
+export type TaskActivityFeed = z.infer<typeof activityFeed>;
+
+const anything = z.unknown();
+const MOST_FILE_BYTES = 4 * 1024 * 1024;
+
+/** What people do. */
 export const actionRequests = {
-  /** What an agent does with Actions, and what the app asks about them in a conversation's name. */
+  list: request('GET', '/api/workspaces/{org}/workflow/tasks', {
+    query: z.strictObject({ siteId: id.optional(), agentSources: z.literal('1').optional() }),
+    answer: z.object({ tasks: z.array(workflowTask), settings: z.array(workflowSetting) }),
+  }),
+  read: request('GET', '/api/workspaces/{org}/workflow/tasks/{task}', {
+    answer: z.object({
+      task: workflowTask,
+      chat: chat.optional(),
+      website: z.object({ name: z.string() }).optional(),
+      events: z.array(taskEvent),
+    }),
+  }),
+  decide: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/action', {
+    body: z.strictObject({
+      action: actionDecision,
+      revision,
+      ...actionFields.partial().shape,
+      /** The discussion in which the applied change was proposed. */
+      chatId: id.optional(),
+    }),
+  }),
+  /** The Action's one conversation, made when it is first wanted. */
+  openChat: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/chat', { answer: chat }),
+  activity: request('GET', '/api/workspaces/{org}/workflow/tasks/{task}/activity', {
+    answer: activityFeed,
+  }),
+  /** Words for the worker. The same id again changes nothing and succeeds. */
+  write: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/input', {
+    body: z.strictObject({
+      id,
+      text: z.string().min(1).max(12_000),
+      attempt: z.string().max(128),
+      revision,
+    }),
+  }),
+  setExecution: request('PUT', '/api/workspaces/{org}/sites/{site}/workflow/execution', {
+    body: z.strictObject({ execute: z.boolean(), revision: z.int().min(0) }),
+  }),
+  /** Not answered yet: what an agent does with Actions, and what the app asks in a conversation's name. */
   useTool: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/tool', {
     body: z.looseObject({ operation: z.string() }),
-    answer: z.unknown(),
+    answer: anything,
+  }),
+};
+
+const attempt = z.string().max(128);
+const preparedFile = z.object({ path: z.string().min(1).max(240), content: z.string() });
+
+/** What the task runner of a desktop does, from the claim to the end of an attempt. */
+export const attemptRequests = {
+  claim: request('POST', '/api/workspaces/{org}/workflow/claim', {
+    body: z.strictObject({
+      deviceId: id,
+      capabilities: z.array(z.string()),
+      deviceName: z.string().max(200),
+      /** Exactly this assessment, or nothing. */
+      assessmentId: id.optional(),
+      siteId: id.optional(),
+    }),
+    answer: z.object({ task: workflowTask.extend({ attempt }).nullable() }),
+  }),
+  syncSkillSources: request('POST', '/api/workspaces/{org}/workflow/skills/source-sync', {
+    body: z.strictObject({ siteId: id.optional() }),
+  }),
+  openSession: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/session', {
+    body: z.strictObject({ attempt }),
+    answer: z.object({
+      /** The access to the website that the attempt works with. */
+      id,
+      /** Handed to the agent whole. */
+      context: z.looseObject({ documents: z.array(anything) }),
+      userId: z.string(),
+      chatId: id,
+      tools: z.array(
+        z.object({
+          name: z.string(),
+          description: z.string(),
+          inputSchema: z.record(z.string(), z.json()),
+        }),
+      ),
+    }),
+  }),
+  /** Replaces what is shown of one message. */
+  tell: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/activity', {
+    body: z.strictObject({
+      attempt,
+      id,
+      sequence: z.int().min(0),
+      text: z.string().max(100_000),
+      state: z.enum(['running', 'complete', 'failed']),
+      tools: z.array(step).max(200),
+    }),
+  }),
+  /** Refused only when the attempt was taken away. */
+  heartbeat: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/heartbeat', {
+    body: z.strictObject({ attempt }),
+  }),
+  readSource: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/source', {
+    body: z.strictObject({ attempt }),
+    answer: z.object({
+      files: z.array(preparedFile),
+      repository: z.string(),
+      revision: objectId,
+    }),
+  }),
+  /** What people have written and the worker has not read. `seal` ends the writing once nothing waits. */
+  readInputs: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/inputs', {
+    body: z.strictObject({ attempt, seal: z.boolean(), received: z.array(id).optional() }),
+    answer: z.object({ inputs: z.array(z.looseObject({ id })) }),
+  }),
+  useReadTool: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/read', {
+    body: z.strictObject({
+      attempt,
+      runId: id,
+      name: z.string().max(200),
+      arguments: z.unknown(),
+    }),
+    answer: anything,
+  }),
+  saveContext: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/context/files', {
+    body: z.strictObject({ attempt, change: websiteRepositoryRequests.save.body }),
+    answer: savedHead,
+    maxBytes: websiteRepositoryRequests.save.maxBytes,
+  }),
+  deliverPrepared: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/prepared', {
+    body: z.strictObject({ attempt, files: z.array(preparedFile).min(1).max(200) }),
+    maxBytes: MOST_FILE_BYTES,
+  }),
+  /** What the agent reports is sent as it is, and checked by the service. */
+  report: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/report', {
+    body: z.strictObject({ attempt, report: z.unknown() }),
+    maxBytes: MOST_FILE_BYTES,
+  }),
+  fail: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/failure', {
+    body: z.strictObject({ attempt, error: z.string().max(1000), canceled: z.boolean() }),
   }),
 };
