@@ -50,6 +50,10 @@ test('a person finds everything where they left it', async () => {
   await choose(page, 'Website architecture');
   await page.getByRole('heading', { name: 'Website architecture' }).waitFor();
   await page.keyboard.press('Meta+\\');
+  await page.keyboard.type('Typed at once');
+  const focused = page.locator(':focus');
+  expect(await focused.inputValue()).toBe('Typed at once');
+  await focused.fill('');
   await page.keyboard.press('Meta+Shift+|');
   await choose(page, 'Hostings');
   await page.getByRole('heading', { name: 'Hostings' }).waitFor();
@@ -80,6 +84,20 @@ test('documents lead to each other', async () => {
     'Website architecture',
     '01-infrastructure.md',
   ]);
+
+  await choose(page, 'Pinewood Dental');
+  await page.getByRole('button', { name: 'Website architecture', exact: true }).waitFor();
+  // Those of a website that was looked at before are there with the next frame.
+  const listed = await page
+    .getByRole('button', { name: 'Harbor Bakery', exact: true })
+    .evaluate(async (button) => {
+      button.click();
+      await new Promise(requestAnimationFrame);
+      await new Promise(requestAnimationFrame);
+      return document.querySelector('.workbench')?.textContent;
+    });
+  expect(listed).toContain('Website architecture');
+  expect(listed).not.toContain('Loading documents');
 });
 
 test('the keyboard reaches tabs, panes and every dialog, and gets its place back', async () => {

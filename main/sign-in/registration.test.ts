@@ -47,7 +47,11 @@ test('a hand-off link shows the window, starts the sign-in, and stays until the 
   api.mockRejectedValueOnce(new Error('Try again.'));
   await expect(registration('acknowledge')).rejects.toThrow('Try again.');
   await registration('acknowledge');
-  expect(api.mock.lastCall?.[0]).toBe(`/api/registration/handoffs/${id}/acknowledge`);
+  expect(api.mock.lastCall?.slice(0, 3)).toEqual([
+    `/api/registration/handoffs/${id}/acknowledge`,
+    'POST',
+    {},
+  ]);
   expect(await registration('landing')).toBeNull();
 });
 

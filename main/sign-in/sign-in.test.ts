@@ -148,7 +148,7 @@ test.each<[string, (response: ServerResponse) => void, 'kept' | 'ended' | 'fails
   else expect(await auth('status')).toBeNull();
   expect(client.getCookie() !== '').toBe(outcome !== 'ended');
   expect(state.repositoryUser).toBe(outcome === 'ended' ? undefined : 'u1');
-  expect(calls).toHaveLength(outcome === 'ended' ? 8 : outcome === 'kept' ? 0 : 0);
+  expect(calls).toHaveLength(outcome === 'ended' ? 8 : 0);
 });
 
 test('a session check that was overtaken by a new sign-in touches nothing of it', async () => {

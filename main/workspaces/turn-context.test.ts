@@ -4,14 +4,14 @@ import { chatProject, chatProviderPrompts } from './turn-context.ts';
 test('a conversation only gets the website that it belongs to', async () => {
   const run = { id: 'r', context: { website: { id: 'w' } }, tools: [] };
   const requests: unknown[] = [];
-  const api = async (path: string, method?: string) => {
-    requests.push(`${method} ${path}`);
+  const api = async (path: string, method?: string, body?: unknown) => {
+    requests.push([path, method, body]);
     return run;
   };
   expect(await chatProject(api, 'o', 'c', { site_id: null })).toBeNull();
   expect(requests).toEqual([]);
   expect(await chatProject(api, 'o', 'c', { site_id: 'w' })).toEqual(run);
-  expect(requests).toEqual(['POST /api/workspaces/o/chats/c/project-runs']);
+  expect(requests).toEqual([['/api/workspaces/o/chats/c/project-runs', 'POST', {}]]);
   await expect(chatProject(api, 'o', 'c', { site_id: 'other' })).rejects.toThrow(
     'The saved conversation’s website tools could not be admitted.',
   );

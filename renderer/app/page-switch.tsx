@@ -1,4 +1,3 @@
-import { Suspense } from 'react';
 import { Button } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { pageEntry } from '../pages/index.ts';
@@ -10,11 +9,7 @@ export function PageSwitch() {
   const { ready } = useWorkspace();
   const { screen: Screen, needsNoWorkspace } = pageEntry(route.page);
   if (!ready && !needsNoWorkspace) return <OpeningWorkspace />;
-  return (
-    <Suspense>
-      <Screen />
-    </Suspense>
-  );
+  return <Screen />;
 }
 
 function OpeningWorkspace() {

@@ -57,7 +57,9 @@ export function useRemote<Value>(path: string) {
   }, [path, reload]);
 
   const { value, error } = outcomeOf(path, latest);
-  return { value, error, reload };
+  /** Answered since it was asked for here, and not only known from before. */
+  const isCurrent = latest.path === path && 'value' in latest;
+  return { value, error, isCurrent, reload };
 }
 
 /** The outcome for the path, or what was read of it before. */

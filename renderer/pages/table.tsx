@@ -7,11 +7,12 @@ import {
   Server,
   Users,
 } from 'lucide-react';
-import { type ComponentType, lazy } from 'react';
+import type { ComponentType } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { t } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
+import { whenOpened } from './when-opened.tsx';
 
 export type PageEntry = {
   title: LabelKey | ((route: { hostingId?: string }, data: WorkspaceSnapshot) => string);
@@ -29,7 +30,7 @@ export type PageEntry = {
   showsChat?: boolean;
   /** It is there for a person without a workspace, too. */
   needsNoWorkspace?: boolean;
-  /** What a page alone needs is loaded with it: use `lazy`. */
+  /** What a page alone needs is loaded with it: use `whenOpened`. */
   screen: ComponentType;
 };
 
@@ -142,9 +143,7 @@ export const PAGES = {
   },
   settings: {
     title: 'common.WorkbenchSettings',
-    screen: lazy(async () => ({
-      default: (await import('../settings/index.tsx')).AccountSettings,
-    })),
+    screen: whenOpened(async () => (await import('../settings/index.tsx')).AccountSettings),
   },
   contact: {
     title: 'common.navigationContactUs',

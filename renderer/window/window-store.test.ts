@@ -104,3 +104,19 @@ test('an agent’s reading gives way to the person’s own choice', async () => 
   await answer('/workspaces', { workspaces: [workspace('w2')] });
   await reading;
 });
+
+test('a snapshot without changes draws nothing anew, and one with a change only that', async () => {
+  const store = await signedIn();
+  await answer('w1/snapshot', snapshot('a', 'b'));
+  const before = store.getState().data;
+  let drawn = 0;
+  store.subscribe(() => drawn++);
+  store.refresh();
+  await answer('w1/snapshot', snapshot('a', 'b'));
+  expect(drawn).toBe(0);
+  store.refresh();
+  await answer('w1/snapshot', snapshot('a', 'c'));
+  const after = store.getState().data;
+  expect(shownChats(store)).toEqual(['a', 'c']);
+  expect([after.chats[0] === before.chats[0], after.sites === before.sites]).toEqual([true, true]);
+});

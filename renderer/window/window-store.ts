@@ -17,6 +17,7 @@ import {
 } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { SnapshotRequests } from './snapshot-requests.ts';
+import { unchangedParts } from './unchanged-parts.ts';
 
 export const emptySnapshot: WorkspaceSnapshot = {
   role: 'reviewer',
@@ -175,7 +176,11 @@ export class WindowStore {
     try {
       const data = await ask(workspaceRequests.snapshot, { org: orgId });
       if (!this.snapshots.accepts(ticket, this.scopeKey)) return;
-      this.change({ data, readyOrg: orgId, error: '' });
+      this.change({
+        data: unchangedParts(this.state.data, data),
+        readyOrg: orgId,
+        error: '',
+      });
     } catch (failure) {
       if (!this.snapshots.accepts(ticket, this.scopeKey)) return;
       const isPassing = transientApiError(failure);
@@ -243,6 +248,8 @@ export class WindowStore {
   }
 
   private change(fields: Partial<WindowState>) {
+    const names = Object.keys(fields) as (keyof WindowState)[];
+    if (names.every((name) => Object.is(this.state[name], fields[name]))) return;
     const before = { ...this.state, account: this.accountIdentity, scope: this.scopeKey };
     this.state = { ...this.state, ...fields };
     if (before.account !== this.accountIdentity) invalidateAccountApiReads();

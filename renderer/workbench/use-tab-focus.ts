@@ -33,8 +33,10 @@ export const keepFocus: Focus = (layout) => restoreFocus(document.activeElement,
 export function useFocusAfterChange(layout: WorkbenchLayout) {
   const wanted = useRef<Focus>(undefined);
   useLayoutEffect(() => {
-    wanted.current?.(layout);
+    const focus = wanted.current;
     wanted.current = undefined;
+    // A conversation finds its place a step later, in the same moment.
+    if (focus) queueMicrotask(() => focus(layout));
   });
   return (focus: Focus) => {
     wanted.current = focus;

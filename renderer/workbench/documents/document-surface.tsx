@@ -15,7 +15,7 @@ type DocumentSurfaceProps = {
 /** One document of a website's context, to be read. */
 export function DocumentSurface({ orgId, siteId, documentPath, onOpen }: DocumentSurfaceProps) {
   const t = useT();
-  const { value, error } = useDocuments(orgId, siteId);
+  const { value, error, isCurrent } = useDocuments(orgId, siteId);
   const document = value?.find(({ id, path, aliases }) =>
     [id, path, ...aliases].includes(documentPath),
   );
@@ -25,7 +25,9 @@ export function DocumentSurface({ orgId, siteId, documentPath, onOpen }: Documen
         {error && errorText(error)}
         {!error &&
           t(
-            value ? 'common.InspectorThisDocumentIsUnavailable' : 'common.InspectorLoadingDocument',
+            isCurrent
+              ? 'common.InspectorThisDocumentIsUnavailable'
+              : 'common.InspectorLoadingDocument',
           )}
       </p>
     );
