@@ -211,9 +211,15 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
       .select(['id', 'workspace_id'])
       .where('name', '=', 'Pinewood Dental')
       .executeTakeFirstOrThrow();
+    // Another conversation has ended its reply, and its AI tool waits for the next message.
+    await say('#help');
+    await savedReply('#help');
+    await expect.poll(running).not.toEqual([]);
+    await page.keyboard.press('Meta+\\');
     const message = `#tool trellane_website_attach ${JSON.stringify({ workspaceId, siteId })}\n#slow`;
-    await say(message);
-    await conversation().getByText('slow word 2').waitFor();
+    await page.locator(':focus').fill(message);
+    await page.keyboard.press('Enter');
+    await page.getByText('slow word 2').waitFor();
     if (hasSshServer) expect(await accesses()).toHaveLength(2);
     await page.getByRole('button', { name: 'Choose workspace' }).click();
     await page.getByRole('menuitem', { name: 'Sign out' }).click();
