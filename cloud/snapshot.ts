@@ -63,7 +63,21 @@ export async function readSnapshot(
     .selectFrom('chats')
     .select(CHAT_FIELDS)
     .where('workspace_id', '=', workspace)
-    .where('user_id', '=', userId)
+    .where((chat) =>
+      chat.or([
+        chat('user_id', '=', userId).and('task_id', 'is', null),
+        // An Action's conversation is listed for those who have written in it.
+        chat('task_id', 'is not', null).and(
+          chat.exists(
+            chat
+              .selectFrom('messages')
+              .select('messages.id')
+              .whereRef('chat_id', '=', 'chats.id')
+              .where('writer_id', '=', userId),
+          ),
+        ),
+      ]),
+    )
     .orderBy('created_at', 'desc')
     .execute();
 
@@ -145,7 +159,9 @@ export const CHAT_FIELDS = [
 export const chatRecord = ({
   onboarding_version,
   ...chat
-}: Omit<Row<'chats'>, 'workspace_id'>): Sendable<WorkspaceSnapshot['chats'][number]> => ({
+}: Omit<Row<'chats'>, 'workspace_id' | 'task_id'>): Sendable<
+  WorkspaceSnapshot['chats'][number]
+> => ({
   ...chat,
   ...(onboarding_version !== null && { onboarding_version }),
 });

@@ -1,11 +1,13 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import {
   accountRequests,
+  actionRequests,
+  attemptRequests,
   type FromSshServer,
   readFromSshServer,
   runRequests,
@@ -126,6 +128,36 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect(await ending(person.cookie)).toMatchObject({ type: 'exit', code: 0 });
     expect(await ending(person.cookie)).toMatchObject({ type: 'exit' });
     expect(readFileSync(join(siteFolder, 'once'), 'utf8')).toBe('ran\n');
+  });
+
+  test('let an Action look at its website, and at nothing beside it', async () => {
+    const { person, site, siteFolder } = websites;
+    const org = site.workspace_id;
+    const { tasks } = await person.ask(actionRequests.list, { org, query: { siteId: site.id } });
+    const { id = '', revision = 0 } = tasks.find(({ status }) => status === 'needs_approval') ?? {};
+    const of = { org, task: id };
+    await person.ask(actionRequests.decide, { ...of, body: { action: 'approve', revision } });
+    const device = { deviceId: randomUUID(), deviceName: 'x', capabilities: [] };
+    const { task } = await person.ask(attemptRequests.claim, { org, body: device });
+    const { attempt = '' } = task ?? {};
+    const run = await person.ask(attemptRequests.openSession, { ...of, body: { attempt } });
+    const use = async (name: string, args = {}) =>
+      JSON.stringify(
+        await person.ask(attemptRequests.useReadTool, {
+          ...of,
+          body: { attempt, runId: run.id, name, arguments: args },
+        }),
+      );
+    expect(run.tools.map(({ name }) => name)).toContain('wordpress_inspect');
+    expect(await use('wordpress_inspect')).toContain('simple-forms');
+    expect(await use('website_file_read', { path: 'index.php' })).toContain('wp-blog-header');
+    expect(await use('website_file_search', { query: 'Simple Forms' })).toContain(
+      'simple-forms.php',
+    );
+    symlinkSync('/etc', join(siteFolder, 'away'));
+    symlinkSync('wp-config.php', join(siteFolder, 'settings.txt'));
+    for (const path of ['../site-data.json', 'wp-config.php', 'away/passwd', 'settings.txt'])
+      expect(await use('website_file_read', { path }), path).not.toMatch(/DB_NAME|root:|blogname/);
   });
 
   test('end with the access', async () => {

@@ -91,7 +91,7 @@ test('documents lead to each other', async () => {
   const listed = await page
     .getByRole('button', { name: 'Harbor Bakery', exact: true })
     .evaluate(async (button) => {
-      button.click();
+      (button as HTMLElement).click();
       await new Promise(requestAnimationFrame);
       await new Promise(requestAnimationFrame);
       return document.querySelector('.workbench')?.textContent;

@@ -1,11 +1,16 @@
-import type { ColumnType, Generated, GeneratedAlways, Selectable } from 'kysely';
+import type { ColumnType, Generated, GeneratedAlways, JSONColumnType, Selectable } from 'kysely';
 import type {
   AccessLevel,
+  ActionSource,
+  ActionStatus,
   HostingConnection,
   HostingProvider,
   RepositoryFile,
+  TaskEvent,
   ToolStep,
   Website,
+  WorkflowSetting,
+  WorkflowTask,
   WorkspaceRole,
 } from '../../shared/cloud/index.ts';
 
@@ -160,6 +165,7 @@ export interface Tables {
     user_id: string;
     title: string;
     onboarding_version: string | null;
+    task_id: string | null;
     created_at: Time;
   };
   messages: {
@@ -170,10 +176,76 @@ export interface Tables {
     content: string;
     provider: string | null;
     model: string | null;
-    status: 'complete' | 'canceled' | 'failed';
+    /** "streaming" only while the worker of an Action writes. */
+    status: 'streaming' | 'complete' | 'canceled' | 'failed';
     tool_activity: Json<ToolStep[]>;
+    writer_id: string | null;
     created_at: Time;
   };
+  website_repositories: { site_id: string; owner: string; name: string; branch: string };
+  workflow_settings: {
+    site_id: string;
+    execute: Generated<boolean>;
+    revision: Generated<number>;
+    delivery: Json<WorkflowSetting['delivery']>;
+    delivery_revision: Generated<number>;
+  };
+  tasks: {
+    id: Generated<string>;
+    workspace_id: string;
+    site_id: string;
+    title: string;
+    details: Generated<string>;
+    acceptance: Generated<string>;
+    risks: Generated<string>;
+    priority: Generated<WorkflowTask['priority']>;
+    status: ActionStatus;
+    phase: Generated<WorkflowTask['phase']>;
+    revision: Generated<number>;
+    error: string | null;
+    origin: string;
+    source: JSONColumnType<ActionSource>;
+    selection: Json<WorkflowTask['selection'] | null>;
+    target: Generated<string>;
+    delivery: Json<WorkflowTask['delivery'] | null>;
+    outcome: Json<WorkflowTask['outcome'] | null>;
+    discussion: Json<WorkflowTask['discussion'] | null>;
+    waiting: Generated<boolean>;
+    user_id: string | null;
+    device_id: string | null;
+    created_at: Time;
+    queued_at: Date | null;
+  };
+  task_events: {
+    id: Generated<string>;
+    task_id: string;
+    position: GeneratedAlways<number>;
+    kind: string;
+    revision: number;
+    details: Json<TaskEvent['details']>;
+    created_at: Time;
+  };
+  task_attempts: {
+    id: Generated<string>;
+    task_id: string;
+    site_id: string;
+    phase: WorkflowTask['phase'];
+    user_id: string;
+    device_id: string;
+    seen_at: Time;
+    sealed: Generated<boolean>;
+    sequence: Generated<number>;
+    source: Json<{ repository: string; revision: string } | null>;
+    ended_at: Date | null;
+  };
+  runner_devices: {
+    user_id: string;
+    device_id: string;
+    workspace_id: string;
+    name: string;
+    seen_at: Time;
+  };
+  task_inputs: { message_id: string; attempt_id: string; received: Generated<boolean> };
   project_runs: {
     id: Generated<string>;
     workspace_id: string;

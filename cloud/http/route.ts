@@ -16,7 +16,7 @@ export interface Services {
   /** Those that the service keeps in GitHub's place. */
   gitHubFolder: string;
   secrets: Secrets;
-  servers: Pick<WebsiteServers, 'endRun' | 'endLapsed'>;
+  servers: Pick<WebsiteServers, 'endRun' | 'endLapsed' | 'run'>;
 }
 
 /** A request on its way in, before anything but its path was read. */

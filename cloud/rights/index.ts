@@ -18,11 +18,22 @@ export const signedIn = <Row extends CloudRequest>(
 
 /**
  * - see: whoever sees the workspace, and the website, hosting or conversation that the path names;
+ * - speak: whoever may write in the conversation that the path names;
  * - write: whoever may change the context of the website that the path names;
+ * - work: whoever may work on the website that the path names, or that the path's Action belongs to;
  * - edit: owner, admin, editor and support account, where they may work on what the path names;
  * - manage: owner and admin.
  */
-export type Right = 'see' | 'write' | 'edit' | 'manage';
+export type Right = 'see' | 'speak' | 'write' | 'work' | 'edit' | 'manage';
+
+const WANTED: Record<Right, AccessLevel> = {
+  see: 'view',
+  speak: 'operate',
+  write: 'context-edit',
+  work: 'operate',
+  edit: 'operate',
+  manage: 'operate',
+};
 
 /** For paths below "/api/workspaces/{org}". What a person may not see does not exist for them. */
 export const inWorkspace = <Row extends CloudRequest>(
@@ -31,19 +42,18 @@ export const inWorkspace = <Row extends CloudRequest>(
 ): Route<Row> => ({
   async admit(visit) {
     const user = userOf(visit);
-    const { org = '', site, hosting, chat } = visit.parts;
+    const { org = '', site, hosting, chat, task } = visit.parts;
     const access = await readAccess(visit.database, org, user.id);
     if (!access) throw notFound('workspace');
-    const level = site
-      ? access.toSite(await visibleSite(visit.database, access, site))
-      : hosting
-        ? await hostingLevel(visit, access, hosting)
-        : 'operate';
-    if (chat) await admitToChat(visit, access, chat, user);
+    let level: AccessLevel = 'operate';
+    if (site) level = access.toSite(await visibleSite(visit.database, access, site));
+    else if (hosting) level = await hostingLevel(visit, access, hosting);
+    else if (task) level = await taskLevel(visit, access, task);
+    else if (chat) level = await chatLevel(visit, access, chat, user);
     if ((right === 'edit' && !access.edits) || (right === 'manage' && !access.manages))
       throw new Refusal(403, 'Your role in this workspace does not allow this.');
-    const wanted = right === 'see' ? 'view' : right === 'write' ? 'context-edit' : 'operate';
-    if (!atLeast(level, wanted)) throw new Refusal(403, 'You can view this, but not change it.');
+    if (!atLeast(level, WANTED[right]))
+      throw new Refusal(403, 'You can view this, but not change it.');
     return { user, access };
   },
   answer,
@@ -77,23 +87,40 @@ async function hostingLevel({ database }: Visit, access: Access, id: string): Pr
   return access.toHosting(id);
 }
 
-/** A conversation belongs to one person, and ends for them with their access to its website. */
-async function admitToChat(
+async function taskLevel({ database }: Visit, access: Access, id: string): Promise<AccessLevel> {
+  const task = await database
+    .selectFrom('tasks')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .select(['websites.id', 'hosting_id'])
+    .where('tasks.id', '=', id)
+    .where('tasks.workspace_id', '=', access.workspaceId)
+    .executeTakeFirst();
+  if (!task || !atLeast(access.toSite(task), 'view')) throw notFound('Action');
+  return access.toSite(task);
+}
+
+/**
+ * A conversation belongs to one person, and ends for them with their access to its website. That of an Action
+ * belongs to all who see the Action.
+ */
+async function chatLevel(
   { database }: Visit,
   access: Access,
   id: string,
   user: User,
-): Promise<void> {
+): Promise<AccessLevel> {
   const chat = await database
     .selectFrom('chats')
     .leftJoin('websites', 'websites.id', 'chats.site_id')
-    .select(['chats.site_id', 'websites.hosting_id'])
+    .select(['chats.site_id', 'chats.task_id', 'websites.hosting_id'])
     .where('chats.id', '=', id)
     .where('chats.workspace_id', '=', access.workspaceId)
-    .where('chats.user_id', '=', user.id)
+    .where((chat) =>
+      chat.or([chat('chats.user_id', '=', user.id), chat('task_id', 'is not', null)]),
+    )
     .executeTakeFirst();
   const { site_id, hosting_id } = chat ?? {};
-  const seen =
-    !site_id || !hosting_id || atLeast(access.toSite({ id: site_id, hosting_id }), 'view');
-  if (!chat || !seen) throw notFound('conversation');
+  const level = site_id && hosting_id ? access.toSite({ id: site_id, hosting_id }) : 'operate';
+  if (!chat || !atLeast(level, 'view')) throw notFound('conversation');
+  return chat.task_id ? level : 'operate';
 }

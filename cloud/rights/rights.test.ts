@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import {
   accountRequests,
+  actionRequests,
+  attemptRequests,
   type CloudRequest,
   chatRequests,
   connectorRequests,
@@ -28,6 +30,8 @@ const org = id(1);
 const [hosting, otherHosting] = [id(2), id(3)];
 const [site, otherSite] = [id(4), id(5)];
 const [chat, message, handoff, entry] = [id(6), id(7), id(8), id(9)];
+/** Of the other website. */
+const task = `a${id(0).slice(1)}`;
 
 let cloud: TestCloud;
 const people = {} as Record<'owner' | 'editor' | 'reviewer' | 'guest' | 'stranger', Person>;
@@ -73,6 +77,18 @@ beforeAll(async () => {
   await database
     .insertInto('chats')
     .values({ ...of('owner'), id: chat, site_id: site, title: 'Private' })
+    .execute();
+  await database
+    .insertInto('tasks')
+    .values({
+      id: task,
+      workspace_id: org,
+      site_id: otherSite,
+      title: 'Private',
+      status: 'needs_approval',
+      origin: 'human',
+      source: JSON.stringify({ kind: 'conversation' }),
+    })
     .execute();
   await database
     .insertInto('registration_handoffs')
@@ -132,7 +148,59 @@ const REPOSITORY_CASES: readonly Case[] = [
   ),
 ];
 
+const ofTask = { org, task };
+const attempt = entry;
+const ACTION_CASES: readonly Case[] = [
+  refusal(actionRequests.list, { stranger: 404 }, { org, query: {} }),
+  refusal(actionRequests.read, ownerOnly, ofTask),
+  refusal(actionRequests.decide, ownerOnly, {
+    ...ofTask,
+    body: { action: 'approve', revision: 1 },
+  }),
+  refusal(actionRequests.openChat, ownerOnly, ofTask),
+  refusal(actionRequests.activity, ownerOnly, ofTask),
+  refusal(actionRequests.write, ownerOnly, {
+    ...ofTask,
+    body: { id: entry, text: 'Hi', attempt, revision: 1 },
+  }),
+  refusal(actionRequests.setExecution, ownerOnly, {
+    org,
+    site: otherSite,
+    body: { execute: false, revision: 0 },
+  }),
+  refusal(actionRequests.useTool, ownerOnly, { org, chat, body: { operation: 'task' } }),
+  refusal(
+    attemptRequests.claim,
+    { stranger: 404 },
+    { org, body: { deviceId: entry, deviceName: 'x', capabilities: [] } },
+  ),
+  refusal(attemptRequests.syncSkillSources, { stranger: 404 }, { org, body: {} }),
+  refusal(attemptRequests.openSession, ownerOnly, { ...ofTask, body: { attempt } }),
+  refusal(attemptRequests.tell, ownerOnly, {
+    ...ofTask,
+    body: { attempt, id: entry, sequence: 0, text: '', state: 'running', tools: [] },
+  }),
+  refusal(attemptRequests.heartbeat, ownerOnly, { ...ofTask, body: { attempt } }),
+  refusal(attemptRequests.readSource, ownerOnly, { ...ofTask, body: { attempt } }),
+  refusal(attemptRequests.readInputs, ownerOnly, { ...ofTask, body: { attempt, seal: false } }),
+  refusal(attemptRequests.useReadTool, ownerOnly, {
+    ...ofTask,
+    body: { attempt, runId: entry, name: 'website_files', arguments: {} },
+  }),
+  refusal(attemptRequests.saveContext, ownerOnly, { ...ofTask, body: { attempt, change: saved } }),
+  refusal(attemptRequests.deliverPrepared, ownerOnly, {
+    ...ofTask,
+    body: { attempt, files: [{ path: 'x', content: '' }] },
+  }),
+  refusal(attemptRequests.report, ownerOnly, { ...ofTask, body: { attempt, report: {} } }),
+  refusal(attemptRequests.fail, ownerOnly, {
+    ...ofTask,
+    body: { attempt, error: '', canceled: false },
+  }),
+];
+
 const CASES: readonly Case[] = [
+  ...ACTION_CASES,
   refusal(workspaceRequests.snapshot, { stranger: 404 }, { org }),
   refusal(workspaceRequests.chooseReleaseChannel, managersOnly, { org, body: { channel: 'beta' } }),
   refusal(teamRequests.invite, managersOnly, {
@@ -321,7 +389,7 @@ test('an id of another workspace opens nothing in one’s own', async () => {
   const { stranger } = people;
   const own = await stranger.ask(workspaceRequests.create, { body: { name: 'Elsewhere' } });
   for (const { row, sendAs } of CASES.filter(({ row }) =>
-    /\{(?:site|hosting|chat)\}/.test(row.path),
+    /\{(?:site|hosting|chat|task)\}/.test(row.path),
   ))
     expect([row.path, (await sendAs(stranger, own.id)).status]).toEqual([row.path, 404]);
 });

@@ -3,6 +3,7 @@ import {
   attachmentBytes,
   type chatRequests,
   type NewMessage,
+  type SavedMessage,
 } from '../../shared/cloud/index.ts';
 import { isValidTitle } from '../../shared/conversation-title.ts';
 import { type Database, transaction } from '../database/index.ts';
@@ -24,7 +25,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     return chatRecord(chat);
   }),
 
-  rename: inWorkspace('see', async ({ database, parts, body: { title, expectedTitle } }) => {
+  rename: inWorkspace('speak', async ({ database, parts, body: { title, expectedTitle } }) => {
     if (!isValidTitle(title))
       throw new Refusal(400, 'Use 1–100 characters on one line without control characters.');
     const renamed = await database
@@ -43,8 +44,15 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     return renamed;
   }),
 
-  remove: inWorkspace('see', async ({ database, parts }) => {
-    await database.deleteFrom('chats').where('id', '=', parts.chat).execute();
+  remove: inWorkspace('speak', async ({ database, parts }) => {
+    const removed = await database
+      .deleteFrom('chats')
+      .where('id', '=', parts.chat)
+      .where('task_id', 'is', null)
+      .returning('id')
+      .executeTakeFirst();
+    if (!removed)
+      throw new Refusal(409, 'This conversation belongs to an Action and stays with it.');
     return {};
   }),
 
@@ -58,6 +66,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
       .selectFrom('messages')
       .select(['id', 'role', 'content', 'provider', 'model', 'status', 'tool_activity'])
       .where('chat_id', '=', parts.chat)
+      .where('status', '!=', 'streaming')
       .orderBy('position')
       .execute();
     const images = await database
@@ -69,8 +78,9 @@ export const chatRoutes: Routes<typeof chatRequests> = {
       .execute();
     return {
       chat: chatRecord(chat),
-      messages: messages.map((message) => ({
+      messages: messages.map(({ status, ...message }) => ({
         ...message,
+        status: status as SavedMessage['status'],
         images: images
           .filter((image) => image.message_id === message.id)
           .map(({ id, name, bytes }) => ({ id, name, bytes })),
@@ -78,7 +88,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     };
   }),
 
-  saveMessage: inWorkspace('see', async ({ database, access, parts, body: message }) => {
+  saveMessage: inWorkspace('speak', async ({ database, user, access, parts, body: message }) => {
     checkImages(message);
     if (message.role === 'user') {
       const { site_id } = await database
@@ -88,7 +98,9 @@ export const chatRoutes: Routes<typeof chatRequests> = {
         .executeTakeFirstOrThrow();
       if (site_id) await siteInUse(database, access, site_id);
     }
-    const holder = await transaction(database, (open) => save(open, parts.chat, message));
+    const holder = await transaction(database, (open) =>
+      save(open, { chatId: parts.chat, writerId: user.id }, message),
+    );
     if (holder !== parts.chat)
       throw new Refusal(409, 'This message belongs to another conversation.');
     return { id: message.id };
@@ -129,7 +141,14 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     return { userId: user.id, chatId: parts.chat, incidentId };
   }),
 
-  purpose: inWorkspace('see', async () => ({})),
+  purpose: inWorkspace('see', async ({ database, parts }) => {
+    const { task_id } = await database
+      .selectFrom('chats')
+      .select('task_id')
+      .where('id', '=', parts.chat)
+      .executeTakeFirstOrThrow();
+    return task_id ? { task: { id: task_id } } : {};
+  }),
 
   search: inWorkspace('see', ({ database, user, access, query }) =>
     searchMessages(database, access, user.id, query),
@@ -156,7 +175,11 @@ function checkImages({ images }: NewMessage): void {
 }
 
 /** Saves a message that is new, and answers the conversation that holds the message with this id. */
-async function save(open: Database, chatId: string, message: NewMessage): Promise<string> {
+async function save(
+  open: Database,
+  { chatId, writerId }: { chatId: string; writerId: string },
+  message: NewMessage,
+): Promise<string> {
   const { id, role, content, images, provider, model = null, status } = message;
   const saved = await open
     .insertInto('messages')
@@ -168,6 +191,7 @@ async function save(open: Database, chatId: string, message: NewMessage): Promis
       provider,
       model,
       status,
+      writer_id: role === 'user' ? writerId : null,
       tool_activity: JSON.stringify(message.role === 'assistant' ? message.toolActivity : []),
     })
     .onConflict((conflict) => conflict.column('id').doNothing())

@@ -1,5 +1,7 @@
 import {
   accountRequests,
+  actionRequests,
+  attemptRequests,
   type CloudRequest,
   chatRequests,
   connectorRequests,
@@ -18,6 +20,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import type { Route, Routes } from '../http/route.ts';
 import { accountRoutes } from './account.ts';
+import { actionRoutes, attemptRoutes } from './actions.ts';
 import { chatRoutes } from './chats.ts';
 import { connectorRoutes } from './connectors.ts';
 import { contextTemplateRoutes } from './context-template.ts';
@@ -54,4 +57,6 @@ export const ROUTES = [
   ...family(connectorRequests, connectorRoutes),
   ...family(documentRequests, documentRoutes),
   ...family(contextTemplateRequests, contextTemplateRoutes),
+  ...family(actionRequests, actionRoutes),
+  ...family(attemptRequests, attemptRoutes),
 ];

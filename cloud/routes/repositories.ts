@@ -44,7 +44,9 @@ export const workspaceRepositoryRoutes: Routes<typeof workspaceRepositoryRequest
   file: ofWorkspace('see', (request) => file(request, request.parts, request.query)),
   history: ofWorkspace('see', (request) => history(request, request.parts, request.query)),
   objects: ofWorkspace('see', (request) => objects(request, request.parts, request.body)),
-  save: ofWorkspace('edit', (request) => save(request, request.parts, request.body, request.user)),
+  save: ofWorkspace('edit', (request) =>
+    saveContextFiles(request, request.parts, request.body, request.user),
+  ),
 };
 
 export const websiteRepositoryRoutes: Routes<typeof websiteRepositoryRequests> = {
@@ -52,7 +54,9 @@ export const websiteRepositoryRoutes: Routes<typeof websiteRepositoryRequests> =
   file: inWorkspace('see', (request) => file(request, request.parts, request.query)),
   history: inWorkspace('see', (request) => history(request, request.parts, request.query)),
   objects: inWorkspace('see', (request) => objects(request, request.parts, request.body)),
-  save: inWorkspace('write', (request) => save(request, request.parts, request.body, request.user)),
+  save: inWorkspace('write', (request) =>
+    saveContextFiles(request, request.parts, request.body, request.user),
+  ),
 };
 
 async function snapshot(
@@ -115,7 +119,7 @@ async function objects(store: RepositoryStore, parts: RepositoryParts, body: { o
   return answer;
 }
 
-async function save(
+export async function saveContextFiles(
   store: RepositoryStore,
   parts: RepositoryParts,
   body: ContextSaveRequest,

@@ -1,4 +1,5 @@
 import type { runRequests } from '../../shared/cloud/index.ts';
+import { taskOfChat } from '../actions/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { liveProjectRun } from '../project-runs.ts';
@@ -7,9 +8,9 @@ import { connectionRecord, grantTerminalAccess, grantWebsiteAccess } from '../we
 import { serverOf } from '../website-server/index.ts';
 
 export const runRoutes: Routes<typeof runRequests> = {
-  admit: inWorkspace('see', async ({ user }) => ({
+  admit: inWorkspace('see', async ({ database, parts, user }) => ({
     userId: user.id,
-    task: null,
+    task: await taskOfChat(database, parts.chat),
     skillDraft: false,
     studyWarning: null,
     workflowSetup: null,

@@ -8,6 +8,7 @@ import {
 import { hashOf } from '../../shared/hash.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { SignIn } from '../sign-in/index.ts';
+import { seedActions } from './actions.ts';
 import { CONVERSATIONS } from './conversations.ts';
 import { EXAMPLE_OWNER } from './repositories.ts';
 
@@ -48,6 +49,7 @@ export async function seedExample(
       .execute();
     const servers = await seedHostings(open, workspace);
     const websites = await seedWebsites(open, workspace, servers);
+    await seedActions(open, workspace, websites);
     await seedConversations(open, workspace, user.id, websites);
   });
 }

@@ -23,6 +23,7 @@ import {
 } from './commands.ts';
 import { NothingStarted, ServerConnections } from './connections.ts';
 import { type ServerPlace, serverOf } from './place.ts';
+import { type CommandResult, runShort, type ShortCommand } from './short-command.ts';
 
 interface Options {
   database: Database;
@@ -90,6 +91,11 @@ export class WebsiteServers {
   endLapsed() {
     // What cannot be found out now is found out by the next sweep.
     void this.#findLapsed().catch(() => {});
+  }
+
+  /** Runs a command of the service's own, which ends soon. */
+  run(server: ServerPlace, command: ShortCommand): Promise<CommandResult> {
+    return runShort(this.#servers, server, command);
   }
 
   close() {

@@ -1,6 +1,7 @@
 import type { SshChannelRequest } from '../../shared/cloud/index.ts';
 
-const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+/** One word for the server's shell, whatever is in it. */
+export const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 
 /** Marks everything that a channel starts, so that a signal finds it. */
 const MARK = 'TRELLANE_CHANNEL';

@@ -16,6 +16,7 @@ export * from './runs.ts';
 export * from './sign-in.ts';
 export * from './skills.ts';
 export * from './snapshot.ts';
+export * from './source-path.ts';
 export * from './ssh-channel.ts';
 export * from './team.ts';
 export * from './websites.ts';

@@ -1,0 +1,290 @@
+import { z } from 'zod';
+import type { attemptRequests } from '../../shared/cloud/index.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { queue } from './decisions.ts';
+import { type Store, sourcePathsOf } from './route.ts';
+import { changeTask, lockedTask, recordEvent, settingOf, type Task, taskRecord } from './tasks.ts';
+
+export type Attempt = Row<'task_attempts'>;
+
+/** A worker tells of itself every 45 seconds, but not while one of its long requests is under way. */
+const LEASE = 15 * 60_000;
+const LAPSED =
+  'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
+
+type Claim = z.infer<typeof attemptRequests.claim.body>;
+
+/** Gives the person's computer the Action that has waited longest for it, if there is any. */
+export async function claim(
+  database: Database,
+  {
+    workspaceId,
+    userId,
+    workable,
+    claim: asked,
+  }: { workspaceId: string; userId: string; workable: readonly string[]; claim: Claim },
+) {
+  const { deviceId, deviceName, assessmentId, siteId } = asked;
+  await endLapsedAttempts(database);
+  const device = { workspace_id: workspaceId, user_id: userId, device_id: deviceId };
+  const seen = { name: deviceName, seen_at: new Date() };
+  await database
+    .insertInto('runner_devices')
+    .values({ ...device, ...seen })
+    .onConflict((conflict) =>
+      conflict.columns(['workspace_id', 'user_id', 'device_id']).doUpdateSet(seen),
+    )
+    .execute();
+
+  if (!workable.length) return null;
+  return transaction(database, async (open) => {
+    let waiting = open
+      .selectFrom('tasks')
+      .selectAll()
+      .where('workspace_id', '=', workspaceId)
+      .where('user_id', '=', userId)
+      .where('waiting', '=', true)
+      .where('site_id', 'in', workable)
+      .where((task) => task.or([task('device_id', 'is', null), task('device_id', '=', deviceId)]))
+      // One that changes its website waits while another does.
+      .where(({ or, not, exists, selectFrom, eb }) =>
+        or([
+          eb('phase', '!=', 'execute'),
+          not(
+            exists(
+              selectFrom('task_attempts')
+                .select('task_attempts.id')
+                .whereRef('task_attempts.site_id', '=', 'tasks.site_id')
+                .where('ended_at', 'is', null)
+                .where('task_attempts.phase', '=', 'execute'),
+            ),
+          ),
+        ]),
+      );
+    if (siteId) waiting = waiting.where('site_id', '=', siteId);
+    if (assessmentId)
+      waiting = waiting.where('id', '=', assessmentId).where('phase', '=', 'generate');
+    if (!asked.capabilities.includes('agent-source'))
+      waiting = waiting.where(({ eb, ref }) => eb(ref('source', '->>').key('kind'), '!=', 'agent'));
+    const task = await waiting
+      .orderBy('queued_at')
+      .orderBy('id')
+      .limit(1)
+      .forUpdate()
+      .skipLocked()
+      .executeTakeFirst();
+    if (!task) return null;
+    const attempt = await open
+      .insertInto('task_attempts')
+      .values({
+        task_id: task.id,
+        site_id: task.delivery?.targetSiteId ?? task.site_id,
+        phase: task.phase,
+        user_id: userId,
+        device_id: deviceId,
+      })
+      // Another computer was quicker with an Action of the same website.
+      .onConflict((conflict) => conflict.doNothing())
+      .returning('id')
+      .executeTakeFirst();
+    if (!attempt) return null;
+    const taken: Partial<Task> = {
+      status: 'in_progress',
+      waiting: false,
+      device_id: deviceId,
+      error: null,
+    };
+    await open
+      .updateTable('tasks')
+      .set(taken as object)
+      .where('id', '=', task.id)
+      .execute();
+    return { ...taskRecord({ ...task, ...taken }), attempt: attempt.id };
+  });
+}
+
+/** The attempt that the caller holds. Every request of it is a sign of life. */
+export async function liveAttempt(
+  database: Database,
+  { taskId, userId, attempt }: { taskId: string; userId: string; attempt: string },
+): Promise<Attempt> {
+  const held = z.uuid().safeParse(attempt).success
+    ? await database
+        .updateTable('task_attempts')
+        .set({ seen_at: new Date() })
+        .where('id', '=', attempt)
+        .where('task_id', '=', taskId)
+        .where('user_id', '=', userId)
+        .where('ended_at', 'is', null)
+        .returningAll()
+        .executeTakeFirst()
+    : undefined;
+  if (!held)
+    throw new Refusal(403, 'This attempt has ended. Open the Action to see where it stands.');
+  return held;
+}
+
+const text = (longest: number) => z.string().transform((value) => value.slice(0, longest));
+const check = z.object({ name: text(500), passed: z.boolean(), evidence: text(4000) });
+const finding = z.object({
+  title: z
+    .string()
+    .regex(/\S/)
+    .transform((value) => value.slice(0, 200)),
+  details: text(12_000),
+  priority: z.enum(['low', 'normal', 'high', 'urgent']),
+  risks: text(4000),
+  evidence: z.array(text(2000)).max(50),
+  acceptance: text(6000),
+  target: text(2000),
+});
+const taskReport = z.object({
+  summary: text(12_000),
+  findings: z.array(finding).max(100).default([]),
+  checks: z.array(check).max(200).default([]),
+  disposition: z.enum(['waiting_for_user', 'impossible']).optional(),
+  question: text(12_000).optional(),
+});
+type Report = z.infer<typeof taskReport>;
+
+/** Ends an attempt with what its agent reports, and moves the Action on. */
+export async function acceptReport(store: Store, attempt: Attempt, sent: unknown) {
+  const parsed = taskReport.safeParse(sent);
+  if (!parsed.success) {
+    const [issue] = parsed.error.issues;
+    throw new Refusal(
+      400,
+      `The report of this attempt is not complete (${issue?.path.join('.') || 'report'}).`,
+    );
+  }
+  const report = parsed.data;
+  const { summary, checks, disposition } = report;
+  const proposes = attempt.phase === 'generate' && report.findings.length > 0;
+  const paths = proposes ? await sourcePathsOf(store, attempt.site_id) : new Set<string>();
+  await transaction(store.database, async (open) => {
+    const task = await endAttempt(open, attempt);
+    const outcome = { summary, checks };
+    if (disposition) {
+      const note = report.question || summary;
+      await changeTask(open, task, { status: disposition, outcome }, { kind: disposition, note });
+      return;
+    }
+    switch (task.phase) {
+      case 'generate':
+        await propose(open, task, report, paths);
+        await changeTask(open, task, { status: 'complete', outcome }, { kind: 'assessed' });
+        return;
+      case 'prepare':
+      case 'execute':
+        await changeTask(
+          open,
+          task,
+          { phase: 'qa', waiting: true, outcome },
+          { kind: 'implemented', note: summary },
+        );
+        return;
+      case 'qa':
+        await judge(open, task, outcome);
+    }
+  });
+}
+
+/** An independent look has to confirm each criterion; none at all confirms nothing. */
+async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary' | 'checks'>) {
+  const failed = outcome.checks.filter(({ passed }) => !passed).map(({ name }) => name);
+  if (failed.length || !outcome.checks.length) {
+    const names = failed.join(', ') || 'nothing was checked';
+    const error = `Verification did not pass: ${names}.`;
+    await changeTask(open, task, { error, outcome }, { kind: 'verification_failed', note: error });
+    return;
+  }
+  const status = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
+  await changeTask(open, task, { status, outcome }, { kind: 'verified', note: outcome.summary });
+}
+
+/** Each finding becomes an Action of its own, which runs by itself where the website allows that. */
+async function propose(
+  open: Database,
+  assessment: Task,
+  { findings }: Report,
+  sourcePaths: ReadonlySet<string>,
+) {
+  const { execute } = await settingOf(open, assessment.site_id);
+  const { requireApproval, ...source } = assessment.source;
+  for (const { evidence, details, ...fields } of findings) {
+    const seen = evidence.length
+      ? `\n\nEvidence:\n${evidence.map((one) => `- ${one}`).join('\n')}`
+      : '';
+    const task = await open
+      .insertInto('tasks')
+      .values({
+        workspace_id: assessment.workspace_id,
+        site_id: assessment.site_id,
+        ...fields,
+        details: `${details}${seen}`.slice(0, 12_000),
+        status: 'needs_approval',
+        origin: 'agent',
+        source: JSON.stringify(source),
+        selection: JSON.stringify(assessment.selection),
+      })
+      .returningAll()
+      .executeTakeFirstOrThrow();
+    await recordEvent(open, task, { kind: 'generated' });
+    const { user_id } = assessment;
+    if (execute && !requireApproval && user_id)
+      await queue(open, task, user_id, { kind: 'approve', note: 'Auto-run', sourcePaths });
+  }
+}
+
+/** A stopped attempt keeps its Action in the backlog; a failed one says why, and waits for a person. */
+export const failAttempt = (
+  database: Database,
+  attempt: Attempt,
+  { error, canceled }: { error: string; canceled: boolean },
+) =>
+  transaction(database, async (open) => {
+    const task = await endAttempt(open, attempt);
+    await changeTask(
+      open,
+      task,
+      canceled ? { status: 'backlog' } : { error: error || 'Task attempt failed.' },
+      { kind: canceled ? 'canceled' : 'stopped', note: error },
+    );
+  });
+
+/** Answers the Action, which nobody else changes until the transaction ends. */
+export async function endAttempt(open: Database, attempt: Attempt): Promise<Task> {
+  const task = await lockedTask(open, attempt.task_id);
+  const ended = await open
+    .updateTable('task_attempts')
+    .set({ ended_at: new Date(), sealed: true })
+    .where('id', '=', attempt.id)
+    .where('ended_at', 'is', null)
+    .returning('id')
+    .executeTakeFirst();
+  if (!ended) throw new Refusal(403, 'This attempt has ended.');
+  await open
+    .updateTable('messages')
+    .set({ status: 'complete' })
+    .where('status', '=', 'streaming')
+    .where('chat_id', 'in', (query) =>
+      query.selectFrom('chats').select('id').where('task_id', '=', task.id),
+    )
+    .execute();
+  return task;
+}
+
+/** Work whose computer went away without a word. */
+export async function endLapsedAttempts(database: Database) {
+  const lapsed = await database
+    .selectFrom('task_attempts')
+    .selectAll()
+    .where('ended_at', 'is', null)
+    .where('seen_at', '<', new Date(Date.now() - LEASE))
+    .execute();
+  for (const attempt of lapsed)
+    await failAttempt(database, attempt, { error: LAPSED, canceled: false }).catch((error) => {
+      if (!(error instanceof Refusal)) throw error;
+    });
+}

@@ -1,0 +1,189 @@
+import type { z } from 'zod';
+import type {
+  actionRequests,
+  attemptRequests,
+  TaskActivityFeed,
+} from '../../shared/cloud/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Sendable } from '../http/route.ts';
+import { CHAT_FIELDS } from '../snapshot.ts';
+import type { Attempt } from './attempts.ts';
+import { type Task, taskOf } from './tasks.ts';
+
+/** The Action's one conversation. It is made when it is first wanted, in the name of whoever wants it. */
+export async function chatOf(database: Database, task: Task, userId: string) {
+  await database
+    .insertInto('chats')
+    .values({
+      workspace_id: task.workspace_id,
+      site_id: task.site_id,
+      task_id: task.id,
+      user_id: userId,
+      title: task.title.slice(0, 100),
+    })
+    .onConflict((conflict) => conflict.column('task_id').doNothing())
+    .execute();
+  return database
+    .selectFrom('chats')
+    .select(CHAT_FIELDS)
+    .where('task_id', '=', task.id)
+    .executeTakeFirstOrThrow();
+}
+
+/** Shows a message as the worker has it now. One that was overtaken on its way changes nothing. */
+export const showActivity = (
+  database: Database,
+  attempt: Attempt,
+  { id, sequence, text, state, tools }: z.infer<typeof attemptRequests.tell.body>,
+) =>
+  transaction(database, async (open) => {
+    const newer = await open
+      .updateTable('task_attempts')
+      .set({ sequence })
+      .where('id', '=', attempt.id)
+      .where('sequence', '<', sequence)
+      .returning('task_id')
+      .executeTakeFirst();
+    if (!newer) return;
+    const task = await taskOf(open, newer.task_id);
+    const chat = await chatOf(open, task, attempt.user_id);
+    const shown = {
+      content: text,
+      status: state === 'running' ? 'streaming' : state,
+      tool_activity: JSON.stringify(tools),
+    } as const;
+    await open
+      .insertInto('messages')
+      .values({
+        id,
+        chat_id: chat.id,
+        role: 'assistant',
+        provider: task.selection?.provider ?? null,
+        model: task.selection?.model ?? null,
+        ...shown,
+      })
+      .onConflict((conflict) =>
+        conflict.column('id').doUpdateSet(shown).where('messages.chat_id', '=', chat.id),
+      )
+      .execute();
+  });
+
+type Words = z.infer<typeof actionRequests.write.body>;
+
+/** Gives the worker a person's words, which it reads between two turns. */
+export const writeToWorker = (
+  database: Database,
+  { taskId, userId, words }: { taskId: string; userId: string; words: Words },
+) =>
+  transaction(database, async (open) => {
+    const known = await open
+      .selectFrom('task_inputs')
+      .select('message_id')
+      .where('message_id', '=', words.id)
+      .executeTakeFirst();
+    if (known) return;
+    const attempt = await openAttempt(open, taskId);
+    const task = await taskOf(open, taskId);
+    if (attempt?.id !== words.attempt || task.revision !== words.revision)
+      throw new Refusal(
+        409,
+        'The worker takes no more messages for this attempt. Your words are still in the field.',
+      );
+    const chat = await chatOf(open, task, userId);
+    await open
+      .insertInto('messages')
+      .values({
+        id: words.id,
+        chat_id: chat.id,
+        role: 'user',
+        content: words.text,
+        status: 'complete',
+        writer_id: userId,
+      })
+      .execute();
+    await open
+      .insertInto('task_inputs')
+      .values({ message_id: words.id, attempt_id: attempt.id })
+      .execute();
+  });
+
+/** The attempt that still takes words, held until the transaction ends. */
+const openAttempt = (open: Database, taskId: string) =>
+  open
+    .selectFrom('task_attempts')
+    .selectAll()
+    .where('task_id', '=', taskId)
+    .where('ended_at', 'is', null)
+    .where('sealed', '=', false)
+    .forUpdate()
+    .executeTakeFirst();
+
+export const readInputs = (
+  database: Database,
+  attempt: Attempt,
+  { seal, received = [] }: z.infer<typeof attemptRequests.readInputs.body>,
+) =>
+  transaction(database, async (open) => {
+    // People's words and the end of taking them must not cross.
+    await openAttempt(open, attempt.task_id);
+    if (received.length)
+      await open
+        .updateTable('task_inputs')
+        .set({ received: true })
+        .where('attempt_id', '=', attempt.id)
+        .where('message_id', 'in', received)
+        .execute();
+    const inputs = await open
+      .selectFrom('task_inputs')
+      .innerJoin('messages', 'messages.id', 'message_id')
+      .leftJoin('users', 'users.id', 'writer_id')
+      .select(['messages.id', 'content as text', 'users.name as author', 'messages.created_at'])
+      .where('attempt_id', '=', attempt.id)
+      .where('received', '=', false)
+      .orderBy('position')
+      .execute();
+    if (seal && !inputs.length)
+      await open
+        .updateTable('task_attempts')
+        .set({ sealed: true })
+        .where('id', '=', attempt.id)
+        .execute();
+    return { inputs };
+  });
+
+/** The conversation as people watch it. */
+export async function activityOf(
+  database: Database,
+  { taskId, userId, canSend }: { taskId: string; userId: string; canSend: boolean },
+): Promise<Sendable<TaskActivityFeed>> {
+  const task = await taskOf(database, taskId);
+  const attempt = await database
+    .selectFrom('task_attempts')
+    .select(['id', 'sealed'])
+    .where('task_id', '=', taskId)
+    .where('ended_at', 'is', null)
+    .executeTakeFirst();
+  const messages = await database
+    .selectFrom('messages')
+    .innerJoin('chats', 'chats.id', 'chat_id')
+    .select(['messages.id', 'role', 'content', 'tool_activity', 'status', 'writer_id'])
+    .where('task_id', '=', taskId)
+    .orderBy('position')
+    .execute();
+  return {
+    taskId,
+    viewerId: userId,
+    messages: messages.map(({ writer_id, ...message }) => ({
+      ...message,
+      isOwn: message.role === 'assistant' || writer_id === userId,
+    })),
+    working: attempt !== undefined || (task.status === 'in_progress' && task.waiting),
+    running: attempt !== undefined,
+    accepting: attempt?.sealed === false,
+    canSend,
+    phase: task.phase,
+    attempt: attempt?.id ?? '',
+    revision: task.revision,
+  };
+}

@@ -1,0 +1,130 @@
+import type { ActionDecision, ActionFields, ActionStatus } from '../../shared/cloud/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import { firstPhase, type Store, sourcePathsOf } from './route.ts';
+import { changeTask, lockedTask, type Task, taskOf } from './tasks.ts';
+
+interface Decision extends Partial<ActionFields> {
+  action: ActionDecision;
+  revision: number;
+  chatId?: string | undefined;
+}
+
+const FIELDS = ['title', 'details', 'priority', 'acceptance', 'risks'] as const;
+
+/** Where a person may decide so. An attempt that has stopped may be tried again wherever it stands. */
+const ALLOWED: Record<ActionDecision, readonly ActionStatus[]> = {
+  approve: ['needs_approval', 'backlog'],
+  backlog: ['needs_approval', 'queued'],
+  decline: ['needs_approval', 'queued', 'backlog'],
+  update: [
+    'backlog',
+    'needs_approval',
+    'queued',
+    'declined',
+    'waiting_for_user',
+    'impossible',
+    'review_staging',
+    'ready_for_review',
+  ],
+  retry: [],
+  publish: ['review_staging'],
+  complete: ['ready_for_review'],
+};
+
+export async function decide(store: Store, taskId: string, userId: string, decision: Decision) {
+  const { site_id } = await taskOf(store.database, taskId);
+  const paths =
+    decision.action === 'approve' ? await sourcePathsOf(store, site_id) : new Set<string>();
+  return transaction(store.database, async (open) => {
+    const task = await lockedTask(open, taskId);
+    const { action, revision } = decision;
+    if (task.revision !== revision) throw changedElsewhere('Action');
+    const stopped = task.error !== null && (action === 'retry' || action === 'update');
+    if (!stopped && !ALLOWED[action].includes(task.status))
+      throw new Refusal(409, 'This Action has moved on. Reload it and decide again.');
+    switch (action) {
+      case 'approve':
+        return queue(open, task, userId, { kind: 'approve', sourcePaths: paths });
+      case 'retry':
+        return changeTask(
+          open,
+          task,
+          { ...waitingFor(userId), status: 'queued', error: null, queued_at: new Date() },
+          { kind: 'retry' },
+        );
+      case 'backlog':
+        return changeTask(open, task, { status: 'backlog', waiting: false }, { kind: 'backlog' });
+      case 'decline':
+        return changeTask(open, task, { status: 'declined', waiting: false }, { kind: 'decline' });
+      case 'update':
+        return edit(open, task, decision);
+      case 'publish': {
+        const { targetSiteId: _, ...delivery } = task.delivery ?? { mode: 'staging' };
+        return changeTask(
+          open,
+          task,
+          {
+            ...waitingFor(userId),
+            status: 'in_progress',
+            phase: 'execute',
+            delivery: { ...delivery, stage: 'production' },
+          },
+          { kind: 'publish' },
+        );
+      }
+      case 'complete':
+        return changeTask(open, task, { status: 'complete' }, { kind: 'complete' });
+    }
+  });
+}
+
+/** Approves an Action, which then waits for the first computer of the person who wants it done. */
+export const queue = async (
+  open: Database,
+  task: Task,
+  userId: string,
+  { sourcePaths, ...event }: { kind: string; note?: string; sourcePaths: ReadonlySet<string> },
+) =>
+  changeTask(
+    open,
+    task,
+    {
+      ...waitingFor(userId),
+      ...(await firstPhase(open, task, sourcePaths)),
+      status: 'queued',
+      error: null,
+      queued_at: new Date(),
+    },
+    event,
+  );
+
+const waitingFor = (userId: string) => ({ waiting: true, user_id: userId, device_id: null });
+
+/** Another order needs a fresh approval; another priority does not. */
+async function edit(open: Database, task: Task, { chatId, ...given }: Decision) {
+  const changed = FIELDS.filter((name) => given[name] !== undefined && given[name] !== task[name]);
+  const changes: Partial<Task> = Object.fromEntries(changed.map((name) => [name, given[name]]));
+  const isAsked = changed.some((name) => name !== 'priority');
+  const reopened = task.status === 'declined' && FIELDS.every((name) => given[name] === undefined);
+  if (!changed.length && !reopened && !chatId) return task;
+  if (changed.length) changes.revision = task.revision + 1;
+  if ((isAsked && task.status !== 'backlog') || reopened)
+    Object.assign(changes, { status: 'needs_approval', waiting: false });
+  if (chatId) changes.discussion = await discussionIn(open, task, chatId);
+  return changeTask(open, task, changes, { kind: 'update' });
+}
+
+/** Up to the proposal that is applied, so that the window knows it again. */
+async function discussionIn(open: Database, task: Task, chatId: string) {
+  const messages = await open
+    .selectFrom('messages')
+    .innerJoin('chats', 'chats.id', 'chat_id')
+    .select(['role', 'content'])
+    .where('chat_id', '=', chatId)
+    .where('task_id', '=', task.id)
+    .orderBy('position')
+    .execute();
+  const last = messages.findLastIndex(({ role }) => role === 'assistant');
+  return last < 0 ? task.discussion : { messages: messages.slice(0, last + 1) };
+}

@@ -1,0 +1,15 @@
+export { acceptReport, claim, endLapsedAttempts, failAttempt, liveAttempt } from './attempts.ts';
+export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
+export { decide } from './decisions.ts';
+export { readToolDefinitions, useReadTool } from './read-tools.ts';
+export { setExecution } from './settings.ts';
+export { acceptPrepared, reviewedSource } from './source.ts';
+export {
+  CONVERSATION_SOURCE,
+  listedTask,
+  recordEvent,
+  settingOf,
+  taskOf,
+  taskOfChat,
+  taskRecord,
+} from './tasks.ts';

@@ -1,0 +1,225 @@
+import { z } from 'zod';
+import { isSafeSourcePath } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import { openRepository } from '../repositories/index.ts';
+import { NothingStarted, quoted, serverOf } from '../website-server/index.ts';
+import { settingOf } from './tasks.ts';
+
+export interface WorkPlace {
+  services: Services;
+  workspaceId: string;
+  siteId: string;
+}
+
+interface ReadTool<Input extends z.ZodType = z.ZodType> {
+  description: string;
+  input: Input;
+  read(place: WorkPlace, input: z.output<Input>): Promise<unknown>;
+}
+const tool = <Input extends z.ZodType>(definition: ReadTool<Input>) =>
+  definition as unknown as ReadTool;
+
+const nothing = z.strictObject({});
+const LONGEST_TEXT = 200_000;
+
+/** Below the website's folder. */
+const path = z
+  .string()
+  .refine(
+    isSafeSourcePath,
+    'Name a visible file or folder of the website, relative to its folder, without configuration or secrets.',
+  );
+
+/** All that an attempt may read of its website, whatever its phase. None of it changes anything. */
+export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
+  project_context: tool({
+    description: 'The website with its delivery route, and the list of its context documents.',
+    input: nothing,
+    async read({ services: { database }, siteId }) {
+      const website = await database
+        .selectFrom('websites')
+        .select(['id', 'name', 'url', 'status', 'platform', 'platform_version', 'runtime'])
+        .where('id', '=', siteId)
+        .executeTakeFirstOrThrow();
+      const { delivery } = await settingOf(database, siteId);
+      return { website, delivery, documents: await documentList(database, siteId) };
+    },
+  }),
+  context_search: tool({
+    description: 'Searches the context documents for words and answers where they stand.',
+    input: z.strictObject({ query: z.string().trim().min(1).max(200) }),
+    async read(place, { query }) {
+      const wanted = query.toLowerCase();
+      const documents = await documentsOf(place);
+      const matches = documents.flatMap(({ path, title, content }) => {
+        const at = content.toLowerCase().indexOf(wanted);
+        if (at < 0 && !title.toLowerCase().includes(wanted)) return [];
+        return [
+          { path, title, excerpt: content.slice(Math.max(0, at - 200), Math.max(0, at) + 400) },
+        ];
+      });
+      return { matches: matches.slice(0, 30) };
+    },
+  }),
+  context_read: tool({
+    description: 'One context document, by its path.',
+    input: z.strictObject({ path: z.string().max(1024) }),
+    async read(place, { path }) {
+      const document = (await documentsOf(place)).find((one) => one.path === path);
+      if (!document) throw new Refusal(404, 'There is no such document. Look at project_context.');
+      return { ...document, content: document.content.slice(0, LONGEST_TEXT) };
+    },
+  }),
+  wordpress_inspect: tool({
+    description: 'The versions of WordPress, its plugins and themes, with the updates that wait.',
+    input: nothing,
+    read: (place) =>
+      onServer(
+        place,
+        [
+          'core version',
+          'option get home',
+          'plugin list --fields=name,status,version,update,update_version --format=json',
+          'theme list --fields=name,status,version,update,update_version --format=json',
+        ]
+          .map((command) => `wp ${command} --skip-plugins --skip-themes 2>&1`)
+          .join('; '),
+      ),
+  }),
+  website_files: tool({
+    description: 'What lies in one folder of the website; its own folder without a path.',
+    input: z.strictObject({ path: path.optional() }),
+    read: (place, { path }) => onServer(place, within(path ?? '.', 'ls -lAp -- "$target"')),
+  }),
+  website_file_read: tool({
+    description: 'The text of one file of the website.',
+    input: z.strictObject({ path }),
+    read: (place, { path }) =>
+      onServer(place, within(path, `[ -f "$target" ] && head -c ${LONGEST_TEXT} -- "$target"`)),
+  }),
+  website_file_search: tool({
+    description: 'Lines of the website’s files that hold a text, below a folder or everywhere.',
+    input: z.strictObject({ query: z.string().min(1).max(200), path: path.optional() }),
+    read: (place, { query, path }) =>
+      onServer(
+        place,
+        within(
+          path ?? 'wp-content',
+          `grep -rnIF -m 5 --exclude='wp-config*' --exclude='.*' --exclude-dir='.*' --exclude-dir=uploads -e ${quoted(query)} -- "$target" | cut -c1-400 | head -n 200`,
+        ),
+      ),
+  }),
+  server_diagnostics: tool({
+    description: 'The server’s PHP, free space, memory and load.',
+    input: nothing,
+    read: (place) =>
+      onServer(place, 'php -v; df -h .; free -m 2>/dev/null; uptime; du -sh . 2>/dev/null'),
+  }),
+  website_http: tool({
+    description:
+      'What a visitor gets at one address of the website, without following redirects elsewhere.',
+    input: z.strictObject({ path: z.string().max(2000).startsWith('/').default('/') }),
+    read: ({ services: { database }, siteId }, { path }) => visit(database, siteId, path),
+  }),
+};
+
+export const readToolDefinitions = () =>
+  Object.entries(READ_TOOLS).map(([name, { description, input }]) => ({
+    name,
+    description,
+    inputSchema: z.toJSONSchema(input, { io: 'input' }) as Record<string, z.core.util.JSONType>,
+  }));
+
+/** A tool that could not read says why to the agent; the attempt goes on. */
+export async function useReadTool(place: WorkPlace, name: string, sent: unknown): Promise<unknown> {
+  const found = Object.hasOwn(READ_TOOLS, name) ? READ_TOOLS[name] : undefined;
+  if (!found) return failed('This tool does not exist.');
+  const input = found.input.safeParse(sent ?? {});
+  if (!input.success)
+    return failed(input.error.issues[0]?.message ?? 'These arguments do not fit.');
+  try {
+    return await found.read(place, input.data);
+  } catch (error) {
+    if (error instanceof Refusal || error instanceof NothingStarted) return failed(error.message);
+    throw error;
+  }
+}
+
+const failed = (error: string) => ({ error, toolMemory: { state: 'failed' } });
+
+const documentList = (database: Database, siteId: string) =>
+  database
+    .selectFrom('documents')
+    .select(['path', 'title', 'revision'])
+    .where('site_id', '=', siteId)
+    .orderBy('position')
+    .execute();
+
+async function documentsOf({ services, workspaceId, siteId }: WorkPlace) {
+  await openRepository(services, { workspaceId, siteId, kind: 'context' });
+  return services.database
+    .selectFrom('documents')
+    .select(['path', 'title', 'content'])
+    .where('site_id', '=', siteId)
+    .orderBy('position')
+    .execute();
+}
+
+async function onServer({ services, siteId }: WorkPlace, command: string) {
+  const server = await serverOf(services, siteId);
+  if (!server) throw new Refusal(409, 'This website has no verified server connection.');
+  return services.servers.run(server, { command, limit: 120_000, mostBytes: LONGEST_TEXT });
+}
+
+/** Runs a command on `$target`, once that is seen to lie in the website's folder, links followed. */
+const within = (path: string, command: string) =>
+  `root=$(pwd -P); target=$(readlink -f -- ${quoted(path)}) || exit 1
+case "$target/" in "$root"/*) ;; *) echo 'This lies outside the website’s folder.' >&2; exit 1;; esac
+case "\${target#"$root"}" in */wp-config.php|*/.*) echo 'This may hold secrets.' >&2; exit 1;; esac
+${command}`;
+
+const MOST_REDIRECTS = 5;
+
+async function visit(database: Database, siteId: string, path: string) {
+  const { url } = await database
+    .selectFrom('websites')
+    .select('url')
+    .where('id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  const { origin } = new URL(url);
+  let address = new URL(path, url);
+  for (let redirects = 0; ; redirects++) {
+    if (address.origin !== origin || redirects > MOST_REDIRECTS)
+      return failed(`The website leads on to ${address.origin}, which is not read.`);
+    let answer: Response;
+    try {
+      answer = await fetch(address, { redirect: 'manual', signal: AbortSignal.timeout(60_000) });
+    } catch {
+      return failed('The website did not answer.');
+    }
+    const location = answer.headers.get('location');
+    if (answer.status >= 300 && answer.status < 400 && location) {
+      await answer.body?.cancel();
+      address = new URL(location, address);
+      continue;
+    }
+    const body = await textOfAnswer(answer);
+    const headers = Object.fromEntries(
+      [...answer.headers].filter(([name]) => name !== 'set-cookie'),
+    );
+    return { url: address.href, status: answer.status, headers, body };
+  }
+}
+
+async function textOfAnswer({ body }: Response): Promise<string> {
+  const pieces: Uint8Array[] = [];
+  let bytes = 0;
+  for await (const piece of body ?? []) {
+    pieces.push(piece);
+    bytes += piece.length;
+    if (bytes > LONGEST_TEXT) break;
+  }
+  return Buffer.concat(pieces).toString().slice(0, LONGEST_TEXT);
+}

@@ -1,0 +1,43 @@
+import { isSafeSourcePath } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import { boundRepository, filesAt, headOf, repositoryFolder } from '../github/index.ts';
+import { settingOf, type Task } from './tasks.ts';
+
+export interface Store {
+  database: Database;
+  gitHubFolder: string;
+}
+
+/**
+ * How an approved Action goes to its website: by way of the website's workflow, and over its repository where the
+ * change is one of a file there.
+ */
+export async function firstPhase(
+  open: Database,
+  { site_id, target }: Task,
+  sourcePaths: ReadonlySet<string>,
+): Promise<Pick<Task, 'phase' | 'delivery'>> {
+  const { delivery } = await settingOf(open, site_id);
+  const { mode, stagingSiteId } = delivery;
+  const overStaging = mode === 'staging' || mode === 'local-first';
+  return {
+    phase: mode.startsWith('local-') || sourcePaths.has(target) ? 'prepare' : 'execute',
+    delivery: {
+      mode,
+      stage: overStaging ? 'staging' : 'production',
+      ...(overStaging && stagingSiteId && { targetSiteId: stagingSiteId }),
+    },
+  };
+}
+
+/** The files of a website's repository that Actions may change. Read before a transaction, which waits for no file. */
+export async function sourcePathsOf(
+  { database, gitHubFolder }: Store,
+  siteId: string,
+): Promise<ReadonlySet<string>> {
+  const bound = await boundRepository(database, siteId);
+  const folder = bound && repositoryFolder(gitHubFolder, bound);
+  const head = folder && (await headOf(folder, bound.branch));
+  const files = head ? await filesAt(folder, head) : [];
+  return new Set(files.map(({ path }) => path).filter(isSafeSourcePath));
+}

@@ -1,0 +1,156 @@
+import type {
+  ActionSource,
+  TaskEvent,
+  WorkflowSetting,
+  WorkflowTask,
+} from '../../shared/cloud/index.ts';
+import type { Database, Row } from '../database/index.ts';
+import { notFound } from '../http/refusal.ts';
+import type { Sendable } from '../http/route.ts';
+
+export type Task = Row<'tasks'>;
+
+/** The fields that a change is told by. */
+const RECORDED = ['title', 'priority', 'details', 'acceptance', 'risks', 'status'] as const;
+const recorded = (task: Task) =>
+  Object.fromEntries(RECORDED.map((name) => [name, task[name]])) as TaskEvent['details']['current'];
+
+export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask> {
+  const { error, selection, delivery, outcome, discussion, queued_at } = task;
+  return {
+    id: task.id,
+    site_id: task.site_id,
+    title: task.title,
+    details: task.details,
+    priority: task.priority,
+    acceptance: task.acceptance,
+    risks: task.risks,
+    status: task.status,
+    phase: task.phase,
+    revision: task.revision,
+    origin: task.origin,
+    source: task.source,
+    created_at: task.created_at,
+    ...(attempt && { attempt }),
+    ...(error && { error }),
+    ...(selection && { selection }),
+    ...(delivery && { delivery }),
+    ...(outcome && { outcome }),
+    ...(discussion && { discussion }),
+    ...(queued_at && { queued_at }),
+  };
+}
+
+/** A list is read every few seconds, so it names the procedures and leaves their texts out. */
+export function listedTask(task: Task): Sendable<WorkflowTask> {
+  const { kind, skill, agent, requireApproval } = task.source;
+  const record = taskRecord(task);
+  return {
+    ...record,
+    ...(record.delivery && { delivery: { ...record.delivery, artifact: undefined } }),
+    source: {
+      kind,
+      ...(skill && { skill: { id: skill.id, name: skill.name, version: skill.version } }),
+      ...(agent && { agent: { name: agent.name, version: agent.version } }),
+      ...(requireApproval && { requireApproval }),
+    },
+  };
+}
+
+/** Every attempt needs a procedure; that of an Action from a conversation is the Action itself. */
+export const CONVERSATION_SOURCE: ActionSource = {
+  kind: 'conversation',
+  skill: {
+    id: 'conversation',
+    name: 'Conversation',
+    version: 1,
+    instructions:
+      '# Conversation\n\nA person asked for this work in a conversation. The details and the acceptance criteria of the Action are the whole order: do exactly that.\n',
+    files: {},
+  },
+  instance: { parameters: {}, extraContext: '' },
+};
+
+/** How the Actions of a website run while nobody has changed it. */
+export const settingOf = async (database: Database, siteId: string): Promise<WorkflowSetting> =>
+  (await database
+    .selectFrom('workflow_settings')
+    .selectAll()
+    .where('site_id', '=', siteId)
+    .executeTakeFirst()) ?? {
+    site_id: siteId,
+    execute: true,
+    revision: 0,
+    delivery: { mode: 'production', stagingSiteId: null, instructions: '' },
+    delivery_revision: 0,
+  };
+
+export async function taskOf(database: Database, id: string): Promise<Task> {
+  const task = await database
+    .selectFrom('tasks')
+    .selectAll()
+    .where('id', '=', id)
+    .executeTakeFirst();
+  if (!task) throw notFound('Action');
+  return task;
+}
+
+/** The Action that a conversation belongs to. */
+export async function taskOfChat(database: Database, chatId: string) {
+  const task = await database
+    .selectFrom('tasks')
+    .innerJoin('chats', 'chats.task_id', 'tasks.id')
+    .selectAll('tasks')
+    .where('chats.id', '=', chatId)
+    .executeTakeFirst();
+  return task ? taskRecord(task) : null;
+}
+
+/** The Action as nobody else changes it until the transaction ends. */
+export async function lockedTask(open: Database, id: string): Promise<Task> {
+  const task = await open
+    .selectFrom('tasks')
+    .selectAll()
+    .where('id', '=', id)
+    .forUpdate()
+    .executeTakeFirst();
+  if (!task) throw notFound('Action');
+  return task;
+}
+
+/** Changes the Action and tells its history what was before. */
+export async function changeTask(
+  open: Database,
+  task: Task,
+  changes: Partial<Task>,
+  event: { kind: string; note?: string },
+): Promise<Task> {
+  const changed = { ...task, ...changes };
+  const { source: _source, selection: _selection, ...columns } = changes;
+  const json = (['delivery', 'outcome', 'discussion'] as const).filter((name) => name in columns);
+  await open
+    .updateTable('tasks')
+    .set({
+      ...(columns as object),
+      ...Object.fromEntries(
+        json.map((name) => [name, columns[name] ? JSON.stringify(columns[name]) : null]),
+      ),
+    })
+    .where('id', '=', task.id)
+    .execute();
+  await recordEvent(open, changed, event, recorded(task));
+  return changed;
+}
+
+export async function recordEvent(
+  open: Database,
+  task: Task,
+  { kind, note }: { kind: string; note?: string | undefined },
+  previous?: TaskEvent['details']['previous'],
+) {
+  const details = { ...(note && { note }), ...(previous && { previous }), current: recorded(task) };
+  await open
+    .insertInto('task_events')
+    .values({ task_id: task.id, kind, revision: task.revision, details: JSON.stringify(details) })
+    .execute();
+}

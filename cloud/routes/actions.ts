@@ -1,0 +1,239 @@
+import type { actionRequests, attemptRequests } from '../../shared/cloud/index.ts';
+import {
+  acceptPrepared,
+  acceptReport,
+  activityOf,
+  chatOf,
+  claim,
+  decide,
+  endLapsedAttempts,
+  failAttempt,
+  listedTask,
+  liveAttempt,
+  readInputs,
+  readToolDefinitions,
+  reviewedSource,
+  setExecution,
+  showActivity,
+  taskOf,
+  taskRecord,
+  useReadTool,
+  writeToWorker,
+} from '../actions/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import type { Routes, Services } from '../http/route.ts';
+import { liveProjectRun } from '../project-runs.ts';
+import { openRepository } from '../repositories/index.ts';
+import { type Access, atLeast, inWorkspace } from '../rights/index.ts';
+import { chatRecord } from '../snapshot.ts';
+import { grantWebsiteAccess } from '../website-access.ts';
+import { saveContextFiles } from './repositories.ts';
+
+export const actionRoutes: Routes<typeof actionRequests> = {
+  list: inWorkspace('see', async ({ database, access, query: { siteId, agentSources } }) => {
+    await endLapsedAttempts(database);
+    const sites = await visibleSites({ database }, access);
+    const seen = sites.filter((id) => !siteId || id === siteId);
+    if (!seen.length) return { tasks: [], settings: [] };
+    const tasks = await database
+      .selectFrom('tasks')
+      .selectAll()
+      .where('site_id', 'in', seen)
+      .where('phase', '!=', 'generate')
+      .orderBy('created_at', 'desc')
+      .execute();
+    const settings = await database
+      .selectFrom('workflow_settings')
+      .selectAll()
+      .where('site_id', 'in', seen)
+      .execute();
+    return {
+      tasks: tasks.filter(({ source }) => agentSources || source.kind !== 'agent').map(listedTask),
+      settings,
+    };
+  }),
+
+  read: inWorkspace('see', async ({ database, parts }) => {
+    await endLapsedAttempts(database);
+    const task = await taskOf(database, parts.task);
+    const chat = await database
+      .selectFrom('chats')
+      .selectAll()
+      .where('task_id', '=', task.id)
+      .executeTakeFirst();
+    const website = await database
+      .selectFrom('websites')
+      .select('name')
+      .where('id', '=', task.site_id)
+      .executeTakeFirst();
+    const events = await database
+      .selectFrom('task_events')
+      .select(['id', 'kind', 'revision', 'created_at', 'details'])
+      .where('task_id', '=', task.id)
+      .orderBy('position')
+      .execute();
+    return {
+      task: taskRecord(task),
+      ...(chat && { chat: chatRecord(chat) }),
+      ...(website && { website }),
+      events,
+    };
+  }),
+
+  decide: inWorkspace('work', async ({ parts, user, body, ...store }) => {
+    await decide(store, parts.task, user.id, body);
+    return {};
+  }),
+
+  openChat: inWorkspace('work', async ({ database, parts, user }) =>
+    chatRecord(await chatOf(database, await taskOf(database, parts.task), user.id)),
+  ),
+
+  activity: inWorkspace('see', async ({ database, parts, user, access }) => {
+    await endLapsedAttempts(database);
+    const { site_id } = await taskOf(database, parts.task);
+    const site = await database
+      .selectFrom('websites')
+      .select(['id', 'hosting_id'])
+      .where('id', '=', site_id)
+      .executeTakeFirstOrThrow();
+    const canSend = atLeast(access.toSite(site), 'operate');
+    return activityOf(database, { taskId: parts.task, userId: user.id, canSend });
+  }),
+
+  write: inWorkspace('work', async ({ database, parts, user, body }) => {
+    await writeToWorker(database, { taskId: parts.task, userId: user.id, words: body });
+    return {};
+  }),
+
+  setExecution: inWorkspace('work', async ({ database, parts, body }) => {
+    await setExecution(database, parts.site, body);
+    return {};
+  }),
+
+  useTool: inWorkspace('speak', async () => {
+    throw new Refusal(404, 'This request does not exist.');
+  }),
+};
+
+export const attemptRoutes: Routes<typeof attemptRequests> = {
+  claim: inWorkspace('see', async ({ database, user, access, body }) => ({
+    task: await claim(database, {
+      workspaceId: access.workspaceId,
+      userId: user.id,
+      workable: await visibleSites({ database }, access, 'operate'),
+      claim: body,
+    }),
+  })),
+
+  syncSkillSources: inWorkspace('see', async () => ({})),
+
+  openSession: inWorkspace('work', async (request) => {
+    const { database, parts, user, access, body } = request;
+    const attempt = await liveAttempt(database, held(parts, user, body));
+    const task = await taskOf(database, attempt.task_id);
+    const chat = await chatOf(database, task, user.id);
+    const place = { workspaceId: access.workspaceId, siteId: attempt.site_id };
+    const { id, context } = await grantWebsiteAccess(request, {
+      access,
+      user,
+      siteId: attempt.site_id,
+      chatId: chat.id,
+    });
+    await openRepository(request, { ...place, kind: 'context' });
+    const documents = await database
+      .selectFrom('documents')
+      .select(['path', 'title'])
+      .where('site_id', '=', attempt.site_id)
+      .orderBy('position')
+      .execute();
+    return {
+      id,
+      context: { ...context, documents },
+      userId: user.id,
+      chatId: chat.id,
+      tools: readToolDefinitions(),
+    };
+  }),
+
+  tell: inWorkspace('work', async ({ database, parts, user, body }) => {
+    await showActivity(database, await liveAttempt(database, held(parts, user, body)), body);
+    return {};
+  }),
+
+  heartbeat: inWorkspace('work', async ({ database, parts, user, body }) => {
+    await liveAttempt(database, held(parts, user, body));
+    return {};
+  }),
+
+  readSource: inWorkspace('work', async (request) => {
+    const { database, parts, user, body } = request;
+    return reviewedSource(request, await liveAttempt(database, held(parts, user, body)));
+  }),
+
+  readInputs: inWorkspace('work', async ({ database, parts, user, body }) =>
+    readInputs(database, await liveAttempt(database, held(parts, user, body)), body),
+  ),
+
+  useReadTool: inWorkspace('work', async (request) => {
+    const { database, parts, user, access, body } = request;
+    const attempt = await liveAttempt(database, held(parts, user, body));
+    const run = await liveProjectRun(database, body.runId, user.id);
+    if (run?.site_id !== attempt.site_id) throw notFound('website access');
+    const place = {
+      services: request as Services,
+      workspaceId: access.workspaceId,
+      siteId: attempt.site_id,
+    };
+    return useReadTool(place, body.name, body.arguments);
+  }),
+
+  saveContext: inWorkspace('work', async (request) => {
+    const { database, parts, user, body } = request;
+    const attempt = await liveAttempt(database, held(parts, user, body));
+    if (attempt.phase !== 'execute')
+      throw new Refusal(403, 'Only the work itself saves context documents.');
+    const place = { org: parts.org, site: attempt.site_id, kind: 'context' };
+    return saveContextFiles(request, place, body.change, user);
+  }),
+
+  deliverPrepared: inWorkspace('work', async (request) => {
+    const { database, parts, user, body } = request;
+    const attempt = await liveAttempt(database, held(parts, user, body));
+    await acceptPrepared(request, attempt, body.files);
+    return {};
+  }),
+
+  report: inWorkspace('work', async (request) => {
+    const { database, parts, user, body } = request;
+    const attempt = await liveAttempt(database, held(parts, user, body));
+    await acceptReport(request, attempt, body.report);
+    return {};
+  }),
+
+  fail: inWorkspace('work', async ({ database, parts, user, body }) => {
+    await failAttempt(database, await liveAttempt(database, held(parts, user, body)), body);
+    return {};
+  }),
+};
+
+const held = (parts: { task: string }, user: { id: string }, { attempt }: { attempt: string }) => ({
+  taskId: parts.task,
+  userId: user.id,
+  attempt,
+});
+
+/** The websites that the person may see, or work on. */
+async function visibleSites(
+  { database }: Pick<Services, 'database'>,
+  access: Access,
+  level: 'view' | 'operate' = 'view',
+): Promise<string[]> {
+  const sites = await database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id'])
+    .where('workspace_id', '=', access.workspaceId)
+    .where('status', '!=', level === 'operate' ? 'disabled' : '')
+    .execute();
+  return sites.filter((site) => atLeast(access.toSite(site), level)).map(({ id }) => id);
+}
