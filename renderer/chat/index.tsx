@@ -8,15 +8,16 @@ import {
 import { ask, isSuperseded } from '../cloud/index.ts';
 import { Button } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
 import { KeptConversation } from './kept-conversation.tsx';
 import { savedThread } from './saved-thread.ts';
+import { TaskConversation } from './task-conversation.tsx';
 import type { ThreadMessage } from './thread/messages.ts';
 
 export { BackgroundChatScope } from './kept-conversations.tsx';
 export { canWrite } from './may-send.ts';
 export { AiConnections } from './models/ai-connections.tsx';
 export { ProviderInteraction } from './provider-prompts/index.tsx';
+export { proposalApplied, type TaskProposal, taskProposal } from './task-proposal.ts';
 
 /** A saved message to bring into view; a new nonce asks again. */
 export type MessageTarget = { chatId: string; messageId: string; nonce: number };
@@ -38,11 +39,18 @@ export type ChatPanelProps = {
   onBusy: (running: boolean) => void;
   /** Hands over the operation that stops the running response, and nothing when there is none. */
   onCancelReady: (cancel: (() => void) | undefined) => void;
+  /** The Action that is discussed, where its page shows the conversation. */
+  taskId?: string;
+  /** Nothing can be written at the moment. */
+  composerDisabled?: boolean;
+  /** Told what stands in the message field. */
+  onDraft?: (text: string) => void;
 };
 
 /** One whole conversation: a saved one with its messages, or a new one. */
 export function ChatPanel(props: ChatPanelProps) {
-  const { orgId, chat } = props;
+  const { orgId, chat, taskId } = props;
+  if (taskId) return <TaskConversation {...props} taskId={taskId} />;
   return chat ? (
     <SavedChat key={`${orgId} ${chat.id}`} {...props} chat={chat} />
   ) : (
@@ -98,7 +106,7 @@ function SavedChat(props: ChatPanelProps & { chat: Chat }) {
         {text('chat.ChatPanelLoadingConversation')}
       </p>
     );
-  if (loaded.taskId) return <NotBuilt screen="The conversation of an Action" />;
+  if (loaded.taskId) return <TaskConversation {...props} taskId={loaded.taskId} />;
   return <KeptConversation {...props} history={loaded.history} />;
 }
 

@@ -31,7 +31,7 @@ export function KeptConversation({ history, ...props }: KeptConversationProps) {
 type ShownConversationProps = ChatPanelProps & { conversation: Conversation };
 
 function ShownConversation(props: ShownConversationProps) {
-  const { conversation, onBusy, onCancelReady } = props;
+  const { conversation, onBusy, onCancelReady, composerDisabled = false } = props;
   const { providers, selection } = useAi();
   const ai = readyAi(providers, selection);
   const createChat = (title: string): Promise<Chat> => props.onCreate(title);
@@ -60,5 +60,11 @@ function ShownConversation(props: ShownConversationProps) {
     };
   }, [conversation]);
 
-  return <ConversationView {...props} isEnabled={ai !== undefined} />;
+  const tellDraft = useEffectEvent((text: string) => props.onDraft?.(text));
+  useEffect(() => {
+    const { composer } = conversation;
+    return composer.subscribe(() => tellDraft(composer.getState().text));
+  }, [conversation]);
+
+  return <ConversationView {...props} isEnabled={ai !== undefined && !composerDisabled} />;
 }

@@ -53,6 +53,8 @@ const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const notBuilt = (screen: string) => () => <NotBuilt screen={screen} />;
 
 /** Every page of the window, by its name in the address. Its screen finds what it needs by the window's hooks. */
+const actions = whenOpened(async () => (await import('../actions/index.tsx')).Actions);
+
 export const PAGES = {
   /** The workbench's own panes; it has no screen beside them. */
   chat: {
@@ -105,8 +107,8 @@ export const PAGES = {
     screen: notBuilt('The list of agents'),
   },
   'site-agents': { title: 'common.AppAgents', screen: notBuilt('The list of agents') },
-  'auto-run': { title: 'common.AppAutoRun', screen: notBuilt('Auto-run') },
-  'site-auto-run': { title: 'common.AppAutoRun', screen: notBuilt('Auto-run') },
+  'auto-run': { title: 'common.AppAutoRun', screen: actions },
+  'site-auto-run': { title: 'common.AppAutoRun', screen: actions },
   schedules: {
     title: 'common.navigationSchedules',
     menu: { place: 6, label: 'common.navigationSchedules' },
@@ -122,12 +124,12 @@ export const PAGES = {
     section: taskId,
     menu: { place: 7, label: 'common.navigationActions' },
     sidebar: { place: 6, label: 'common.SidebarActions', icon: ListChecks },
-    screen: notBuilt('The list of Actions'),
+    screen: actions,
   },
   'site-actions': {
     title: 'common.WorkbenchWebsiteActions',
     section: taskId,
-    screen: notBuilt('The list of Actions'),
+    screen: actions,
   },
   'website-settings': {
     title: 'common.WorkbenchWebsiteSettings',

@@ -6,7 +6,8 @@ import logo from '../../logo.svg';
 import { MarkdownText, useCopyToClipboard } from '../../markdown/index.tsx';
 import { ChatActivity } from '../activity/chat-activity.tsx';
 import { type ActivityStatus, replyQuestion } from '../activity/summary.ts';
-import { ConversationActions } from '../conversation-context.ts';
+import { ConversationActions, TaskDiscussion } from '../conversation-context.ts';
+import { taskDiscussionProse } from '../task-proposal.ts';
 import type { AssistantMessage, ReplyStatus } from '../thread/messages.ts';
 import { MessageImages } from './message-images.tsx';
 import { QuestionCard } from './question-card.tsx';
@@ -27,7 +28,8 @@ const activityStatus: Record<ReplyStatus['kind'], ActivityStatus> = {
 
 export const AssistantMessageView = memo(
   ({ message, isLast, reply }: AssistantMessageViewProps) => {
-    const { status, activity, text, warning } = message;
+    const { status, activity, warning } = message;
+    const text = useContext(TaskDiscussion) ? taskDiscussionProse(message.text) : message.text;
     const question = replyQuestion(activity);
     const isRunning = status.kind === 'running';
     const showsActivity =

@@ -13,6 +13,7 @@ export const UserMessageView = memo(({ message }: { message: UserMessage }) => {
       <p className="message-author">{author}</p>
       <MessageImages images={message.images} savedImages={message.savedImages} />
       {message.text && <p className="whitespace-pre-wrap">{opening ?? message.text}</p>}
+      {message.delivery && <p className="text-faint text-small">{message.delivery}</p>}
     </article>
   );
 });

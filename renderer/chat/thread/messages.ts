@@ -13,6 +13,8 @@ export type UserMessage = {
   savedImages: readonly SavedImage[];
   /** Absent for the person. */
   author?: string;
+  /** Whether the worker of an Action has read it. */
+  delivery?: string;
 };
 
 export type ReplyStatus =

@@ -6,6 +6,7 @@ import { Alert, AlertDescription, Button } from '../../kit/index.ts';
 import { errorText, ownedCopy, useLocale } from '../../language/index.ts';
 import { useWorkspace } from '../../window/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
+import { TaskChatControl } from './task-chat-control.tsx';
 
 export type WorkbenchConversationProps = {
   tab: WorkbenchTab;
@@ -65,6 +66,7 @@ export function WorkbenchConversation({
           onCancelReady={(cancel) => onController(tab.id, cancel)}
         />
       </div>
+      {tab.chatId && <TaskChatControl orgId={orgId} chatId={tab.chatId} />}
     </div>
   );
 }

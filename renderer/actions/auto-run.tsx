@@ -1,0 +1,72 @@
+import { useId, useState } from 'react';
+import { actionRequests, type WorkflowSetting } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Alert, AlertDescription, Switch } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { useWorkspace } from '../window/index.ts';
+import { useActions } from './task-list.tsx';
+
+/** Whether what agents suggest for a website runs by itself. */
+export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { value, error, reload } = useActions(orgId, siteId);
+  const [failure, setFailure] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const noteId = useId();
+  const sites = data.sites.filter(({ id }) => !siteId || id === siteId);
+  const settingOf = (id: string): WorkflowSetting | undefined =>
+    value?.settings.find(({ site_id }) => site_id === id);
+
+  async function toggle(site: string) {
+    const { execute = true, revision = 0 } = settingOf(site) ?? {};
+    setBusy(true);
+    setFailure('');
+    try {
+      const body = { execute: !execute, revision };
+      await ask(actionRequests.setExecution, { org: orgId, site, body });
+      await reload();
+    } catch (reason) {
+      setFailure((reason as Error).message);
+    }
+    setBusy(false);
+  }
+
+  const problem = error || failure;
+  return (
+    <section aria-label={t('actions.TaskListWebsiteAutoRunSettings')} className="action-list">
+      <p className="text-muted">{t('actions.TaskListAutomaticallyQueueAndRunAgentSuggestions')}</p>
+      <p id={noteId} hidden>
+        {t('actions.TaskListAutomaticallyApproveAgentSuggestionsOnThe')}
+      </p>
+      <ul className="action-rows">
+        {sites.map(({ id, name }) => (
+          <li key={id}>
+            <span className="min-w-0 truncate text-strong">{name}</span>
+            <span className="text-muted">{t('actions.TaskListAutoRunTasks')}</span>
+            <Switch
+              aria-label={t('common.TaskListAutoRunTasksForTemplate55', { value1: name })}
+              aria-describedby={noteId}
+              checked={settingOf(id)?.execute ?? true}
+              disabled={isBusy || !value || error !== undefined}
+              onCheckedChange={() => toggle(id)}
+            />
+          </li>
+        ))}
+      </ul>
+      {problem && (
+        <Alert variant="destructive">
+          <AlertDescription>{errorText(problem)}</AlertDescription>
+        </Alert>
+      )}
+      {!value && !error && (
+        <p role="status" className="text-muted">
+          {t('actions.TaskListLoadingAutoRunSettings')}
+        </p>
+      )}
+      {!data.sites.length && (
+        <p className="text-muted">{t('actions.TaskListAddAWebsiteToManageAuto')}</p>
+      )}
+    </section>
+  );
+}

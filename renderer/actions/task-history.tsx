@@ -1,0 +1,81 @@
+import type { TaskEvent, WorkflowTask } from '../../shared/cloud/index.ts';
+import { formatDateTime } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { eventName, taskNames } from './task.ts';
+
+const COMPARED = ['title', 'priority', 'details', 'acceptance', 'risks', 'status'] as const;
+
+type TaskHistoryProps = { task: WorkflowTask; events: readonly TaskEvent[] };
+
+/** The results of an Action, and everything that has changed it, the newest first. */
+export function TaskHistory({ task, events }: TaskHistoryProps) {
+  const t = useT();
+  return (
+    <div className="flex flex-col gap-4 pt-3">
+      {task.outcome && (
+        <section className="flex flex-col gap-2">
+          <h3 className="font-semibold text-strong">{t('actions.TaskPageResults')}</h3>
+          <p className="whitespace-pre-wrap">{task.outcome.summary}</p>
+          <ul>
+            {task.outcome.checks.map(({ name, passed, evidence }) => (
+              <li key={name}>
+                {t(passed ? 'actions.TaskPagePassed' : 'actions.TaskPageFailed')}: {name} —{' '}
+                {evidence}
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      <header>
+        <h3 className="font-semibold text-strong">
+          {t('actions.TaskPageRevision')} {task.revision}
+        </h3>
+        <p className="text-muted text-small">
+          {t('actions.TaskPageTask')} {task.id}
+        </p>
+      </header>
+      <ol className="flex flex-col gap-3">
+        {events.toReversed().map((event) => (
+          <li key={event.id} className="flex flex-col gap-1 border-line border-t pt-3">
+            <p>
+              <span className="text-strong">{eventName(event)}</span>{' '}
+              <span className="text-muted text-small">
+                {t('actions.TaskPageRevision')} {event.revision} ·{' '}
+                {formatDateTime(event.created_at)}
+              </span>
+            </p>
+            {event.details.note && <p className="whitespace-pre-wrap">{event.details.note}</p>}
+            <Changes event={event} />
+          </li>
+        ))}
+      </ol>
+    </div>
+  );
+}
+
+function Changes({ event }: { event: TaskEvent }) {
+  const t = useT();
+  const { previous, current } = event.details;
+  const changed = current
+    ? COMPARED.filter((name) => previous?.[name] !== current[name] && (previous || current[name]))
+    : [];
+  if (!changed.length) return null;
+  const shown = (name: (typeof COMPARED)[number], value: string | undefined) =>
+    value && (name === 'status' || name === 'priority') ? taskNames(value) : value;
+  return (
+    <details>
+      <summary className="text-muted">{t('actions.TaskPageChanges')}</summary>
+      <dl className="task-properties pt-2">
+        {changed.map((name) => (
+          <div key={name} className="contents">
+            <dt>{name === 'details' ? t('actions.TaskPageTaskDetails') : name}</dt>
+            <dd className="whitespace-pre-wrap">
+              {previous?.[name] && <del className="text-faint">{shown(name, previous[name])} </del>}
+              {shown(name, current?.[name])}
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </details>
+  );
+}

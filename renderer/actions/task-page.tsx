@@ -1,0 +1,386 @@
+import { ArrowLeft } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import {
+  type ActionDecision,
+  type ActionFields,
+  type AnswerOf,
+  actionRequests,
+  type Chat,
+  chatRequests,
+  filled,
+  type WorkflowTask,
+} from '../../shared/cloud/index.ts';
+import { ChatPanel, proposalApplied, type TaskProposal, taskProposal } from '../chat/index.tsx';
+import { ask, useRemote } from '../cloud/index.ts';
+import {
+  Alert,
+  AlertDescription,
+  Button,
+  formatDate,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+  Textarea,
+} from '../kit/index.ts';
+import { errorText, t, useT } from '../language/index.ts';
+import { NotBuilt } from '../not-built.tsx';
+import { useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
+import { editableTask, fields, isHuman, nextAction } from './task.ts';
+import { TaskDetails } from './task-details.tsx';
+import { TaskHistory } from './task-history.tsx';
+import { TaskParameters } from './task-parameters.tsx';
+
+export type Draft = ActionFields & { revision: number };
+type TaskAnswer = AnswerOf<typeof actionRequests.read>;
+
+type TaskPageProps = { taskId: string; onBack: () => void };
+
+/** One Action: what is to be decided, what it says, how it went, and the conversation about it. */
+export function TaskPage({ taskId, onBack }: TaskPageProps) {
+  const text = useT();
+  const { orgId, data } = useWorkspace();
+  const store = useWindowStore();
+  const isWindowBusy = useWindowState(({ busy }) => busy);
+  const remote = useRemote<TaskAnswer>(
+    filled(actionRequests.read, { org: orgId, task: taskId }).path,
+  );
+  const { task, events = [] } = remote.value ?? {};
+  const [draft, setDraft] = useState<Draft>();
+  const [isPending, setPending] = useState(false);
+  const [failure, setFailure] = useState('');
+  const [notice, setNotice] = useState('');
+  const [showsSkill, setShowsSkill] = useState(false);
+  const discussion = useDiscussion(orgId, remote.value?.chat, setFailure);
+  const panel = useRef<HTMLElement>(null);
+
+  const isLocked = isPending || isWindowBusy || remote.error !== undefined;
+  const isDirty = draft !== undefined;
+
+  async function act(action: ActionDecision, update?: Draft, fromDiscussion = false) {
+    if (!task) return;
+    setPending(true);
+    setFailure('');
+    setNotice('');
+    const { revision = task.revision, ...changes } = update ?? {};
+    const chatId = fromDiscussion ? discussion.chat?.id : undefined;
+    try {
+      const body = { action, revision, ...changes, ...(chatId && { chatId }) };
+      await ask(actionRequests.decide, { org: orgId, task: taskId, body });
+      await remote.reload();
+      setDraft(undefined);
+      discussion.dropProposal();
+      const { task: now } = await ask(actionRequests.read, { org: orgId, task: taskId });
+      setNotice(
+        text(
+          action === 'update' && now.status === 'needs_approval'
+            ? 'actions.TaskPageChangesSavedReadyForYourApproval'
+            : 'actions.TaskPageTaskUpdated',
+        ),
+      );
+    } catch (reason) {
+      setFailure((reason as Error).message);
+    }
+    setPending(false);
+  }
+
+  async function startChat(): Promise<Chat> {
+    setPending(true);
+    setFailure('');
+    try {
+      const chat = await ask(actionRequests.openChat, { org: orgId, task: taskId });
+      discussion.adopt(chat);
+      await store.refresh();
+      return chat;
+    } catch (reason) {
+      setFailure((reason as Error).message);
+      throw reason;
+    } finally {
+      setPending(false);
+    }
+  }
+
+  const edit = (changes: Partial<ActionFields>) =>
+    task &&
+    setDraft((latest) => ({
+      ...(latest ?? { ...fields(task), revision: task.revision }),
+      ...changes,
+    }));
+
+  if (showsSkill) return <NotBuilt screen="The skill" />;
+  const problem = remote.error || failure;
+  return (
+    <div className="task-page">
+      <Button
+        variant="ghost"
+        size="sm"
+        className="self-start"
+        disabled={isPending || isWindowBusy || isDirty}
+        onClick={onBack}
+      >
+        <ArrowLeft />
+        {text('actions.TaskPageActions')}
+      </Button>
+      {problem && (
+        <Alert variant="destructive">
+          <AlertDescription>{errorText(problem)}</AlertDescription>
+        </Alert>
+      )}
+      {!task && !problem && (
+        <p role="status" className="text-muted">
+          {text('actions.TaskPageLoadingTask')}
+        </p>
+      )}
+      {task && (
+        <>
+          <header className="flex flex-col gap-1">
+            <p className="text-muted text-small">
+              {text(
+                isHuman(task) ? 'actions.TaskPageHumanInitiated' : 'actions.TaskPageAgentInitiated',
+              )}
+            </p>
+            <Textarea
+              rows={1}
+              maxLength={200}
+              className="task-title"
+              aria-label={text('actions.TaskPageTaskName')}
+              readOnly={isLocked || !editableTask(task)}
+              value={(draft ?? task).title}
+              onChange={(event) => edit({ title: event.target.value.replaceAll('\n', ' ') })}
+            />
+          </header>
+          <dl aria-label={text('actions.TaskPageTaskProperties')} className="task-properties">
+            <TaskParameters
+              task={task}
+              labeled
+              actions={false}
+              disabled={isLocked || isDirty}
+              onAction={act}
+              onPriority={(priority) =>
+                act('update', { ...fields(task), priority, revision: task.revision })
+              }
+            />
+            <Property label={text('actions.TaskPageWebsite')}>
+              {remote.value?.website?.name ??
+                data.sites.find(({ id }) => id === task.site_id)?.name}
+            </Property>
+            <Property label={text('actions.TaskPageEnvironment')}>{environmentOf(task)}</Property>
+            <Property label={text('actions.TaskPageCreatedBy')}>
+              <Maker
+                task={task}
+                disabled={isDirty || isPending || isWindowBusy}
+                onSkill={() => setShowsSkill(true)}
+              />
+            </Property>
+            {task.created_at && (
+              <Property label={text('actions.TaskPageCreated')}>
+                {formatDate(task.created_at)}
+              </Property>
+            )}
+          </dl>
+          <TaskActions
+            task={task}
+            disabled={isLocked || isDirty}
+            onAction={act}
+            onChat={() => {
+              panel.current?.scrollIntoView({ block: 'start' });
+              panel.current?.querySelector('textarea')?.focus({ preventScroll: true });
+            }}
+          />
+          <p role="status" className="text-muted text-small">
+            {notice || '\u00a0'}
+          </p>
+          {draft && draft.revision !== task.revision && (
+            <Alert>
+              <AlertDescription>
+                {text('actions.TaskPageThisTaskChangedElsewhereYourDraft')}
+              </AlertDescription>
+            </Alert>
+          )}
+          <Tabs defaultValue="details">
+            <TabsList variant="line" aria-label={text('actions.TaskPageTaskView')}>
+              <TabsTrigger value="details">{text('actions.TaskPageDetails')}</TabsTrigger>
+              <TabsTrigger value="history">
+                {text('actions.TaskPageHistory')}
+                <span className="text-faint">{task.revision}</span>
+              </TabsTrigger>
+            </TabsList>
+            <TabsContent value="details">
+              <TaskDetails
+                task={task}
+                draft={draft}
+                proposal={
+                  discussion.proposal && !proposalApplied(task, discussion.proposal)
+                    ? discussion.proposal
+                    : undefined
+                }
+                isLocked={isLocked}
+                onEdit={edit}
+                onSave={() => draft && act('update', draft)}
+                onDiscard={() => setDraft(undefined)}
+                onApply={(proposal) => act('update', proposal, true)}
+              />
+            </TabsContent>
+            <TabsContent value="history">
+              <TaskHistory task={task} events={events} />
+            </TabsContent>
+          </Tabs>
+          <section ref={panel} className="task-discussion">
+            <DiscussionState task={task} />
+            <div className="task-chat">
+              <ChatPanel
+                key={taskId}
+                orgId={orgId}
+                chat={discussion.chat}
+                tabId={`task:${taskId}`}
+                taskId={taskId}
+                reportChatId={discussion.chat?.id}
+                site={data.sites.find(({ id }) => id === task.site_id)}
+                websiteGrant={undefined}
+                initialDraft=""
+                messageTarget={undefined}
+                composerDisabled={isPending || isDirty}
+                onCreate={startChat}
+                onBusy={(isRunning) => {
+                  store.setBusy(isRunning);
+                  if (!isRunning) discussion.readProposal(true);
+                }}
+                onCancelReady={() => {}}
+              />
+            </div>
+          </section>
+        </>
+      )}
+    </div>
+  );
+}
+
+/** The conversation about an Action, and what its newest reply proposes. */
+function useDiscussion(org: string, known: Chat | undefined, onFailure: (text: string) => void) {
+  const store = useWindowStore();
+  const [chat, setChat] = useState<Chat>();
+  const [proposal, setProposal] = useState<TaskProposal>();
+  const chatId = chat?.id;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the first one that is known stays
+  useEffect(() => {
+    if (!known || chat) return;
+    setChat(known);
+    store.refresh();
+  }, [known?.id, chat, store]);
+
+  const readProposal = useCallback(
+    async (tellsFailure = false) => {
+      if (!chatId) return;
+      try {
+        const { messages } = await ask(chatRequests.messages, { org, chat: chatId });
+        const last = messages.findLast(
+          ({ role, status }) => role === 'assistant' && status === 'complete',
+        );
+        setProposal(last && taskProposal(last.content));
+      } catch {
+        if (tellsFailure) onFailure('Could not load the proposed update. Try again.');
+      }
+    },
+    [org, chatId, onFailure],
+  );
+  useEffect(() => {
+    readProposal();
+  }, [readProposal]);
+  return {
+    chat,
+    adopt: setChat,
+    proposal,
+    readProposal,
+    dropProposal: () => setProposal(undefined),
+  };
+}
+
+const Property = ({ label, children }: { label: string; children: ReactNode }) => (
+  <>
+    <dt>{label}</dt>
+    <dd>{children}</dd>
+  </>
+);
+
+function environmentOf({ delivery }: WorkflowTask) {
+  if (!delivery) return t('actions.TaskPageNotScheduled');
+  return t(delivery.stage === 'staging' ? 'actions.TaskPageStaging' : 'actions.TaskPageProduction');
+}
+
+type MakerProps = { task: WorkflowTask; disabled: boolean; onSkill: () => void };
+
+function Maker({ task: { source }, disabled, onSkill }: MakerProps) {
+  if (source.kind === 'conversation') return t('actions.TaskPageConversation');
+  const { name = '', version = '' } = (source.kind === 'agent' ? source.agent : source.skill) ?? {};
+  const label = `${name} · v${version}`;
+  if (source.kind === 'agent') return label;
+  return (
+    <Button variant="link" className="h-auto p-0" disabled={disabled} onClick={onSkill}>
+      {label}
+    </Button>
+  );
+}
+
+type TaskActionsProps = {
+  task: WorkflowTask;
+  disabled: boolean;
+  onAction: (action: ActionDecision) => void;
+  onChat: () => void;
+};
+
+function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
+  const text = useT();
+  const { action, label } = nextAction(task);
+  const isMain = ['needs_approval', 'review_staging', 'ready_for_review'].includes(task.status);
+  const isOpen = task.status === 'needs_approval' || task.status === 'queued';
+  return (
+    <fieldset aria-label={text('actions.TaskPageTaskActions')} className="flex flex-wrap gap-2">
+      <Button
+        variant={isMain ? 'default' : 'outline'}
+        disabled={disabled || !action}
+        onClick={() => action && onAction(action)}
+      >
+        {label}
+      </Button>
+      <Button variant="outline" disabled={disabled || !isOpen} onClick={() => onAction('decline')}>
+        {text('actions.TaskPageDecline')}
+      </Button>
+      <Button variant="ghost" onClick={onChat}>
+        {text('actions.TaskPageChatAboutThisTask')}
+      </Button>
+    </fieldset>
+  );
+}
+
+function DiscussionState({ task }: { task: WorkflowTask }) {
+  const text = useT();
+  if (task.error)
+    return (
+      <p role="alert" className="text-danger">
+        {text('common.TaskPageStoppedTemplate58', { value1: errorText(task.error) })}
+      </p>
+    );
+  return (
+    <p role="status" className="text-muted">
+      {text(stateOf(task))}
+    </p>
+  );
+}
+
+function stateOf({ status, origin }: WorkflowTask) {
+  switch (status) {
+    case 'waiting_for_user':
+      return 'actions.TaskPageWaitingForYourReplyProgressIs';
+    case 'impossible':
+      return 'actions.TaskPageCannotCompleteSeeTheExplanationIn';
+    case 'queued':
+      return origin === 'human'
+        ? 'actions.TaskPageContinueInTheOriginalConversation'
+        : 'actions.TaskPageQueuedForTheAssignedWorker';
+    case 'in_progress':
+      return 'actions.TaskPageLiveTaskConversation';
+    default:
+      return 'actions.TaskPageTaskConversation';
+  }
+}

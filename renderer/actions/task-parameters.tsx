@@ -1,0 +1,103 @@
+import type { ActionDecision, ActionFields, WorkflowTask } from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import {
+  Button,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { editableTask, priorities, taskNames } from './task.ts';
+
+type TaskParametersProps = {
+  task: WorkflowTask;
+  disabled: boolean;
+  onAction: (action: ActionDecision) => void;
+  onPriority: (priority: ActionFields['priority']) => void;
+  /** Without them the status only stands there. */
+  actions?: boolean;
+  labeled?: boolean;
+};
+
+type Decision = {
+  action: ActionDecision;
+  label: LabelKey;
+  isMain?: true;
+};
+const DECISIONS: Partial<Record<WorkflowTask['status'], readonly Decision[]>> = {
+  needs_approval: [
+    { action: 'approve', label: 'actions.TaskPageApprove', isMain: true },
+    { action: 'backlog', label: 'actions.TaskPageAddToBacklog' },
+    { action: 'decline', label: 'actions.TaskPageDecline' },
+  ],
+  backlog: [
+    { action: 'approve', label: 'actions.TaskPageQueue', isMain: true },
+    { action: 'decline', label: 'actions.TaskPageDecline' },
+  ],
+  queued: [{ action: 'backlog', label: 'actions.TaskPageAddToBacklog' }],
+  declined: [{ action: 'update', label: 'actions.TaskPageReopen' }],
+};
+
+/** The status and the priority of an Action, to be seen and changed. */
+export function TaskParameters(props: TaskParametersProps) {
+  const { task, disabled, onAction, onPriority, actions = true, labeled = false } = props;
+  const t = useT();
+  const status = (
+    <fieldset
+      className="flex flex-wrap items-center gap-2"
+      aria-label={t('common.TaskPageStatusForTemplate56', { value1: task.title })}
+    >
+      <span className="text-muted">{taskNames(task.status)}</span>
+      {actions &&
+        DECISIONS[task.status]?.map(({ action, label, isMain }) => (
+          <Button
+            key={action}
+            size="sm"
+            variant={isMain ? 'default' : 'ghost'}
+            disabled={disabled}
+            onClick={() => onAction(action)}
+          >
+            {t(label)}
+          </Button>
+        ))}
+    </fieldset>
+  );
+  const priority = (
+    <Select
+      value={task.priority}
+      disabled={disabled || !editableTask(task)}
+      onValueChange={(value) => onPriority(value as ActionFields['priority'])}
+    >
+      <SelectTrigger
+        aria-label={t('common.TaskPagePriorityForTemplate57', { value1: task.title })}
+        className="w-28"
+      >
+        <SelectValue />
+      </SelectTrigger>
+      <SelectContent>
+        {priorities.map((name) => (
+          <SelectItem key={name} value={name}>
+            {taskNames(name)}
+          </SelectItem>
+        ))}
+      </SelectContent>
+    </Select>
+  );
+  if (!labeled)
+    return (
+      <div className="flex flex-wrap items-center gap-3">
+        {status}
+        {priority}
+      </div>
+    );
+  return (
+    <>
+      <dt>{t('actions.TaskPageStatus')}</dt>
+      <dd>{status}</dd>
+      <dt>{t('actions.TaskPagePriority')}</dt>
+      <dd>{priority}</dd>
+    </>
+  );
+}

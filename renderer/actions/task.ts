@@ -1,0 +1,105 @@
+import {
+  ACTION_PRIORITIES,
+  type ActionDecision,
+  type ActionFields,
+  type ActionStatus,
+  actionFields,
+  type TaskEvent,
+  type WorkflowTask,
+} from '../../shared/cloud/index.ts';
+import { ownedCopy, t, uiLabel } from '../language/index.ts';
+
+export const taskNames = (status: string) => uiLabel(status);
+export const priorities = ACTION_PRIORITIES;
+
+const FIELDS = Object.keys(actionFields.shape) as (keyof ActionFields)[];
+export const fields = (task: ActionFields) =>
+  Object.fromEntries(FIELDS.map((name) => [name, task[name]])) as ActionFields;
+
+const EDITABLE: readonly ActionStatus[] = [
+  'backlog',
+  'needs_approval',
+  'queued',
+  'declined',
+  'waiting_for_user',
+  'impossible',
+];
+export const editable = (status: ActionStatus) => EDITABLE.includes(status);
+export const editableTask = ({ status, error }: Pick<WorkflowTask, 'status' | 'error'>) =>
+  editable(status) ||
+  status === 'review_staging' ||
+  status === 'ready_for_review' ||
+  (status === 'in_progress' && Boolean(error));
+
+/** Who began it, as people read it. */
+export const isHuman = ({ origin, source }: Pick<WorkflowTask, 'origin' | 'source'>) =>
+  origin === 'human' || source.kind === 'conversation';
+
+/** What the Action was made by; an Action without a procedure has none to name. */
+export function procedureName({ source }: Pick<WorkflowTask, 'source'>): string {
+  const procedure = source.kind === 'agent' ? source.agent : source.skill;
+  return procedure?.name ?? '';
+}
+
+export type Filter = 'all' | ActionStatus;
+
+/** The rows of a tab: what waits longest comes first in the queue, the newest first elsewhere. */
+export function orderedActions(tasks: readonly WorkflowTask[], filter: Filter): WorkflowTask[] {
+  const isQueue = filter === 'queued';
+  const key = (task: WorkflowTask) =>
+    isQueue ? (task.queued_at ?? task.created_at ?? '') : (task.created_at ?? '');
+  const compare = (one: string, other: string) => (one < other ? -1 : Number(one > other));
+  return tasks
+    .filter(({ phase, status }) => phase !== 'generate' && (filter === 'all' || status === filter))
+    .sort(
+      (one, other) =>
+        compare(key(one), key(other)) * (isQueue ? 1 : -1) || compare(one.id, other.id),
+    );
+}
+
+/** The same id while the value stays the same: a write that is repeated after a lost answer is made once. */
+export function retryRequest(memory: { value?: string; id?: string }, value: unknown): string {
+  const text = JSON.stringify(value);
+  if (memory.value !== text || !memory.id) {
+    memory.value = text;
+    memory.id = crypto.randomUUID();
+  }
+  return memory.id;
+}
+
+const EVENTS: Readonly<Record<string, string>> = {
+  update: 'Task edited',
+  approve: 'Approved',
+  decline: 'Declined',
+  complete: 'Completed',
+  corrections: 'Corrections requested',
+  generated: 'Task created',
+};
+export const eventName = ({ kind }: Pick<TaskEvent, 'kind'>) =>
+  ownedCopy(EVENTS[kind] ?? kind.replaceAll('_', ' '));
+
+/** What the page offers a person to decide next. */
+export function nextAction({ status, error }: Pick<WorkflowTask, 'status' | 'error'>): {
+  action?: ActionDecision;
+  label: string;
+} {
+  if (error) return { action: 'retry', label: t('actions.TaskPageRetryTask') };
+  switch (status) {
+    case 'backlog':
+      return { action: 'approve', label: t('actions.TaskPageQueue') };
+    case 'needs_approval':
+      return { action: 'approve', label: t('actions.TaskPageApprove') };
+    case 'queued':
+      return { action: 'backlog', label: t('actions.TaskPageAddToBacklog') };
+    case 'declined':
+      return { action: 'update', label: t('actions.TaskPageReopen') };
+    case 'review_staging':
+      return { action: 'publish', label: t('actions.TaskPagePublish') };
+    case 'ready_for_review':
+      return { action: 'complete', label: t('actions.TaskPageComplete') };
+    case 'complete':
+      return { label: t('actions.TaskPageCompleted') };
+    default:
+      return { label: t('actions.TaskPageWorking') };
+  }
+}

@@ -1,0 +1,90 @@
+import { randomUUID } from 'node:crypto';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
+import {
+  type Caller,
+  PASSWORD,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../cloud/test-cloud.ts';
+import { attemptRequests } from '../shared/cloud/index.ts';
+import { openWindow, signInWindow } from './support/window.ts';
+
+let cloud: TestCloud;
+let browser: Browser;
+let page: Page;
+let worker: Caller;
+let org: string;
+
+beforeAll(async () => {
+  cloud = await startTestCloud({
+    webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
+    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
+  });
+  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  const window = await openWindow(browser, cloud);
+  page = window.page;
+  page.setDefaultTimeout(15_000);
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
+  await page.getByRole('tab').first().waitFor();
+  worker = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const { id } = await cloud.database
+    .selectFrom('workspaces')
+    .select('id')
+    .executeTakeFirstOrThrow();
+  org = id;
+});
+afterAll(async () => {
+  await browser?.close();
+  await cloud?.close();
+});
+
+const TITLE = 'Update the plugin Simple Forms';
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+/** The person's computer takes what waits for it. */
+async function claimed() {
+  const body = { deviceId: randomUUID(), deviceName: 'Desk', capabilities: [] };
+  const { task } = await worker.ask(attemptRequests.claim, { org, body });
+  if (!task) throw new Error('Nothing waits.');
+  return { task: task.id, attempt: task.attempt };
+}
+
+test('an Action is found, changed, approved, watched and written to', async () => {
+  await button('Actions').click();
+  await button(TITLE).click();
+  await button('Edit details').click();
+  await page.getByLabel('Risks', { exact: true }).fill('None that I know.');
+  expect(await button('Approve').isDisabled()).toBe(true);
+  await button('Save changes').click();
+  await page.getByText('Changes saved. Ready for your approval.').waitFor();
+  await button('Approve').click();
+  await page.getByText('Continue in the original conversation').waitFor();
+
+  const { task, attempt } = await claimed();
+  const tell = (state: 'running' | 'complete', text: string) =>
+    worker.ask(attemptRequests.tell, {
+      org,
+      task,
+      body: { attempt, id: turn, sequence: sequence++, text, state, tools: [] },
+    });
+  const turn = randomUUID();
+  let sequence = 0;
+  await tell('running', 'Looking at the plugin');
+  await page.getByText('Looking at the plugin').waitFor();
+  await page.getByLabel('Message the task worker').fill('Mind the form');
+  await page.keyboard.press('Enter');
+  await page.getByText('Mind the form').waitFor();
+  await worker.ask(attemptRequests.fail, {
+    org,
+    task,
+    body: { attempt, error: 'The server did not answer.', canceled: false },
+  });
+  await page.getByText('Stopped: The server did not answer.').waitFor();
+  await page.getByRole('tab', { name: /History/ }).click();
+  await button('Actions').last().click();
+});
