@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
-import { gitHubPages, gitHubServer } from './github/index.ts';
+import { gitHubPages, gitHubServer, websiteSourceProxy } from './github/index.ts';
 import { createApp } from './http/app.ts';
 import type { Fault } from './http/faults.ts';
 import type { Services } from './http/route.ts';
@@ -76,7 +76,12 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       services,
       signIn,
       routes: ROUTES,
-      pages: [gitHubPages(services), gitHubServer(services), webBuild(options.webFolder)],
+      pages: [
+        gitHubPages(services),
+        gitHubServer(services),
+        websiteSourceProxy(services, signIn.user),
+        webBuild(options.webFolder),
+      ],
       fault: options.fault,
     });
     const prepared = options.prepare?.({ database, origin, signIn, secrets });

@@ -1,4 +1,5 @@
 import type { AnswerOf, runRequests, User } from '../shared/cloud/index.ts';
+import { boundRepository } from './github/index.ts';
 import { Refusal } from './http/refusal.ts';
 import type { Services } from './http/route.ts';
 import { endExpiredRuns } from './project-runs.ts';
@@ -30,6 +31,7 @@ export async function grantWebsiteAccess(
     .where('id', '=', siteId)
     .executeTakeFirstOrThrow();
   const level = access.toSite(site);
+  const bound = await boundRepository(database, siteId);
   return {
     id,
     tools: [],
@@ -42,7 +44,7 @@ export async function grantWebsiteAccess(
       },
       websiteWritesAvailable: atLeast(level, 'operate'),
       contextEditingAvailable: atLeast(level, 'context-edit'),
-      repository: null,
+      repository: bound ? `${bound.owner}/${bound.name}` : null,
       onboarding: null,
     },
   };

@@ -184,8 +184,6 @@ test('people’s words reach the worker once, until it takes no more', async () 
 });
 
 test('a prepared change becomes one commit of the website’s repository, on what was reviewed', async () => {
-  const bound = { site_id: site, owner: 'robin-vale', name: 'harbor-bakery', branch: 'main' };
-  await cloud.database.insertInto('website_repositories').values(bound).execute();
   await cloud.database.updateTable('tasks').set({ target: 'style.css' }).execute();
   const folder = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
   const prepare = async () => {

@@ -20,7 +20,7 @@ export const gitHubServer =
           'WWW-Authenticate': 'Basic realm="GitHub"',
         });
       const { owner = '', name = '' } = context.req.param() as Record<string, string>;
-      const repository = repositoryNamed(owner, name);
+      const repository = repositoryNamed(`${owner}/${name}`);
       const access = repository && (await gitHubAccess(database, login, repository));
       // Whoever may not read a repository does not learn that it is there.
       if (!repository || !access) return context.text('Repository not found.\n', 404);
@@ -55,7 +55,10 @@ export const gitHubServer =
   };
 
 /** Git's own program for web servers takes the request in variables and answers with the headers first. */
-async function answerOfGit(request: Request, place: Record<string, string>): Promise<Response> {
+export async function answerOfGit(
+  request: Request,
+  place: Record<string, string>,
+): Promise<Response> {
   const { headers, method, url } = request;
   const child = spawn('git', ['http-backend'], {
     stdio: ['pipe', 'pipe', 'ignore'],

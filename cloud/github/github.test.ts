@@ -5,9 +5,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { accountRequests } from '../../shared/cloud/index.ts';
-import { placeExampleRepositories, seedExample } from '../seed/index.ts';
-import { PASSWORD, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { accountRequests, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../seed/index.ts';
+import {
+  PASSWORD,
+  type Person,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../test-cloud.ts';
 
 let cloud: TestCloud;
 const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
@@ -94,6 +100,81 @@ test('people clone and push with ordinary Git, as far as a repository is theirs 
   await git.in(copy, 'push', '-q');
   await git.in(folder, 'pull', '-q');
   expect(await git.in(folder, 'log', '-1', '--format=%s')).toBe('From the guest\n');
+}, 60_000);
+
+test('a website’s source is found, chosen, read and fetched by whoever’s account reaches it', async () => {
+  const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Pinewood Dental')
+    .executeTakeFirstOrThrow();
+  const place = { org: site.workspace_id, site: site.id };
+  expect(await owner.ask(websiteSourceRequests.binding, place)).toEqual({
+    repository: null,
+    branch: null,
+  });
+  expect(await owner.send(websiteSourceRequests.tree, place)).toMatchObject({
+    status: 409,
+    code: 'website_repository_required',
+  });
+  const { suggestion } = await owner.ask(websiteSourceRequests.suggestion, place);
+  const repository = suggestion?.repository ?? '';
+  expect(repository).toBe('robin-vale/pinewood-dental');
+  await owner.ask(websiteSourceRequests.bind, { ...place, body: { repository } });
+
+  const { revision, files } = await owner.ask(websiteSourceRequests.tree, place);
+  expect(files.map(({ path }) => path)).toContain('parts/header.html');
+  const body = { path: 'style.css', revision };
+  expect((await owner.ask(websiteSourceRequests.file, { ...place, body })).content).toContain(
+    'Theme Name: Harbor',
+  );
+  const found = await owner.ask(websiteSourceRequests.search, {
+    ...place,
+    body: { query: 'BORDER-left' },
+  });
+  expect(found.matches).toEqual([
+    { path: 'style.css', excerpt: expect.stringContaining('border-left') },
+  ]);
+  const seed = { revision, files: [{ path: 'a', content: 'YQ==', executable: false }] };
+  expect(await owner.send(websiteSourceRequests.seed, { ...place, body: seed })).toMatchObject({
+    status: 409,
+  });
+
+  const folder = mkdtempSync(join(tmpdir(), 'clone-'));
+  const address = `${cloud.origin}/api/workspaces/${place.org}/sites/${place.site}/repository/git`;
+  const git = gitAgainst(cloud.origin);
+  const header = ['-c', `http.extraHeader=Cookie: ${owner.cookie}`];
+  await git.in(folder, ...header, 'clone', '-q', address, 'copy');
+  const copy = join(folder, 'copy');
+  expect((await git.in(copy, 'rev-parse', 'HEAD')).trim()).toBe(revision);
+  await git.in(copy, 'commit', '-q', '--allow-empty', '-m', 'x');
+  await expect(git.in(copy, ...header, 'push', '-q')).rejects.toThrow();
+  await expect(git.in(folder, 'clone', '-q', address, 'stranger')).rejects.toThrow();
+}, 60_000);
+
+test('a new repository takes a website’s theme, and gives up only what GitHub put there', async () => {
+  const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'North Trail Outfitters')
+    .executeTakeFirstOrThrow();
+  const place = { org: site.workspace_id, site: site.id };
+  const create = (repository: string) =>
+    owner.send(websiteSourceRequests.create, { ...place, body: { repository } });
+  expect(await create('somebody/northtrail')).toMatchObject({ status: 400 });
+  expect(await create('robin-vale/northtrail')).toMatchObject({ status: 200, bound: true });
+  expect(await create('robin-vale/northtrail')).toMatchObject({ status: 409 });
+  const seed = async (path: string) => {
+    const { revision } = await owner.ask(websiteSourceRequests.seedState, place);
+    const files = [{ path, content: 'YQ==', executable: false }];
+    return owner.send(websiteSourceRequests.seed, { ...place, body: { revision, files } });
+  };
+  expect(await seed('README.md')).toMatchObject({ status: 200 });
+  expect(await seed('README.md')).toMatchObject({ replacedExisting: ['README.md'] });
+  expect(await seed('style.css')).toMatchObject({ status: 200, replacedExisting: [] });
+  expect(await seed('other.css')).toMatchObject({ status: 409 });
 }, 60_000);
 
 function gitAgainst(origin: string) {

@@ -5,6 +5,16 @@ export {
   createGitHubRepository,
   type GitHubRepository,
   gitHubAccess,
+  reachableRepositories,
   repositoryFolder,
+  repositoryNamed,
 } from './repositories.ts';
-export { boundRepository, gitHubLogin, websiteSource } from './website-source.ts';
+export { websiteSourceProxy } from './source-proxy.ts';
+export {
+  bindRepository,
+  boundRepository,
+  gitHubLogin,
+  searchSource,
+  suggestedRepository,
+  websiteSource,
+} from './website-source.ts';

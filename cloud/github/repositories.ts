@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Database } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
 
 const run = promisify(execFile);
 
@@ -17,8 +18,9 @@ const NAME = /^(?!\.{1,2}$)[a-z0-9._-]{1,100}$/i;
 export const isGitHubLogin = (text: string) => LOGIN.test(text);
 
 /** Reads "owner/name" as people write it, and as Git asks for it. */
-export function repositoryNamed(owner: string, name: string): GitHubRepository | undefined {
-  const own = name.replace(/\.git$/i, '');
+export function repositoryNamed(text: string): GitHubRepository | undefined {
+  const [owner = '', name = '', ...more] = text.split('/');
+  const own = more.length ? '' : name.replace(/\.git$/i, '');
   return LOGIN.test(owner) && NAME.test(own)
     ? { owner: owner.toLowerCase(), name: own.toLowerCase() }
     : undefined;
@@ -39,12 +41,42 @@ export async function createGitHubRepository(
   { database, gitHubFolder }: { database: Database; gitHubFolder: string },
   repository: GitHubRepository,
 ): Promise<string> {
+  const added = await database
+    .insertInto('github_repositories')
+    .values(repository)
+    .onConflict((conflict) => conflict.doNothing())
+    .returning('name')
+    .executeTakeFirst();
+  if (!added) throw new Refusal(409, 'This account already has a repository of that name.');
   const folder = repositoryFolder(gitHubFolder, repository);
   const settings = ['--bare', '--quiet', '--template=', '--initial-branch=main'];
   await run('git', ['init', ...settings, folder], { env: GIT_ENVIRONMENT });
-  await database.insertInto('github_repositories').values(repository).execute();
   return folder;
 }
+
+/** Those of the account, and those that others share with it. */
+export const reachableRepositories = (
+  database: Database,
+  login: string,
+): Promise<GitHubRepository[]> =>
+  database
+    .selectFrom('github_repositories as repository')
+    .select(['owner', 'name'])
+    .where(({ or, eb, exists, selectFrom }) =>
+      or([
+        eb('owner', '=', login.toLowerCase()),
+        exists(
+          selectFrom('github_collaborators as other')
+            .select('other.login')
+            .whereRef('other.owner', '=', 'repository.owner')
+            .whereRef('other.name', '=', 'repository.name')
+            .where('other.login', '=', login.toLowerCase()),
+        ),
+      ]),
+    )
+    .orderBy('owner')
+    .orderBy('name')
+    .execute();
 
 /** What the account may do there. Nothing also when there is no such repository. */
 export async function gitHubAccess(

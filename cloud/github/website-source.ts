@@ -1,6 +1,12 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { gitHubAccess, repositoryFolder } from './repositories.ts';
+import { git, headOf } from './contents.ts';
+import {
+  gitHubAccess,
+  reachableRepositories,
+  repositoryFolder,
+  repositoryNamed,
+} from './repositories.ts';
 
 interface Store {
   database: Database;
@@ -56,5 +62,81 @@ export async function websiteSource(
     repository: `${bound.owner}/${bound.name}`,
     branch: bound.branch,
     folder: repositoryFolder(gitHubFolder, bound),
+  };
+}
+
+/** Makes a repository that the person reaches the website's. Its default branch comes with it. */
+export async function bindRepository(
+  { database }: Store,
+  siteId: string,
+  userId: string,
+  repository: string,
+): Promise<string> {
+  const wanted = repositoryNamed(repository);
+  const access =
+    wanted && (await gitHubAccess(database, await gitHubLogin(database, userId), wanted));
+  if (!access) throw new Refusal(403, NO_ACCESS);
+  const bound = { ...wanted, branch: 'main' };
+  await database
+    .insertInto('website_repositories')
+    .values({ site_id: siteId, ...bound })
+    .onConflict((conflict) => conflict.column('site_id').doUpdateSet(bound))
+    .execute();
+  return `${wanted.owner}/${wanted.name}`;
+}
+
+const words = (text: string) => text.toLowerCase().replace(/[^a-z0-9]+/g, '-');
+
+/** The one repository whose name looks like the website's. */
+export async function suggestedRepository(database: Database, siteId: string, userId: string) {
+  const website = await database
+    .selectFrom('websites')
+    .select(['name', 'url'])
+    .where('id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  const [label = ''] = new URL(website.url).hostname.replace(/^www\./, '').split('.');
+  const names = [words(website.name), words(label)].filter(Boolean);
+  const reachable = await reachableRepositories(database, await gitHubLogin(database, userId));
+  const alike = reachable.filter(({ name }) => names.some((known) => name.includes(known)));
+  const [only, ...others] = alike;
+  return {
+    suggestion:
+      only && !others.length
+        ? { repository: `${only.owner}/${only.name}`, reason: 'Its name matches this website.' }
+        : null,
+    ambiguous: others.length > 0,
+  };
+}
+
+const MOST_MATCHES = 100;
+
+/** File names and lines that hold the text, in any letter case. */
+export async function searchSource(folder: string, branch: string, query: string) {
+  const head = await headOf(folder, branch);
+  if (!head) return { paths: [], matches: [], incomplete: false };
+  const listed = await git(folder, 'ls-tree', '-r', '-z', '--name-only', head);
+  const wanted = query.toLowerCase();
+  const paths = listed.split('\0').filter((path) => path.toLowerCase().includes(wanted));
+  // It ends with 1 when nothing was found.
+  const found = await git(
+    folder,
+    'grep',
+    '-I',
+    '-i',
+    '-F',
+    '-n',
+    '-z',
+    '-e',
+    query,
+    head,
+    '--',
+  ).catch(() => '');
+  const lines = [...found.matchAll(/^[0-9a-f]{40}:([^\0]*)\0\d+\0(.*)$/gm)];
+  return {
+    paths,
+    matches: lines
+      .slice(0, MOST_MATCHES)
+      .map(([, path = '', line = '']) => ({ path, excerpt: line.trim().slice(0, 300) })),
+    incomplete: lines.length > MOST_MATCHES,
   };
 }

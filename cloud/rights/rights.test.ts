@@ -8,6 +8,7 @@ import {
   connectorRequests,
   contextTemplateRequests,
   documentRequests,
+  gitHubRequests,
   hostingRequests,
   type InputOf,
   REMOVE_WORD,
@@ -17,6 +18,7 @@ import {
   teamRequests,
   websiteRepositoryRequests,
   websiteRequests,
+  websiteSourceRequests,
   workspaceRepositoryRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -199,8 +201,32 @@ const ACTION_CASES: readonly Case[] = [
   }),
 ];
 
+const ofSource = { org, site: otherSite };
+const repository = 'a/b';
+const SOURCE_CASES: readonly Case[] = [
+  refusal(websiteSourceRequests.binding, ownerOnly, ofSource),
+  refusal(websiteSourceRequests.bind, ownerOnly, { ...ofSource, body: { repository } }),
+  refusal(websiteSourceRequests.tree, ownerOnly, ofSource),
+  refusal(websiteSourceRequests.file, ownerOnly, {
+    ...ofSource,
+    body: { path: 'x', revision: oid },
+  }),
+  refusal(websiteSourceRequests.search, ownerOnly, { ...ofSource, body: { query: 'x' } }),
+  refusal(websiteSourceRequests.suggestion, ownerOnly, ofSource),
+  refusal(websiteSourceRequests.create, ownerOnly, { ...ofSource, body: { repository } }),
+  refusal(websiteSourceRequests.seedState, ownerOnly, ofSource),
+  refusal(websiteSourceRequests.seed, ownerOnly, {
+    ...ofSource,
+    body: { revision: null, files: [{ path: 'x', content: '', executable: false }] },
+  }),
+  refusal(gitHubRequests.repositories, { stranger: 404 }, { org }),
+  refusal(gitHubRequests.connect, { stranger: 404 }, { org }),
+  refusal(gitHubRequests.connection, { stranger: 404 }, { org }),
+];
+
 const CASES: readonly Case[] = [
   ...ACTION_CASES,
+  ...SOURCE_CASES,
   refusal(workspaceRequests.snapshot, { stranger: 404 }, { org }),
   refusal(workspaceRequests.chooseReleaseChannel, managersOnly, { org, body: { channel: 'beta' } }),
   refusal(teamRequests.invite, managersOnly, {

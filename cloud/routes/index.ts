@@ -7,6 +7,7 @@ import {
   connectorRequests,
   contextTemplateRequests,
   documentRequests,
+  gitHubRequests,
   hostingRequests,
   invitationRequests,
   registrationRequests,
@@ -15,6 +16,7 @@ import {
   teamRequests,
   websiteRepositoryRequests,
   websiteRequests,
+  websiteSourceRequests,
   workspaceRepositoryRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -32,6 +34,7 @@ import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositori
 import { runRoutes } from './runs.ts';
 import { skillRoutes } from './skills.ts';
 import { teamRoutes } from './team.ts';
+import { gitHubRoutes, websiteSourceRoutes } from './website-source.ts';
 import { websiteRoutes } from './websites.ts';
 import { workspaceRoutes } from './workspaces.ts';
 
@@ -59,4 +62,6 @@ export const ROUTES = [
   ...family(contextTemplateRequests, contextTemplateRoutes),
   ...family(actionRequests, actionRoutes),
   ...family(attemptRequests, attemptRoutes),
+  ...family(websiteSourceRequests, websiteSourceRoutes),
+  ...family(gitHubRequests, gitHubRoutes),
 ];

@@ -61,6 +61,23 @@ export async function placeExampleRepositories(place: {
     git.stdin.end(importOf(website));
     await once(git, 'exit');
   }
+  // The other one is left to be found and chosen.
+  const [{ name = '', website = '' } = {}] = REPOSITORIES;
+  await place.database
+    .insertInto('website_repositories')
+    .columns(['site_id', 'owner', 'name', 'branch'])
+    .expression(({ selectFrom, val }) =>
+      selectFrom('websites')
+        .select([
+          'id',
+          val(EXAMPLE_OWNER).as('owner'),
+          val(name).as('name'),
+          val('main').as('branch'),
+        ])
+        .where('websites.name', '=', website),
+    )
+    .onConflict((conflict) => conflict.doNothing())
+    .execute();
 }
 
 function importOf(website: string): string {

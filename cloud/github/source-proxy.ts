@@ -1,0 +1,46 @@
+import type { Hono } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
+import type { User } from '../../shared/cloud/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import { readAccess, visibleSite } from '../rights/index.ts';
+import { answerOfGit } from './git-server.ts';
+import { websiteSource } from './website-source.ts';
+
+const PLACE = '/api/workspaces/:org/sites/:site/repository/git';
+const SERVICE = 'git-upload-pack';
+const MOST_BYTES = 2 * 1024 * 1024;
+const ID = /^[0-9a-f-]{36}$/;
+
+/** Gives whoever sees a website its repository by Git's own protocol, to be read only. */
+export const websiteSourceProxy =
+  (services: Services, userOf: (headers: Headers) => Promise<User | null>) => (app: Hono) => {
+    async function answer(request: Request, parts: Record<string, string>, path: string) {
+      const { org = '', site = '' } = parts;
+      const user = await userOf(request.headers);
+      if (!user) throw new Refusal(401, 'Sign in to continue.');
+      const access =
+        ID.test(org) && ID.test(site) && (await readAccess(services.database, org, user.id));
+      if (!access) throw notFound('website');
+      await visibleSite(services.database, access, site);
+      const { repository } = await websiteSource(services, site, user.id);
+      return answerOfGit(request, {
+        GIT_PROJECT_ROOT: services.gitHubFolder,
+        PATH_INFO: `/${repository}.git/${path}`,
+      });
+    }
+    app.get(`${PLACE}/info/refs`, ({ req }) => {
+      if (req.query('service') !== SERVICE) throw new Refusal(403, 'This can only be read.');
+      return answer(req.raw, req.param(), 'info/refs');
+    });
+    app.post(
+      `${PLACE}/${SERVICE}`,
+      bodyLimit({
+        maxSize: MOST_BYTES,
+        onError: () => {
+          throw new Refusal(413, 'This request is too large.');
+        },
+      }),
+      ({ req }) => answer(req.raw, req.param(), SERVICE),
+    );
+  };

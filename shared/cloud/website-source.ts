@@ -1,0 +1,101 @@
+import { z } from 'zod';
+import { objectId } from './repositories.ts';
+import { id, request } from './request.ts';
+
+// The source of a website, in its own GitHub repository. The service alone speaks to GitHub.
+
+/** "owner/name" */
+const repository = z.string().regex(/^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/, 'Name it "owner/name"');
+const place = '/api/workspaces/{org}/sites/{site}/repository';
+const MOST_SEED_BYTES = 16 * 1024 * 1024;
+
+export const websiteSourceRequests = {
+  binding: request('GET', place, {
+    answer: z.object({ repository: repository.nullable(), branch: z.string().nullable() }),
+  }),
+  bind: request('POST', place, {
+    body: z.strictObject({ repository, match: z.unknown().optional(), runId: id.optional() }),
+    answer: z.object({ repository }),
+  }),
+  tree: request('GET', `${place}/tree`, {
+    answer: z.object({
+      revision: objectId,
+      repository,
+      branch: z.string(),
+      files: z.array(z.object({ path: z.string(), sha: objectId, size: z.int().min(0) })),
+      truncated: z.boolean(),
+    }),
+  }),
+  file: request('POST', `${place}/file`, {
+    body: z.strictObject({ path: z.string().min(1).max(4096), revision: objectId }),
+    answer: z.object({ path: z.string(), revision: objectId, content: z.string() }),
+  }),
+  search: request('POST', `${place}/search`, {
+    body: z.strictObject({ query: z.string().trim().min(1).max(200) }),
+    answer: z.object({
+      paths: z.array(z.string()).optional(),
+      matches: z.array(z.object({ path: z.string(), excerpt: z.string() })).optional(),
+      incomplete: z.boolean(),
+    }),
+  }),
+  /** Which of the person's repositories looks like the website's. */
+  suggestion: request('GET', `${place}/suggestion`, {
+    answer: z.object({
+      suggestion: z.object({ repository, reason: z.string() }).nullable(),
+      ambiguous: z.boolean(),
+    }),
+  }),
+  create: request('POST', `${place}/create`, {
+    body: z.strictObject({ repository }),
+    answer: z.object({
+      bound: z.boolean(),
+      repository,
+      next: z.string().optional(),
+      installUrl: z.string().optional(),
+    }),
+  }),
+  seedState: request('GET', `${place}/seed-state`, {
+    answer: z.object({ revision: objectId.nullable() }),
+  }),
+  /** Puts a theme into a repository that holds no source yet. */
+  seed: request('POST', `${place}/seed`, {
+    body: z.strictObject({
+      revision: objectId.nullable(),
+      files: z
+        .array(
+          z.strictObject({
+            path: z.string().min(1).max(1024),
+            content: z.base64(),
+            executable: z.boolean(),
+          }),
+        )
+        .min(1)
+        .max(1000),
+      runId: id.optional(),
+    }),
+    answer: z.object({
+      repository,
+      revision: objectId,
+      files: z.int(),
+      replacedExisting: z.array(z.string()),
+    }),
+    maxBytes: 2 * MOST_SEED_BYTES,
+  }),
+};
+
+export const gitHubRequests = {
+  repositories: request('GET', '/api/workspaces/{org}/github/repositories', {
+    answer: z.object({
+      repositories: z.array(z.object({ id: z.string(), name: repository, branch: z.string() })),
+      login: z.string(),
+      installations: z.array(z.object({ configureUrl: z.string() })),
+      installUrl: z.string().optional(),
+    }),
+  }),
+  connect: request('POST', '/api/workspaces/{org}/github/connect', {
+    answer: z.object({ url: z.string() }),
+  }),
+  connection: request('GET', '/api/workspaces/{org}/github/connection', {
+    answer: z.object({ connected: z.boolean(), login: z.string() }),
+  }),
+};
