@@ -1,5 +1,7 @@
 export type { RepositoryApi } from './download.ts';
+export { gitLibrary } from './git-library.ts';
 export { plainContextTree } from './plain-tree.ts';
+export { listCommit, readBlob } from './repository.ts';
 export {
   canPublishContext,
   type DocumentChange,

@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createLocalRepositories } from '../local-repositories/index.ts';
 import { macosExecutionIsolation } from './execution-isolation.ts';
 import { macosProviderRuntime } from './macos-provider-runtime.ts';
 import type { DesktopPlatform, ProviderRuntime, WindowChrome } from './record.ts';
@@ -62,7 +63,7 @@ export function composeDesktopPlatform(
         signIn: { persistent: true },
         localSsh: posixLocalSsh,
         siteCopyNative: unavailableSiteCopyNative('macos'),
-        localWorkspace: unavailableLocalWorkspace('macos'),
+        localWorkspace: { createRepositories: createLocalRepositories },
         providerRuntime: macosProviderRuntime,
         executionIsolation: macosExecutionIsolation(sandboxLauncher),
         bundledCore: parts.sealedCore,
@@ -79,7 +80,7 @@ export function composeDesktopPlatform(
         signIn: { persistent: true },
         localSsh: { identity: 'file', temporaryRoot: tmpdir },
         siteCopyNative: unavailableSiteCopyNative('windows'),
-        localWorkspace: unavailableLocalWorkspace('windows'),
+        localWorkspace: { createRepositories: createLocalRepositories },
         providerRuntime: createWindowsProviderRuntime(process.env),
         executionIsolation: unavailableExecutionIsolation('windows'),
         bundledCore: parts.windowsCore,

@@ -1,3 +1,4 @@
+import type { LocalRepositories, LocalRepositoriesOptions } from '../local-repositories/index.ts';
 export type DesktopSystem = 'macos' | 'windows' | 'linux';
 export type AiTool = 'claude-code' | 'codex';
 
@@ -18,7 +19,9 @@ export interface DesktopPlatform {
   signIn: { persistent: boolean };
   localSsh: { identity: 'agent' | 'file'; temporaryRoot(): string };
   siteCopyNative: SiteCopyNative;
-  localWorkspace: { createRepositories(options: LocalRepositoriesOptions): LocalRepositories };
+  localWorkspace: {
+    createRepositories(options: LocalRepositoriesOptions): LocalRepositories;
+  };
   providerRuntime: ProviderRuntime;
   executionIsolation: { restrictedCodexSandbox(): Promise<string> };
   /** Installs what agents read in a person's profile and returns the folder that holds it. */
@@ -98,19 +101,6 @@ export interface SiteCopyNative {
     php: string;
     signal: AbortSignal;
   }): Promise<unknown>;
-}
-
-interface LocalRepositoriesOptions {
-  root: string;
-  apiOrigin: string;
-  user: () => string | null;
-  api: unknown;
-  openFolder: (folder: string) => Promise<void>;
-}
-
-export interface LocalRepositories {
-  handle(request: unknown): Promise<unknown>;
-  clear(): void;
 }
 
 /** A program together with everything that it starts. */

@@ -1,0 +1,101 @@
+import { mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import {
+  createLocalRepositories,
+  type LocalRepositories,
+} from '../main/local-repositories/index.ts';
+import { placeOf } from '../main/local-repositories/place.ts';
+import type { LocalRepositoryRequest, LocalRepositoryStatus } from '../shared/bridge/index.ts';
+import type { RepositorySnapshot } from '../shared/cloud/index.ts';
+import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
+
+let example: ExampleWebsite;
+beforeAll(async () => {
+  example = await openExampleWebsite();
+});
+afterAll(() => example.cloud.close());
+
+let root: string;
+let user: string | null;
+let repositories: LocalRepositories;
+const open = () =>
+  createLocalRepositories({
+    root,
+    apiOrigin: example.cloud.origin,
+    user: () => user,
+    api: example.api as never,
+    openFolder: async () => {},
+  });
+beforeEach(() => {
+  example.faults.next = undefined;
+  root = join(mkdtempSync(join(tmpdir(), 'mirrors-')), 'repositories');
+  user = example.userId;
+  repositories = open();
+});
+
+const ask = <Answer>(action: LocalRepositoryRequest['action'], more = {}) => {
+  const { orgId, siteId } = example;
+  const scope = { orgId, siteId, kind: 'context' };
+  return repositories.handle({ scope, action, ...more }) as Promise<Answer>;
+};
+const status = () => ask<LocalRepositoryStatus>('status');
+const text = async (path: string, commit?: string) => {
+  const { data } = await ask<{ data: string }>('file', { path, ...(commit && { commit }) });
+  return Buffer.from(data, 'base64').toString();
+};
+
+test('a website’s context is read from this computer, also offline and after a restart', async () => {
+  expect(await status()).toMatchObject({ state: 'syncing', snapshot: null });
+  const { files } = await ask<RepositorySnapshot>('snapshot');
+  const path = files.find((file) => file.path.endsWith('.md'))?.path ?? '';
+  const before = await text(path);
+  const documents = await ask<{ path: string; content: string }[]>('documents');
+  expect(documents.find((document) => document.path === path)?.content).toBe(before);
+
+  // Edited in the copy itself, as in an editor.
+  const { folder } = await status();
+  writeFileSync(join(folder, path), `${before}\nMore.\n`);
+  await ask('refresh');
+  expect(await text(path)).toBe(`${before}\nMore.\n`);
+  const history = await ask<{ oid: string; parent: string }[]>('history');
+  expect(history.length).toBeGreaterThan(1);
+  expect(await text(path, history[0]?.parent)).toBe(before);
+  expect(await ask<unknown[]>('history', { before: history[0]?.parent })).toHaveLength(
+    history.length - 1,
+  );
+
+  example.faults.next = () => ({ kind: 'status', status: 503 });
+  repositories = open();
+  expect(await text(path)).toBe(`${before}\nMore.\n`);
+});
+
+test('a refused repository shows nothing until a refresh is let in', async () => {
+  await ask('snapshot');
+  example.faults.next = () => ({ kind: 'status', status: 403, error: 'Forbidden' });
+  expect(await ask('refresh')).toMatchObject({ state: 'blocked', snapshot: null });
+  await expect(ask('snapshot')).rejects.toThrow('context repository');
+  example.faults.next = undefined;
+  expect(await status()).toMatchObject({ state: 'blocked' });
+  expect(await ask('refresh')).toMatchObject({ state: 'ready', detail: 'Synced with Trellane' });
+});
+
+test('the next person gets nothing of it, and a link is never followed', async () => {
+  await ask('snapshot');
+  const first = (await status()).folder;
+  user = null;
+  await expect(status()).rejects.toThrow('Sign in to access your local repositories.');
+  repositories.clear();
+  user = 'somebody-else';
+  expect((await status()).folder).not.toBe(first);
+
+  user = 'third-person';
+  const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
+  const { orgId, siteId } = example;
+  const account = { origin: example.cloud.origin, userId: user };
+  const { key } = placeOf(root, account, { orgId, siteId, kind: 'context' });
+  symlinkSync(elsewhere, join(root, key));
+  await expect(status()).rejects.toThrow('linked repository path');
+  expect(readdirSync(elsewhere)).toEqual([]);
+});
