@@ -35,11 +35,13 @@ async function opened(width = 1240, height = 840) {
   window.page.setDefaultTimeout(15_000);
   await window.page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
-  await window.page.getByRole('tab').first().waitFor();
+  await tabs(window.page).first().waitFor();
   return window;
 }
 
-const tabNames = (page: Page) => page.getByRole('tab').allTextContents();
+/** Those of the conversations; the context beside them has its own. */
+const tabs = (page: Page) => page.locator('main').getByRole('tab');
+const tabNames = (page: Page) => tabs(page).allTextContents();
 const choose = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click();
 
@@ -47,8 +49,9 @@ test('a person finds everything where they left it', async () => {
   const { page } = await opened();
   await choose(page, 'Pinewood Dental');
   await choose(page, 'Contact form sends no mail');
-  await choose(page, 'Website architecture');
-  await page.getByRole('heading', { name: 'Website architecture' }).waitFor();
+  await page.waitForLoadState('networkidle');
+  await choose(page, 'architecture.md');
+  await page.getByRole('heading', { name: 'Website architecture' }).first().waitFor();
   await page.keyboard.press('Meta+\\');
   await page.keyboard.type('Typed at once');
   const focused = page.locator(':focus');
@@ -68,17 +71,18 @@ test('a person finds everything where they left it', async () => {
   expect(await tabNames(page)).toEqual(left);
 
   await page.reload();
-  await page.getByRole('tab').first().waitFor();
+  await tabs(page).first().waitFor();
   expect(await tabNames(page)).toEqual(left);
-  expect(await page.getByRole('tablist').count()).toBe(3);
+  expect(await page.locator('main').getByRole('tablist').count()).toBe(3);
 });
 
 test('documents lead to each other', async () => {
   const { page } = await opened();
   await choose(page, 'Harbor Bakery');
-  await choose(page, 'Website architecture');
+  await page.waitForLoadState('networkidle');
+  await choose(page, 'architecture.md');
   await choose(page, 'infrastructure');
-  await page.getByRole('heading', { name: '01 infrastructure' }).waitFor();
+  await page.getByRole('heading', { name: '01 infrastructure' }).first().waitFor();
   expect(await tabNames(page)).toEqual([
     'New conversation',
     'Website architecture',
@@ -86,7 +90,7 @@ test('documents lead to each other', async () => {
   ]);
 
   await choose(page, 'Pinewood Dental');
-  await page.getByRole('button', { name: 'Website architecture', exact: true }).waitFor();
+  await page.getByRole('button', { name: 'architecture.md', exact: true }).waitFor();
   // Those of a website that was looked at before are there with the next frame.
   const listed = await page
     .getByRole('button', { name: 'Harbor Bakery', exact: true })
@@ -96,15 +100,15 @@ test('documents lead to each other', async () => {
       await new Promise(requestAnimationFrame);
       return document.querySelector('.workbench')?.textContent;
     });
-  expect(listed).toContain('Website architecture');
-  expect(listed).not.toContain('Loading documents');
+  expect(listed).toContain('architecture.md');
+  expect(listed).not.toContain('Loading');
 });
 
 test('the keyboard reaches tabs, panes and every dialog, and gets its place back', async () => {
   const { page } = await opened();
   await choose(page, 'Harbor Bakery');
   await choose(page, 'Opening hours for the holidays');
-  const selected = () => page.getByRole('tab', { selected: true }).textContent();
+  const selected = () => page.locator('main').getByRole('tab', { selected: true }).textContent();
   await page.keyboard.press('Control+Tab');
   expect(await selected()).toBe('New conversation');
   await page.keyboard.press('Control+Shift+Tab');

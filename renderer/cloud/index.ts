@@ -8,4 +8,5 @@ export {
   invalidateApiReads,
 } from './api.ts';
 export { isSuperseded, transientApiError } from './api-error.ts';
+export { keepAnswer, keptAnswer } from './kept-answers.ts';
 export { taskChangedEvent, useRemote } from './use-remote.ts';

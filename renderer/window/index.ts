@@ -19,5 +19,6 @@ export {
   useSelectedWebsite,
 } from './page-contexts.ts';
 export { useStore } from './use-store.ts';
+export { useWindowEvent } from './use-window-event.ts';
 export { useChatList, useWindowState } from './use-window-state.ts';
 export { emptySnapshot, type WindowState, WindowStore } from './window-store.ts';

@@ -6,15 +6,14 @@ import { canWrite } from '../chat/index.tsx';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
+import { ContextSurface } from '../repositories/index.ts';
 import { useAi, usePerson, useWorkspace } from '../window/index.ts';
 import { ChatSetupGate } from './conversation/chat-setup-gate.tsx';
 import {
   WorkbenchConversation,
   type WorkbenchConversationProps,
 } from './conversation/workbench-conversation.tsx';
-import { DocumentList } from './documents/document-list.tsx';
-import { DocumentSurface } from './documents/document-surface.tsx';
-import { GENERAL } from './layout/index.ts';
+import { GENERAL, type WorkbenchTab } from './layout/index.ts';
 
 type TabSurfaceProps = WorkbenchConversationProps & {
   /** A terminal is drawn only while somebody sees it; its process goes on without. */
@@ -23,6 +22,8 @@ type TabSurfaceProps = WorkbenchConversationProps & {
   openTerminal: (program: TerminalProgram, newConversation?: boolean) => void;
   onConnections: () => void;
   onOpenDocument: (document: Pick<CloudDocument, 'path' | 'title'>) => void;
+  /** What the tab shows has another title now. */
+  onTitle: (tab: WorkbenchTab, title: string) => void;
 };
 
 /** With its emulator it is as large as a page, and many people never open one. */
@@ -38,11 +39,12 @@ export function TabSurface({
   openTerminal,
   onConnections,
   onOpenDocument,
+  onTitle,
   ...conversation
 }: TabSurfaceProps) {
   const { tab } = conversation;
   const { providers } = useAi();
-  const { orgId } = useWorkspace();
+  const { orgId, data } = useWorkspace();
   const userId = usePerson().id;
   switch (tab.kind) {
     case 'chat':
@@ -69,19 +71,15 @@ export function TabSurface({
           />
         </Suspense>
       ) : null;
-    case 'context': {
-      const siteId = tab.siteId === GENERAL ? undefined : tab.siteId;
-      return siteId && tab.documentPath ? (
-        <DocumentSurface
-          orgId={orgId}
-          siteId={siteId}
+    case 'context':
+      return (
+        <ContextSurface
+          site={data.sites.find(({ id }) => id === tab.siteId)}
           documentPath={tab.documentPath}
+          onTitle={(title) => onTitle(tab, title)}
           onOpen={(path) => onOpenDocument({ path, title: path.split('/').at(-1) ?? '' })}
         />
-      ) : (
-        <DocumentList orgId={orgId} siteId={siteId} onOpen={onOpenDocument} />
       );
-    }
     case 'skill':
       return <NotBuilt screen="The skill" />;
   }

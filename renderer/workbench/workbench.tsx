@@ -3,6 +3,7 @@ import { type Chat, chatRequests } from '../../shared/cloud/index.ts';
 import type { MessageTarget } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 import { pageEntry } from '../pages/index.ts';
+import { tellDocumentsChanged, WorkbenchInspector } from '../repositories/index.ts';
 import {
   type Navigate,
   NavigationContext,
@@ -11,6 +12,7 @@ import {
   useChatList,
   useNavigation,
   usePerson,
+  useWindowEvent,
   useWindowState,
   useWindowStore,
   useWorkspace,
@@ -19,8 +21,6 @@ import { CloseTabDialog } from './close-tab-dialog.tsx';
 import { CommandMenu } from './command-menu/index.tsx';
 import { ContextDrawer, ContextPanel } from './context-side.tsx';
 import { RenameConversation } from './conversation/rename-conversation.tsx';
-import { DocumentList } from './documents/document-list.tsx';
-import { tellDocumentsChanged } from './documents/use-documents.ts';
 import {
   type Axis,
   changeView,
@@ -60,7 +60,6 @@ import {
   useFocusAfterChange,
 } from './use-tab-focus.ts';
 import { useWebsiteRequest, type WebsiteRequest } from './use-website-request.ts';
-import { useWindowEvent } from './use-window-event.ts';
 
 type WorkbenchProps = {
   /** A website that the window wants selected. */
@@ -215,7 +214,13 @@ export function Workbench(props: WorkbenchProps) {
     // The drawer, which goes now, may have the focus.
     if (side.rightDrawer) focusAfterChange(focusActiveSurface);
   }
-  const documents = <DocumentList orgId={orgId} siteId={website?.id} onOpen={openDocument} />;
+  const documents = (
+    <WorkbenchInspector
+      key={`${orgId} ${website?.id}`}
+      site={website}
+      onOpenDocument={openDocument}
+    />
+  );
 
   const renderTab = (tab: WorkbenchTab, shown: boolean) => (
     <TabSurface
@@ -232,6 +237,9 @@ export function Workbench(props: WorkbenchProps) {
       }
       onConnections={() => navigate('settings', 'connections')}
       onOpenDocument={openDocument}
+      onTitle={(changed, title) =>
+        changeSite(changed.siteId, (latest) => patchTab(latest, changed.id, { title }))
+      }
       onCreated={(created, chat) => {
         chats.include(orgId, chat);
         changeSite(created.siteId, (latest) =>

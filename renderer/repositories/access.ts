@@ -1,0 +1,206 @@
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import type {
+  LocalRepositoryRequest,
+  LocalRepositoryStatus,
+  RepositoryScope,
+} from '../../shared/bridge/index.ts';
+import {
+  type AnswerOf,
+  type CloudDocument,
+  documentRequests,
+  filled,
+  type RepositorySnapshot,
+  repositoryAddress,
+  type workspaceRepositoryRequests,
+} from '../../shared/cloud/index.ts';
+import { api, keepAnswer, keptAnswer } from '../cloud/index.ts';
+import { useWindowEvent } from '../window/index.ts';
+
+export type { RepositoryScope };
+export type RepositoryFileContent = AnswerOf<typeof workspaceRepositoryRequests.file>;
+export type RepositoryCommit = AnswerOf<typeof workspaceRepositoryRequests.history>[number];
+
+const DOCUMENTS_CHANGED = 'trellane:documents-changed';
+const SKILLS_CHANGED = 'trellane:skills-changed';
+const REPOSITORY_UPDATED = 'trellane:repository-updated';
+
+/** The desktop app keeps the repositories on this computer. */
+export const isLocal = () => Boolean(window.trellane?.repository);
+const local = <Answer>(request: LocalRepositoryRequest) =>
+  window.trellane?.repository(request) as Promise<Answer>;
+
+export const repositoryBase = ({ orgId, siteId, kind }: RepositoryScope) =>
+  repositoryAddress({ org: orgId, ...(siteId && { site: siteId }), kind });
+
+/** Reads the repository at an address below its own: "", "/file?path=…", "/history?before=…". */
+export function repositoryRead<Answer>(scope: RepositoryScope, suffix = ''): Promise<Answer> {
+  if (!isLocal()) return api(repositoryBase(scope) + suffix) as Promise<Answer>;
+  const [place, query = ''] = suffix.split(/\?(.*)/s);
+  const action = place === '/file' ? 'file' : place === '/history' ? 'history' : 'snapshot';
+  const given = [...new URLSearchParams(query)].filter(
+    ([name, value]) => ['commit', 'before', 'path'].includes(name) && value,
+  );
+  return local({ scope, action, ...Object.fromEntries(given) });
+}
+
+export const fileSuffix = (path: string, commit: string) =>
+  `/file?path=${encodeURIComponent(path)}&commit=${commit}`;
+
+/** One commit of some files on top of the head that was read. The local copy follows before this ends. */
+export async function saveFiles(
+  scope: RepositoryScope,
+  change: {
+    expectedHead: string | null;
+    message: string;
+    files: { path: string; data: string; executable: boolean }[];
+  },
+) {
+  const body = { ...change, operationId: crypto.randomUUID() };
+  await api(`${repositoryBase(scope)}/files`, 'POST', body);
+  if (isLocal()) await local({ scope, action: 'refresh' });
+  changed(scope);
+}
+
+export const openFolder = (scope: RepositoryScope) => local({ scope, action: 'open-folder' });
+export const followRepository = (scope: RepositoryScope) => local({ scope, action: 'status' });
+
+const raise = (name: string, detail: object) =>
+  window.dispatchEvent(new CustomEvent(name, { detail }));
+
+export const changed = (scope: RepositoryScope) =>
+  raise(scope.kind === 'context' ? DOCUMENTS_CHANGED : SKILLS_CHANGED, scope);
+/** An agent may have worked on them, or somebody has saved one. */
+export const tellDocumentsChanged = (detail: { orgId: string; siteId: string }) =>
+  raise(DOCUMENTS_CHANGED, detail);
+
+/** The documents of a website's context, with the texts that the local copy holds. */
+export const localDocuments = (orgId: string, siteId: string): Promise<CloudDocument[]> =>
+  isLocal()
+    ? local({ scope: { orgId, siteId, kind: 'context' }, action: 'documents' })
+    : (api(filled(documentRequests.list, { org: orgId, site: siteId }).path) as Promise<
+        CloudDocument[]
+      >);
+
+/** The same record for as long as it says the same. */
+export function useStableScope({ orgId, siteId, kind }: RepositoryScope): RepositoryScope {
+  return useMemo(() => ({ orgId, siteId, kind }), [orgId, siteId, kind]);
+}
+
+type Concerned = { orgId: string; siteId: string | null } | undefined;
+
+/** Hears of changes to the documents, skills or local copy of one website or of the workspace. */
+export function useRepositoryChange(
+  { orgId, siteId, kind }: RepositoryScope,
+  onChange: () => void,
+) {
+  const hear = (detail: Concerned) => {
+    if (!detail || (detail.orgId === orgId && detail.siteId === siteId)) onChange();
+  };
+  useWindowEvent(kind === 'context' ? DOCUMENTS_CHANGED : SKILLS_CHANGED, hear);
+  useWindowEvent(REPOSITORY_UPDATED, hear);
+}
+
+/** Grows with every change that concerns the repository. */
+export function useRepositoryRevision(scope: RepositoryScope): number {
+  const [revision, setRevision] = useState(0);
+  useRepositoryChange(scope, () => setRevision((count) => count + 1));
+  return revision;
+}
+
+interface RepositoryState {
+  key: string;
+  value?: RepositorySnapshot;
+  local?: LocalRepositoryStatus;
+  error?: string;
+}
+
+/** A repository as it is now or was at a commit. In the desktop app its local copy is followed while it is shown. */
+export function useRepository(
+  scope: RepositoryScope,
+  refresh: unknown,
+  commit?: string,
+): RepositoryState | undefined {
+  const stable = useStableScope(scope);
+  const place = `${repositoryBase(stable)}?commit=${commit ?? ''}`;
+  const key = `${place}:${refresh}`;
+  const [state, setState] = useState<RepositoryState>();
+  useEffect(() => {
+    let isShown = true;
+    let timer: number | undefined;
+    let known: string | null | undefined;
+    const store = (next: Omit<RepositoryState, 'key'>) => {
+      if (!isShown) return;
+      keepAnswer(place, next);
+      setState({ key, ...next });
+    };
+    const at = commit ? `?commit=${commit}` : '';
+    async function poll(action: 'sync' | 'status') {
+      try {
+        const status = await local<LocalRepositoryStatus>({ scope: stable, action });
+        const { snapshot } = status;
+        const value =
+          commit && snapshot ? await repositoryRead<RepositorySnapshot>(stable, at) : snapshot;
+        if (!isShown) return;
+        store({ ...(value && { value }), local: status });
+        const head = snapshot?.head ?? null;
+        if (known !== undefined && known !== head) raise(REPOSITORY_UPDATED, stable);
+        known = head;
+        timer = window.setTimeout(poll, status.state === 'syncing' ? 1000 : 5000, 'status');
+      } catch (failure) {
+        store({ error: (failure as Error).message || 'Local repository needs attention.' });
+      }
+    }
+    if (isLocal()) poll('sync');
+    else
+      repositoryRead<RepositorySnapshot>(stable, at).then(
+        (value) => store({ value }),
+        (failure: Error) => store({ error: failure.message }),
+      );
+    return () => {
+      isShown = false;
+      clearTimeout(timer);
+    };
+  }, [key, place, stable, commit]);
+  if (state?.key === key) return state;
+  // What was read of the same version before; never that of another one.
+  const kept = keptAnswer(place) as Omit<RepositoryState, 'key'> | undefined;
+  return kept && { key, ...kept };
+}
+
+const MOST_TEXT_BYTES = 1_000_000;
+const SLICE = 8192;
+const utf8 = new TextDecoder('utf-8', { fatal: true });
+
+export const repositoryBytes = (data: string) =>
+  Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
+
+/** Null for what is better downloaded: binary and very large files. */
+export function repositoryText(data: string): string | null {
+  try {
+    const bytes = repositoryBytes(data);
+    const isBinary = bytes.some((byte) => byte < 9 || (byte > 13 && byte < 32));
+    return isBinary || bytes.length > MOST_TEXT_BYTES ? null : utf8.decode(bytes);
+  } catch {
+    return null;
+  }
+}
+
+export function encodeRepositoryBytes(bytes: Uint8Array): string {
+  let characters = '';
+  for (let from = 0; from < bytes.length; from += SLICE)
+    characters += String.fromCharCode(...bytes.subarray(from, from + SLICE));
+  return btoa(characters);
+}
+
+/** Runs the load anew with every key; one that was overtaken is told that nobody wants it. */
+export function useLoad(load: (isWanted: () => boolean) => Promise<void>, key: string) {
+  const begin = useEffectEvent(load);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key names what the load depends on
+  useEffect(() => {
+    let isWanted = true;
+    begin(() => isWanted);
+    return () => {
+      isWanted = false;
+    };
+  }, [key]);
+}

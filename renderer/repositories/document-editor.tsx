@@ -1,0 +1,91 @@
+import { useState } from 'react';
+import { type CloudDocument, documentRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Modal, TextareaField, TextField } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { tellDocumentsChanged } from './access.ts';
+
+type DocumentEditorProps = {
+  orgId: string;
+  siteId: string;
+  /** None for a new one. */
+  document?: CloudDocument | undefined;
+  onClose: () => void;
+  onSaved: (document: CloudDocument) => void;
+  onReturnFocus?: () => HTMLElement | null | undefined;
+};
+
+/** A context document with its place and title, new or as it is. */
+export function DocumentEditor(props: DocumentEditorProps) {
+  const { orgId, siteId, document, onClose, onSaved, onReturnFocus } = props;
+  const t = useT();
+  const [path, setPath] = useState(document?.path ?? 'notes/new-document.md');
+  const [title, setTitle] = useState(document?.title ?? t('common.InspectorNewDocument'));
+  const [content, setContent] = useState(document?.content ?? '');
+  const [error, setError] = useState('');
+  const [isBusy, setBusy] = useState(false);
+
+  async function save() {
+    setBusy(true);
+    setError('');
+    try {
+      const known = document && { id: document.id, revision: document.revision };
+      const saved = await ask(documentRequests.save, {
+        org: orgId,
+        site: siteId,
+        body: { ...known, path, title, content },
+      });
+      tellDocumentsChanged({ orgId, siteId });
+      onSaved(saved);
+    } catch (failure) {
+      setError((failure as Error).message || t('common.InspectorCouldNotSaveDocument'));
+      setBusy(false);
+    }
+  }
+
+  return (
+    <Modal
+      title={t(
+        document ? 'common.InspectorEditContextDocument' : 'common.InspectorNewContextDocument',
+      )}
+      busy={isBusy}
+      onClose={onClose}
+      {...(onReturnFocus && { returnFocus: onReturnFocus })}
+    >
+      <form
+        className="flex flex-col gap-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          save();
+        }}
+      >
+        <TextField
+          label={t('common.InspectorFolderAndFilename')}
+          required
+          value={path}
+          onChange={(event) => setPath(event.target.value)}
+        />
+        <TextField
+          label={t('common.InspectorTitle')}
+          required
+          value={title}
+          onChange={(event) => setTitle(event.target.value)}
+        />
+        <TextareaField
+          label={t('common.InspectorContent')}
+          rows={12}
+          value={content}
+          onChange={(event) => setContent(event.target.value)}
+        />
+        {error && (
+          <p role="alert" className="text-danger">
+            {errorText(error)}
+          </p>
+        )}
+        <Button type="submit" className="self-end" disabled={isBusy}>
+          {t(isBusy ? 'common.InspectorSaving' : 'common.InspectorSaveDocument')}
+        </Button>
+      </form>
+    </Modal>
+  );
+}

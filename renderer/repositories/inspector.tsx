@@ -1,0 +1,252 @@
+import { RefreshCw } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import type { CloudDocument, Website } from '../../shared/cloud/index.ts';
+import { keepAnswer, keptAnswer } from '../cloud/index.ts';
+import {
+  Button,
+  classes,
+  IconButton,
+  Input,
+  Modal,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { NotBuilt } from '../not-built.tsx';
+import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
+import {
+  followRepository,
+  isLocal,
+  localDocuments,
+  type RepositoryScope,
+  useLoad,
+  useRepositoryChange,
+} from './access.ts';
+import { DocumentEditor } from './document-editor.tsx';
+import { OwnedRepositoryFile } from './repository-file.tsx';
+import { OwnedRepositoryTree } from './repository-tree.tsx';
+
+type WorkbenchInspectorProps = {
+  site: Website | undefined;
+  /** Opens a document, by its id or path, in a tab. */
+  onOpenDocument: (document: { path: string; title: string }) => void;
+};
+
+/** What agents know of a website, to be searched and read beside the conversations. */
+export function WorkbenchInspector({ site, onOpenDocument }: WorkbenchInspectorProps) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const { navigate } = useNavigation();
+  const store = useWindowStore();
+  const siteId = site?.id ?? null;
+  const [query, setQuery] = useState('');
+  const [refresh, setRefresh] = useState(0);
+  const [isRefreshing, setRefreshing] = useState(false);
+  const [isCreating, setCreating] = useState(false);
+  const [showsPackages, setShowsPackages] = useState(false);
+  const createButton = useRef<HTMLElement>(null);
+  const refreshKey = [orgId, siteId, site?.study_revision, refresh].join(':');
+  const context: RepositoryScope = { orgId, siteId, kind: 'context' };
+  const reload = () => setRefresh((count) => count + 1);
+  useRepositoryChange(context, reload);
+  const documents = useDocuments(orgId, siteId, refreshKey);
+
+  useEffect(() => {
+    if (!isLocal()) return;
+    // Both begin to sync, so that they are there when somebody looks.
+    for (const owner of new Set([null, siteId]))
+      followRepository({ orgId, siteId: owner, kind: 'skills' }).catch(() => {});
+  }, [orgId, siteId]);
+
+  async function refreshAll() {
+    setRefreshing(true);
+    await store.refresh().then(reload, () => {});
+    setRefreshing(false);
+  }
+
+  return (
+    <div className="inspector">
+      <header className="flex items-center gap-2 px-4 py-2">
+        <h3 className="flex-1 truncate text-strong" title={site?.name}>
+          {site?.name ?? t('common.InspectorGeneralWorkspace')}
+        </h3>
+        <IconButton
+          label={t('common.InspectorRefreshWebsiteContext')}
+          disabled={isRefreshing}
+          onClick={refreshAll}
+        >
+          <RefreshCw className={classes(isRefreshing && 'animate-spin')} />
+        </IconButton>
+      </header>
+      <Tabs defaultValue="context" className="flex min-h-0 flex-1 flex-col">
+        <TabsList variant="line" className="px-4" aria-label={t('common.InspectorProjectExplorer')}>
+          <TabsTrigger value="context">{t('common.InspectorContext')}</TabsTrigger>
+          <TabsTrigger value="skills">{t('common.InspectorSkills')}</TabsTrigger>
+          <TabsTrigger value="files">{t('common.InspectorWebsiteFiles')}</TabsTrigger>
+          <TabsTrigger value="connectors">{t('common.InspectorConnectors')}</TabsTrigger>
+        </TabsList>
+        <div className="px-4 py-2">
+          <Input
+            type="search"
+            aria-label={t('common.InspectorSearchProject')}
+            placeholder={t('common.InspectorSearch')}
+            value={query}
+            onChange={(event) => setQuery(event.target.value)}
+          />
+        </div>
+        <TabsContent value="context">
+          {site && !isLocal() && !documents.value && !documents.error && (
+            <p role="status" className="px-4 text-muted">
+              {t('common.InspectorLoadingDocuments')}
+            </p>
+          )}
+          {documents.error && (
+            <p role="alert" className="px-4 text-danger">
+              {ownedCopy(documents.error)}
+            </p>
+          )}
+          <OwnedRepositoryTree
+            scope={context}
+            query={query}
+            refreshKey={refreshKey}
+            {...(site && {
+              documents: documents.value ?? [],
+              onCreate: (trigger) => {
+                createButton.current = trigger;
+                setCreating(true);
+              },
+            })}
+            onOpen={(path, title) => onOpenDocument({ path, title })}
+          />
+          {site && site.study_status !== 'ready' && (
+            <Button variant="link" onClick={() => navigate('websites')}>
+              {t('common.InspectorStudyWebsite')}
+            </Button>
+          )}
+        </TabsContent>
+        <TabsContent value="skills">
+          <Button variant="link" onClick={() => setShowsPackages(true)}>
+            {t('common.InspectorBrowsePackageFilesAndHistory')}
+          </Button>
+          <NotBuilt screen="The list of skills" />
+        </TabsContent>
+        <TabsContent value="files">
+          {site ? (
+            <NotBuilt screen="The website’s own repository" />
+          ) : (
+            <p className="px-4 text-muted">{t('common.InspectorChooseAWebsiteToExploreIts2')}</p>
+          )}
+        </TabsContent>
+        <TabsContent value="connectors">
+          {site ? (
+            <NotBuilt screen="The list of connectors" />
+          ) : (
+            <p className="px-4 text-muted">{t('common.InspectorChooseAWebsiteForConnectors')}</p>
+          )}
+        </TabsContent>
+      </Tabs>
+      {showsPackages && (
+        <SkillPackages
+          orgId={orgId}
+          siteId={siteId}
+          query={query}
+          refreshKey={refreshKey}
+          onClose={() => setShowsPackages(false)}
+        />
+      )}
+      {isCreating && siteId && (
+        <DocumentEditor
+          orgId={orgId}
+          siteId={siteId}
+          onClose={() => setCreating(false)}
+          onReturnFocus={() => createButton.current}
+          onSaved={({ id, title }) => {
+            setCreating(false);
+            reload();
+            onOpenDocument({ path: id, title });
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+type Documents = { value?: CloudDocument[]; error?: string };
+
+const CANT_LOAD = 'Could not load documents. Refresh to retry.';
+
+function useDocuments(orgId: string, siteId: string | null, key: string) {
+  const place = `documents of ${orgId} ${siteId}`;
+  const [state, setState] = useState<{ place: string } & Documents>();
+  useLoad(async (isWanted) => {
+    if (!siteId) return;
+    const next = await localDocuments(orgId, siteId).then(
+      (value) => ({ value }),
+      () => ({ value: [], error: CANT_LOAD }),
+    );
+    keepAnswer(place, next);
+    if (isWanted()) setState({ place, ...next });
+  }, key);
+  // Those of another website must not show; after a refresh the former ones stay until the new ones are there.
+  return state?.place === place ? state : ((keptAnswer(place) ?? {}) as Documents);
+}
+
+type SkillPackagesProps = {
+  orgId: string;
+  siteId: string | null;
+  query: string;
+  refreshKey: string;
+  onClose: () => void;
+};
+
+function SkillPackages({ orgId, siteId, query, refreshKey, onClose }: SkillPackagesProps) {
+  const t = useT();
+  const [ofProject, setOfProject] = useState(siteId !== null);
+  const [path, setPath] = useState('');
+  const scope: RepositoryScope = { orgId, siteId: ofProject ? siteId : null, kind: 'skills' };
+  const choose = (next: boolean) => {
+    setOfProject(next);
+    setPath('');
+  };
+  return (
+    <Modal title={t('common.InspectorSkillPackageFiles')} onClose={onClose}>
+      <div className="flex gap-2">
+        {siteId && (
+          <Button
+            variant={ofProject ? 'secondary' : 'ghost'}
+            size="sm"
+            aria-pressed={ofProject}
+            onClick={() => choose(true)}
+          >
+            {t('common.InspectorProject')}
+          </Button>
+        )}
+        <Button
+          variant={ofProject ? 'ghost' : 'secondary'}
+          size="sm"
+          aria-pressed={!ofProject}
+          onClick={() => choose(false)}
+        >
+          {t('common.InspectorWorkspace')}
+        </Button>
+      </div>
+      {path ? (
+        <>
+          <Button variant="link" size="sm" className="self-start" onClick={() => setPath('')}>
+            {t('common.InspectorBackToPackages')}
+          </Button>
+          <OwnedRepositoryFile scope={scope} path={path} onOpen={setPath} />
+        </>
+      ) : (
+        <OwnedRepositoryTree
+          scope={scope}
+          query={query}
+          refreshKey={refreshKey}
+          onOpen={(entry) => setPath(entry)}
+        />
+      )}
+    </Modal>
+  );
+}

@@ -1,0 +1,285 @@
+import { useState } from 'react';
+import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
+import { Alert, AlertDescription, Button, Modal, Textarea } from '../kit/index.ts';
+import { errorText, getLocale, useT } from '../language/index.ts';
+import {
+  encodeRepositoryBytes,
+  fileSuffix,
+  type RepositoryFileContent,
+  type RepositoryScope,
+  repositoryBase,
+  repositoryBytes,
+  repositoryRead,
+  repositoryText,
+  saveFiles,
+  useLoad,
+  useRepositoryRevision,
+  useStableScope,
+} from './access.ts';
+import { ContextMarkdown } from './context-markdown.tsx';
+import { RepositoryHistory } from './repository-history.tsx';
+
+type OwnedRepositoryFileProps = {
+  scope: RepositoryScope;
+  path: string;
+  /** An earlier version of it. */
+  commit?: string;
+  onOpen?: (path: string) => void;
+};
+
+type Loaded = {
+  file: RepositoryFileContent;
+  head: string | null;
+  /** The newest version of a file that is shown as it was. */
+  current?: RepositoryFileContent;
+};
+
+const nameOf = (path: string) => path.split('/').at(-1) ?? path;
+const short = (commit: string) => commit.slice(0, 8);
+
+/** One file of a repository: to be read, changed, downloaded, and brought back as it was. */
+export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRepositoryFileProps) {
+  const t = useT();
+  const scope = useStableScope(props.scope);
+  const revision = useRepositoryRevision(scope);
+  const [loaded, setLoaded] = useState<Loaded>();
+  const [isLoading, setLoading] = useState(true);
+  const [error, setError] = useState('');
+  const [notice, setNotice] = useState('');
+  const [refresh, setRefresh] = useState(0);
+  const [edited, setEdited] = useState<string>();
+  const [dialog, setDialog] = useState<'history' | 'restore'>();
+  const [isBusy, setBusy] = useState(false);
+  const isEditing = edited !== undefined;
+
+  useLoad(
+    async (isWanted) => {
+      if (isEditing) return;
+      try {
+        const { head, files } = await repositoryRead<RepositorySnapshot>(scope);
+        const at = (version: string) =>
+          repositoryRead<RepositoryFileContent>(scope, fileSuffix(path, version));
+        const file = await at(commit ?? head ?? '');
+        const isPresent = commit && head && files.some((known) => known.path === path);
+        const current = isPresent ? await at(head) : undefined;
+        if (!isWanted()) return;
+        setLoaded({ file, head, ...(current && { current }) });
+        setError('');
+      } catch (failure) {
+        if (isWanted()) setError((failure as Error).message);
+      }
+      if (isWanted()) setLoading(false);
+    },
+    [repositoryBase(scope), path, commit, refresh, revision, isEditing].join(':'),
+  );
+
+  async function save(message: string, data: string) {
+    if (!loaded) return;
+    setBusy(true);
+    setError('');
+    setNotice('');
+    try {
+      const files = [{ path, data, executable: loaded.file.executable }];
+      await saveFiles(scope, { expectedHead: loaded.head, message, files });
+      setEdited(undefined);
+      setDialog(undefined);
+      setRefresh((count) => count + 1);
+      setNotice(
+        t(
+          scope.kind === 'skills'
+            ? 'websites.OwnedRepositorySavedAsANewSkillVersion'
+            : 'websites.OwnedRepositorySavedInANewCommit',
+        ),
+      );
+    } catch (failure) {
+      setError((failure as Error).message || t('websites.OwnedRepositoryCouldNotSave'));
+    }
+    setBusy(false);
+  }
+
+  const { file, head, current } = loaded ?? {};
+  const text = file ? repositoryText(file.data) : null;
+  // A skill package keeps its version there.
+  const isReserved = scope.kind === 'skills' && path.endsWith('/skill.json');
+  const mayRestore = commit !== undefined && commit !== head && !isReserved;
+  return (
+    <article className="flex max-w-240 flex-col gap-3 p-6">
+      <p className="text-muted text-small">
+        {t(
+          scope.kind === 'context'
+            ? 'websites.OwnedRepositoryContext'
+            : 'websites.OwnedRepositorySkills',
+        )}{' '}
+        · {path}
+      </p>
+      {file && (
+        <>
+          <div className="flex flex-wrap gap-2">
+            {!commit && (
+              <Button variant="outline" size="sm" onClick={() => setDialog('history')}>
+                {t('websites.OwnedRepositoryHistory')}
+              </Button>
+            )}
+            <Button variant="outline" size="sm" onClick={() => download(path, file.data)}>
+              {t('websites.OwnedRepositoryDownload')}
+            </Button>
+            {!commit && text !== null && !isReserved && (
+              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => setEdited(text)}>
+                {t('websites.OwnedRepositoryEdit')}
+              </Button>
+            )}
+            {mayRestore && (
+              <Button
+                variant="outline"
+                size="sm"
+                disabled={isBusy}
+                onClick={() => setDialog('restore')}
+              >
+                {t('websites.OwnedRepositoryRestoreThisFile')}
+              </Button>
+            )}
+          </div>
+          <p className="text-faint text-small">
+            {file.bytes.toLocaleString(getLocale())} {t('websites.OwnedRepositoryBytes')}{' '}
+            {short(file.commit)}
+            {file.executable && t('websites.OwnedRepositoryExecutable')}
+          </p>
+          {commit && (
+            <p className="text-muted">
+              {t(
+                !current
+                  ? 'websites.OwnedRepositoryThisPathIsAbsentFromThe'
+                  : current.oid === file.oid && current.executable === file.executable
+                    ? 'websites.OwnedRepositoryUnchangedFromTheCurrentVersion'
+                    : 'websites.OwnedRepositoryThisFileDiffersFromTheCurrent',
+              )}
+            </p>
+          )}
+          {isEditing ? (
+            <form
+              className="flex flex-col gap-2"
+              onSubmit={(event) => {
+                event.preventDefault();
+                save(`Edit ${path}`, encodeRepositoryBytes(new TextEncoder().encode(edited)));
+              }}
+            >
+              <Textarea
+                rows={20}
+                className="font-mono"
+                aria-label={t('websites.OwnedRepositoryFileContent')}
+                value={edited}
+                onChange={(event) => setEdited(event.target.value)}
+              />
+              <div className="flex gap-2">
+                <Button type="submit" disabled={isBusy}>
+                  {t(isBusy ? 'websites.OwnedRepositorySaving' : 'websites.OwnedRepositorySave')}
+                </Button>
+                <Button
+                  type="button"
+                  variant="outline"
+                  disabled={isBusy}
+                  onClick={() => setEdited(undefined)}
+                >
+                  {t('websites.OwnedRepositoryCancel')}
+                </Button>
+              </div>
+            </form>
+          ) : (
+            <FileBody file={file} text={text} current={current} onOpen={onOpen} />
+          )}
+        </>
+      )}
+      {isLoading && (
+        <p role="status" className="text-muted">
+          {t('websites.OwnedRepositoryLoadingFile')}
+        </p>
+      )}
+      {error && dialog !== 'restore' && (
+        <Alert variant="destructive">
+          <AlertDescription>{errorText(error)}</AlertDescription>
+        </Alert>
+      )}
+      {notice && <p role="status">{notice}</p>}
+      {dialog === 'history' && (
+        <Modal
+          title={t('websites.OwnedRepositoryFileHistory')}
+          onClose={() => setDialog(undefined)}
+        >
+          <RepositoryHistory scope={scope} path={path} />
+        </Modal>
+      )}
+      {dialog === 'restore' && file && (
+        <Modal
+          title={`${t('websites.OwnedRepositoryRestore')} ${nameOf(path)}?`}
+          description={t('websites.OwnedRepositoryThisSavesTheSelectedFileAs')}
+          busy={isBusy}
+          onClose={() => setDialog(undefined)}
+          footer={
+            <Button
+              disabled={isBusy}
+              onClick={() => save(`Restore ${path} from ${short(file.commit)}`, file.data)}
+            >
+              {t(
+                isBusy
+                  ? 'websites.OwnedRepositoryRestoring'
+                  : 'websites.OwnedRepositoryRestoreFile',
+              )}
+            </Button>
+          }
+        >
+          {error && (
+            <p role="alert" className="text-danger">
+              {errorText(error)}
+            </p>
+          )}
+        </Modal>
+      )}
+    </article>
+  );
+}
+
+type FileBodyProps = {
+  file: RepositoryFileContent;
+  text: string | null;
+  current: RepositoryFileContent | undefined;
+  onOpen: ((path: string) => void) | undefined;
+};
+
+function FileBody({ file, text, current, onOpen }: FileBodyProps) {
+  const t = useT();
+  if (text === null)
+    return <p className="text-muted">{t('websites.OwnedRepositoryDownloadThisFileToViewIt')}</p>;
+  const newest = current && current.oid !== file.oid ? repositoryText(current.data) : null;
+  if (newest !== null)
+    return (
+      <div className="grid gap-4 md:grid-cols-2">
+        {(
+          [
+            ['websites.OwnedRepositorySelectedVersion', text],
+            ['websites.OwnedRepositoryCurrentVersion', newest],
+          ] as const
+        ).map(([label, content]) => (
+          <section key={label} className="min-w-0">
+            <h3 className="font-semibold text-strong">{t(label)}</h3>
+            <pre className="file-text">{content}</pre>
+          </section>
+        ))}
+      </div>
+    );
+  return /\.md$/i.test(file.path) ? (
+    <ContextMarkdown content={text} path={file.path} onOpen={onOpen} />
+  ) : (
+    <pre className="file-text">{text}</pre>
+  );
+}
+
+function download(path: string, data: string) {
+  const address = URL.createObjectURL(
+    new Blob([repositoryBytes(data)], { type: 'application/octet-stream' }),
+  );
+  const link = document.createElement('a');
+  link.href = address;
+  link.download = nameOf(path);
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(address), 1000);
+}

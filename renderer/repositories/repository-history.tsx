@@ -1,0 +1,157 @@
+import { useState } from 'react';
+import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
+import { Button, formatDateTime } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import {
+  type RepositoryCommit,
+  type RepositoryScope,
+  repositoryBase,
+  repositoryRead,
+  useLoad,
+  useRepository,
+  useRepositoryRevision,
+  useStableScope,
+} from './access.ts';
+import { ProjectTree } from './project-tree.tsx';
+import { OwnedRepositoryFile } from './repository-file.tsx';
+
+type RepositoryHistoryProps = {
+  scope: RepositoryScope;
+  /** Shows this one file at each commit. */
+  path?: string;
+  onOpen?: (path: string) => void;
+};
+
+/** The commits of a repository, the newest first, with the files of the chosen one. */
+export function RepositoryHistory({ path, onOpen, ...props }: RepositoryHistoryProps) {
+  const t = useT();
+  const scope = useStableScope(props.scope);
+  const revision = useRepositoryRevision(scope);
+  const [commits, setCommits] = useState<readonly RepositoryCommit[]>();
+  const [error, setError] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [chosen, setChosen] = useState<string>();
+  const saved = useRepository(scope, 'history', chosen);
+
+  useLoad(
+    async (isWanted) => {
+      const first = await repositoryRead<RepositoryCommit[]>(scope, '/history').catch(
+        (failure: Error) => {
+          if (isWanted()) setError(failure.message);
+          return [];
+        },
+      );
+      if (isWanted()) setCommits(first);
+    },
+    [repositoryBase(scope), revision].join(':'),
+  );
+
+  async function readOlder(parent: string) {
+    setBusy(true);
+    setError('');
+    try {
+      const older = await repositoryRead<RepositoryCommit[]>(scope, `/history?before=${parent}`);
+      setCommits((listed = []) => {
+        const known = new Set(listed.map(({ oid }) => oid));
+        return [...listed, ...older.filter(({ oid }) => !known.has(oid))];
+      });
+    } catch (failure) {
+      setError((failure as Error).message || t('websites.OwnedRepositoryCouldNotLoadHistory'));
+    }
+    setBusy(false);
+  }
+
+  const parent = commits?.at(-1)?.parent;
+  return (
+    <div className="repository-history">
+      <section aria-label={t('websites.OwnedRepositoryRepositoryCommits')}>
+        {!commits && (
+          <p role="status" className="text-muted">
+            {t('websites.OwnedRepositoryLoadingHistory')}
+          </p>
+        )}
+        {commits?.map(({ oid, message, created_at }) => (
+          <button
+            key={oid}
+            type="button"
+            className="row-button commit-row"
+            aria-pressed={oid === chosen}
+            onClick={() => setChosen(oid)}
+          >
+            <span className="truncate">{message.split('\n')[0]}</span>
+            <span className="text-faint text-tiny">
+              {formatDateTime(created_at)} · {oid.slice(0, 8)}
+            </span>
+          </button>
+        ))}
+        {commits?.length === 0 && !error && (
+          <p className="text-muted">{t('websites.OwnedRepositoryNoCommitsYet')}</p>
+        )}
+        {parent && (
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => readOlder(parent)}>
+            {t(isBusy ? 'websites.OwnedRepositoryLoading' : 'websites.OwnedRepositoryOlderCommits')}
+          </Button>
+        )}
+        {error && (
+          <p role="alert" className="text-danger">
+            {errorText(error)}
+          </p>
+        )}
+      </section>
+      <section>
+        {path && chosen ? (
+          <OwnedRepositoryFile key={chosen} scope={scope} path={path} commit={chosen} />
+        ) : (
+          <>
+            <p className="text-muted">
+              {t(
+                chosen
+                  ? 'websites.OwnedRepositoryFilesInThisSavedVersion'
+                  : 'websites.OwnedRepositoryChooseACommitToBrowseIts',
+              )}
+            </p>
+            {chosen && saved?.error && (
+              <p role="alert" className="text-danger">
+                {errorText(saved.error)}
+              </p>
+            )}
+            {chosen && !saved?.value && !saved?.error && (
+              <p role="status" className="text-muted">
+                {t('websites.OwnedRepositoryLoadingSavedFiles')}
+              </p>
+            )}
+            {chosen && saved?.value && (
+              <HistoryFiles key={chosen} scope={scope} snapshot={saved.value} onOpen={onOpen} />
+            )}
+          </>
+        )}
+      </section>
+    </div>
+  );
+}
+
+type HistoryFilesProps = {
+  scope: RepositoryScope;
+  snapshot: RepositorySnapshot;
+  onOpen: ((path: string) => void) | undefined;
+};
+
+function HistoryFiles({ scope, snapshot, onOpen }: HistoryFilesProps) {
+  const t = useT();
+  const [path, setPath] = useState('');
+  if (!path)
+    return <ProjectTree files={snapshot.files} query="" onOpen={(file) => setPath(file.path)} />;
+  return (
+    <>
+      <Button variant="link" size="sm" onClick={() => setPath('')}>
+        {t('websites.OwnedRepositoryBackToFiles')}
+      </Button>
+      <OwnedRepositoryFile
+        scope={scope}
+        path={path}
+        {...(snapshot.head && { commit: snapshot.head })}
+        {...(onOpen && { onOpen })}
+      />
+    </>
+  );
+}

@@ -1,0 +1,96 @@
+import { useState } from 'react';
+import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
+import { Button, Modal, TextField } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { encodeRepositoryBytes, type RepositoryScope, saveFiles } from './access.ts';
+
+const MOST_BYTES = 8_000_000;
+
+type RepositoryUploadProps = {
+  scope: RepositoryScope;
+  snapshot: RepositorySnapshot;
+  onClose: () => void;
+  onSaved: () => void;
+};
+
+/** Puts a file of this computer into a repository. */
+export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: RepositoryUploadProps) {
+  const t = useT();
+  const [file, setFile] = useState<File>();
+  const [path, setPath] = useState('');
+  const [error, setError] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const existing = snapshot.files.find((known) => known.path === path);
+
+  async function save() {
+    if (!file) return;
+    if (file.size > MOST_BYTES) {
+      setError(t('websites.OwnedRepositoryChooseAFileSmallerThan8'));
+      return;
+    }
+    setBusy(true);
+    setError('');
+    try {
+      const data = encodeRepositoryBytes(new Uint8Array(await file.arrayBuffer()));
+      await saveFiles(scope, {
+        expectedHead: snapshot.head,
+        message: `Upload ${path}`,
+        files: [{ path, data, executable: existing?.executable ?? false }],
+      });
+      onSaved();
+    } catch (failure) {
+      setError((failure as Error).message || t('websites.OwnedRepositoryCouldNotUpload'));
+      setBusy(false);
+    }
+  }
+
+  return (
+    <Modal
+      title={`${t('websites.OwnedRepositoryAddA')} ${scope.kind} ${t('websites.OwnedRepositoryFile')}`}
+      description={`${t(
+        scope.kind === 'skills'
+          ? 'websites.OwnedRepositoryUseThePackageIDFollowedBy'
+          : 'websites.OwnedRepositoryChooseAFileAndItsLocation',
+      )} ${t('websites.OwnedRepositoryFilesCanBeUpTo8')}`}
+      busy={isBusy}
+      onClose={onClose}
+    >
+      <form
+        className="flex flex-col gap-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          save();
+        }}
+      >
+        <TextField
+          label={t('websites.OwnedRepositoryChooseFile')}
+          type="file"
+          disabled={isBusy}
+          onChange={(event) => {
+            const chosen = event.target.files?.[0];
+            setFile(chosen);
+            if (chosen) setPath(chosen.name);
+          }}
+        />
+        <TextField
+          label={t('websites.OwnedRepositoryRepositoryPath')}
+          placeholder="docs/filename.md"
+          disabled={isBusy}
+          value={path}
+          onChange={(event) => setPath(event.target.value)}
+        />
+        {existing && (
+          <p className="text-muted">{t('websites.OwnedRepositoryThisUpdatesAnExistingFileIts')}</p>
+        )}
+        {error && (
+          <p role="alert" className="text-danger">
+            {errorText(error)}
+          </p>
+        )}
+        <Button type="submit" className="self-end" disabled={isBusy || !file || !path}>
+          {t(isBusy ? 'websites.OwnedRepositorySavingFile' : 'websites.OwnedRepositorySaveFile')}
+        </Button>
+      </form>
+    </Modal>
+  );
+}

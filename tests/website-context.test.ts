@@ -1,0 +1,74 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
+import { signInCookie } from '../cloud/test-cloud.ts';
+import { documentRequests } from '../shared/cloud/index.ts';
+import { startSignedIn } from './support/signed-in-app.ts';
+
+let started: Awaited<ReturnType<typeof startSignedIn>>;
+let isOffline = false;
+beforeAll(async () => {
+  started = await startSignedIn(
+    {},
+    { fault: () => (isOffline ? { kind: 'half-json' } : undefined) },
+  );
+  started.app.page.setDefaultTimeout(15_000);
+});
+afterAll(() => started?.stop());
+
+test('a colleague’s change appears in an open document, and can be compared offline', async () => {
+  const { page } = started.app;
+  const { cloud } = started;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Harbor Bakery').click();
+  await button('architecture.md').click();
+  await page.getByText('Name the parts that answer a visitor').waitFor();
+
+  const colleague = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  const place = { org: site.workspace_id, site: site.id };
+  const documents = await colleague.ask(documentRequests.list, place);
+  const known = documents.find(({ path }) => path === 'architecture.md');
+  if (!known) throw new Error('There is no such document.');
+  const { id, path, title, revision } = known;
+  const body = { id, revision, path, title, content: '# Rebuilt\n\nOne server, one database.\n' };
+  await colleague.ask(documentRequests.save, { ...place, body });
+  await button('Refresh website context').click();
+  await page.getByText('One server, one database.').waitFor();
+
+  isOffline = true;
+  await button('History').click();
+  await page.getByRole('button', { name: /Start from the website template/ }).click();
+  await page.getByText('This file differs from the current version.').waitFor();
+  const versions = page.locator('.file-text');
+  expect(await versions.first().textContent()).toContain('Name the parts');
+  expect(await versions.last().textContent()).toContain('One server');
+  isOffline = false;
+  await button('Close').first().click();
+});
+
+test('a document is written, found by its words, changed and brought back', async () => {
+  const { page } = started.app;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('New context document').click();
+  await page.getByLabel('Folder and filename').fill('notes/свята.md');
+  await page.getByLabel('Title', { exact: true }).fill('Holidays');
+  await page.getByLabel('Content', { exact: true }).fill('Closed on Tuesday.');
+  await button('Save document').click();
+  // Said at once, and nothing typed is lost.
+  const refused = page.getByRole('dialog').getByRole('alert');
+  await refused.waitFor();
+  await page.getByLabel('Folder and filename').fill('notes/holidays.md');
+  await button('Save document').click();
+  await page.getByText('Closed on Tuesday.').waitFor();
+  await button('Edit or move').click();
+  await page.getByLabel('Content', { exact: true }).fill('Closed on Friday.');
+  await button('Save document').click();
+  await page.getByText('Closed on Friday.').waitFor();
+
+  await page.getByLabel('Search project').fill('closed on FRI');
+  await page.getByRole('button', { name: /holidays\.md/ }).waitFor();
+});
