@@ -27,6 +27,7 @@ import {
 import { createState } from './state.ts';
 import { createTerminals } from './terminals/index.ts';
 import { createUpdates } from './updates/index.ts';
+import { checkoutGitHubSource, createWebsiteSources } from './website-source/index.ts';
 import { createAppWindow, createTabStripWindowDrag } from './window/index.ts';
 import { createWorkspacePreparation } from './workspaces/index.ts';
 
@@ -111,6 +112,16 @@ export function createServices(place: Place) {
         throw new Error('Could not open the local repository folder.');
     },
   });
+  const websiteSources = createWebsiteSources({
+    file: profileFile('website-source-bindings.json'),
+    workspaceRoot: profileFile('trellanes'),
+    user: () => (state.signingOut ? null : (state.repositoryUser ?? null)),
+    api: (path, signal) => cloudCall(path, 'GET', undefined, undefined, signal),
+    origin: apiOrigin,
+    checkout: (cwd, endpoint, signal = new AbortController().signal) =>
+      checkoutGitHubSource({ cwd, endpoint, origin: apiOrigin, cookie, api: cloudCall, signal }),
+    showInFolder: (path) => shell.showItemInFolder(path),
+  });
   const updates = createUpdates({
     appVersion,
     packaged,
@@ -126,7 +137,7 @@ export function createServices(place: Place) {
     resetTerminals: () => terminals.reset(),
     clearServiceConnectors: holdsNothing,
     clearRepositories: () => localRepositories.clear(),
-    forgetWebsiteSources: holdsNothing,
+    forgetWebsiteSources: websiteSources.forget,
     stopHostingChatBrowser: holdsNothing,
     stopLocalWordPress: () => platform.localWordPress.stop?.(),
     stopWebsiteCopies: holdsNothing,
@@ -193,6 +204,7 @@ export function createServices(place: Place) {
     chatRuns,
     terminals,
     localRepositories,
+    websiteSources,
     updates,
     personalServices,
     identity,

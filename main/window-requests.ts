@@ -42,7 +42,10 @@ export function serveWindow(
         guard: refuseDuringSignOut,
         serve: (request) => services.localRepositories.handle(request),
       },
-      websiteSource: { guard: refuseDuringSignOut, serve: notBuilt },
+      websiteSource: {
+        guard: refuseDuringSignOut,
+        serve: (request) => services.websiteSources.handle(request),
+      },
       registration: (action) => services.registration.registration(action),
       auth: (action) => identity.auth(action),
       supportDiagnostics: () => services.diagnostics.snapshot(),

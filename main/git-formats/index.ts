@@ -1,3 +1,12 @@
 export { gitIndexFingerprint } from './index-fingerprint.ts';
 export { decode } from './object.ts';
-export { commitLinks, entriesOnDisk, inIndex, packIndex, readPack, treeEntries } from './pack.ts';
+export {
+  commitLinks,
+  entriesOnDisk,
+  incomplete,
+  inIndex,
+  packIndex,
+  readPack,
+  TransferFailed,
+  treeEntries,
+} from './pack.ts';

@@ -10,4 +10,5 @@ export * from './repositories.ts';
 export * from './table.ts';
 export * from './terminals.ts';
 export type { UpdateRequest, UpdateState } from './updates.ts';
+export * from './website-source.ts';
 export type { TrellaneBridge } from './window.ts';

@@ -12,6 +12,7 @@ import {
 import { type DeviceSettings, deviceSettingsUpdate } from './device-settings.ts';
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
 import { type UpdateState, updateRequest } from './updates.ts';
+import { websiteSourceRequest } from './website-source.ts';
 
 /** What one request carries: the schema of its argument, and the type of its answer. */
 export interface RequestRow<Argument, Answer> {
@@ -40,13 +41,6 @@ export const publicKeyInput = z
   .max(2048)
   .regex(/^ssh-ed25519 [A-Za-z0-9+/]{32,}={0,2}(?: [^\r\n]*)?$/)
   .refine((text) => [...text].every((character) => character >= ' '));
-
-const websiteSourceRequest = z.discriminatedUnion('action', [
-  z.strictObject({ action: z.enum(['status', 'tree', 'reveal']), ...website }),
-  z.strictObject({ action: z.literal('get'), ...website, address: z.string().max(500).optional() }),
-  z.strictObject({ action: z.literal('file'), ...website, path: z.string().min(1).max(1024) }),
-  z.strictObject({ action: z.literal('search'), ...website, query: z.string().max(200) }),
-]);
 
 const actionNoticeRequest = z.discriminatedUnion('action', [
   z.strictObject({ action: z.literal('list') }),

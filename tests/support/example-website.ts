@@ -3,16 +3,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Fault } from '../../cloud/http/faults.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
+import type { CloudOptions } from '../../cloud/service.ts';
 import { PASSWORD, signInCookie, startTestCloud } from '../../cloud/test-cloud.ts';
 import { createCloudCall } from '../../main/cloud-call/index.ts';
 import type { WorkspaceApi } from '../../main/workspaces/index.ts';
 
 /** The cloud service with its example, and the person who looks after Harbor Bakery there. */
-export async function openExampleWebsite() {
+export async function openExampleWebsite(options: Partial<CloudOptions> = {}) {
   /** Told of every request; what it answers is the way in which the request fails. */
   const faults: { next?: ((method: string, path: string) => Fault | undefined) | undefined } = {};
   const gitFolder = mkdtempSync(join(tmpdir(), 'repositories-'));
   const cloud = await startTestCloud({
+    ...options,
     gitFolder,
     fault: (method, path) => faults.next?.(method, path),
   });

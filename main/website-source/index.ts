@@ -1,0 +1,257 @@
+import { mkdir } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { z } from 'zod';
+import { type WebsiteSourceStatus, websiteSourceRequest } from '../../shared/bridge/index.ts';
+import { filled, objectId, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import { CloudRequestError, WebsiteRepositoryRequired } from '../errors/index.ts';
+import { exclusiveQueue } from '../files/index.ts';
+import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
+import { REPOSITORY_CHANGED, type SourceCopy } from './checkout.ts';
+import { existingCopy, hasOwnCommits, headOf, isInside, sourceHistory } from './existing-copy.ts';
+import { searchSource, sourceFile, sourceTree } from './reading.ts';
+
+export { type CheckoutOptions, checkoutGitHubSource } from './checkout.ts';
+
+const ACCESS_MILLISECONDS = 60_000;
+const MISSING = "The website's files are not on this computer yet.";
+
+interface WebsiteSourcesOptions {
+  /** The list of the copies on this computer. */
+  file: string;
+  /** New copies lie below it. */
+  workspaceRoot: string;
+  user: () => string | null;
+  api: (path: string, signal?: AbortSignal) => Promise<unknown>;
+  origin: string;
+  checkout: (folder: string, endpoint: string, signal?: AbortSignal) => Promise<SourceCopy>;
+  showInFolder: (path: string) => void;
+}
+
+interface Site {
+  orgId: string;
+  siteId: string;
+}
+interface Access {
+  user: string;
+  repository: string;
+  branch: string | null;
+}
+
+const bindingAnswer = z.object({ repository: z.string().nullish(), branch: z.string().nullish() });
+const treeAnswer = z.object({
+  revision: objectId,
+  repository: z.string().optional(),
+  branch: z.string().optional(),
+});
+
+/** The copies of websites' own repositories on this computer, each bound to the person who got it. */
+export function createWebsiteSources(options: WebsiteSourcesOptions) {
+  const { file, workspaceRoot, user, api, origin, checkout, showInFolder } = options;
+  const known = new Map<string, Access & { at: number }>();
+  /** One at a time: they all change the one list. */
+  const inTurn = exclusiveQueue();
+  const keyOf = ({ orgId, siteId }: Site, owner: string) => `${owner}:${orgId}:${siteId}`;
+  const endpointOf = ({ orgId, siteId }: Site) =>
+    filled(websiteSourceRequests.binding, { org: orgId, site: siteId }).path;
+  const remoteOf = (site: Site) => new URL(`${endpointOf(site)}/git`, origin).href;
+
+  async function authorize(site: Site, signal?: AbortSignal): Promise<Access> {
+    const owner = user();
+    if (!owner) throw new Error('Sign in to Trellane first.');
+    const key = keyOf(site, owner);
+    const recent = known.get(key);
+    if (recent && Date.now() - recent.at < ACCESS_MILLISECONDS) return recent;
+    const { repository, branch } = bindingAnswer.parse(await api(endpointOf(site), signal));
+    if (!repository) throw new WebsiteRepositoryRequired();
+    const access = { at: Date.now(), user: owner, repository, branch: branch ?? null };
+    known.set(key, access);
+    return access;
+  }
+
+  const isOf =
+    ({ orgId, siteId }: Site, owner: string) =>
+    (binding: WebsiteSourceBinding) =>
+      binding.userId === owner && binding.orgId === orgId && binding.siteId === siteId;
+
+  async function copy(site: Site, signal?: AbortSignal) {
+    const access = await authorize(site, signal);
+    const bound = (await readBindings(file)).find(isOf(site, access.user));
+    const problem =
+      bound &&
+      (bound.remote === remoteOf(site)
+        ? await problemOf(bound, access.repository)
+        : 'The folder belongs to another Trellane address.');
+    return { ...access, bound, problem };
+  }
+
+  async function usable(site: Site) {
+    const { bound, problem, repository } = await copy(site);
+    if (problem) throw new Error(problem);
+    if (!bound) throw new Error(MISSING);
+    return { path: bound.path, adopted: bound.adopted, repository };
+  }
+
+  async function status(
+    site: Site,
+    signal?: AbortSignal,
+    isSecond = false,
+  ): Promise<WebsiteSourceStatus> {
+    const { bound, problem, repository, branch, user: owner } = await copy(site, signal);
+    if (!bound || problem) return { bound: false, repository, branch, ...(problem && { problem }) };
+    const head = await headOf(bound.path);
+    const askAgain = async () => {
+      known.delete(keyOf(site, owner));
+      return authorize(site, signal);
+    };
+    let isMoved = false;
+    const tree = await api(`${endpointOf(site)}/tree`, signal).then(
+      (answer) => treeAnswer.parse(answer),
+      async (error) => {
+        signal?.throwIfAborted();
+        const isRefused = error instanceof CloudRequestError && [401, 403].includes(error.status);
+        if (isRefused) isMoved = (await askAgain()).repository !== repository;
+        return undefined;
+      },
+    );
+    if (tree?.repository && tree.repository !== repository) isMoved = true;
+    if (isMoved && !isSecond) {
+      await askAgain();
+      return status(site, signal, true);
+    }
+    const latest = isMoved ? null : (tree?.revision ?? null);
+    const isOther = tree?.branch && head.branch && tree.branch !== head.branch;
+    return {
+      bound: true,
+      repository,
+      path: bound.path,
+      branch: head.branch ?? null,
+      revision: head.revision ?? '',
+      latest,
+      upToDate: latest === null || isOther ? null : latest === head.revision,
+      history: await sourceHistory(bound.path),
+    };
+  }
+
+  async function describe(site: Site, signal?: AbortSignal): Promise<WebsiteSourceStatus> {
+    const found = await status(site, signal);
+    if (!found.bound) return found;
+    const wanted = signal ?? new AbortController().signal;
+    const counted = await existingCopy(found.path, found.revision, wanted).catch(() => undefined);
+    return { ...found, ...counted };
+  }
+
+  /** Named after the website, unless another one has that name already. */
+  async function folderFor(site: Site, owner: string, address?: string) {
+    const host = address && URL.canParse(address) ? new URL(address).hostname.toLowerCase() : '';
+    const name = /^(?!\.)[a-z0-9.-]{1,100}$/.test(host) ? host : site.siteId;
+    const isTaken = (await readBindings(file)).some(
+      (binding) =>
+        !isOf(site, owner)(binding) && binding.path.startsWith(join(workspaceRoot, name) + sep),
+    );
+    return join(workspaceRoot, isTaken ? `${name}-${site.siteId.slice(0, 8)}` : name);
+  }
+
+  /** Gets the website's files unless a usable copy is there; an update puts the newest version beside it. */
+  function get(site: Site, address?: string, signal?: AbortSignal, update = false) {
+    const requester = user();
+    const check = () => {
+      if (user() !== requester) throw new Error('The local source or signed-in account changed.');
+    };
+    return inTurn(async () => {
+      signal?.throwIfAborted();
+      check();
+      const present = await copy(site, signal);
+      check();
+      if (present.bound && !present.problem) {
+        if (!update) return status(site, signal);
+        await refuseToLeave(site, present.bound, signal);
+      }
+      const folder = await folderFor(site, present.user, address);
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      const made = await checkout(folder, endpointOf(site), signal);
+      check();
+      known.delete(keyOf(site, present.user));
+      const { repository, branch } = await authorize(site, signal);
+      check();
+      if (
+        repository !== present.repository ||
+        made.repository !== repository ||
+        (branch && made.branch !== branch)
+      )
+        throw new Error(REPOSITORY_CHANGED);
+      if (!isInside(folder, made.path) || made.path === folder)
+        throw new Error('The website copy was not created where expected. Nothing was recorded.');
+      const binding: WebsiteSourceBinding = {
+        userId: present.user,
+        ...site,
+        path: made.path,
+        repository,
+        remote: remoteOf(site),
+        boundAt: new Date().toISOString(),
+      };
+      const problem = await problemOf(binding, repository);
+      if (problem) throw new Error(problem);
+      const others = (await readBindings(file)).filter((other) => !isOf(site, present.user)(other));
+      check();
+      await saveBindings(file, [...others, binding]);
+      const found = await status(site, signal);
+      const { localChanges, missingFiles } = made;
+      return found.bound && localChanges !== undefined && made.revision === found.revision
+        ? { ...found, localChanges, missingFiles }
+        : found;
+    });
+  }
+
+  /** Work that only this copy holds would be out of sight in a new one. */
+  async function refuseToLeave(site: Site, bound: WebsiteSourceBinding, signal?: AbortSignal) {
+    const found = await describe(site, signal);
+    if (!found.bound) return;
+    if (bound.adopted)
+      throw new Error('This is your own folder. Update it with Git; nothing was changed.');
+    if (found.localChanges)
+      throw new Error(
+        'This copy has changes of its own. Publish or undo them, then update; nothing was changed.',
+      );
+    if (await hasOwnCommits(bound.path))
+      throw new Error(
+        'This copy has commits of its own. Publish them, then update; nothing was changed.',
+      );
+  }
+
+  async function handle(request: unknown) {
+    const { orgId, siteId, ...asked } = websiteSourceRequest.parse(request);
+    const site = { orgId, siteId };
+    const tree = async () => {
+      const { path, repository } = await usable(site);
+      return sourceTree(path, repository);
+    };
+    switch (asked.action) {
+      case 'status':
+        return status(site);
+      case 'tree':
+        return tree();
+      case 'reveal':
+        showInFolder((await usable(site)).path);
+        return { shown: true };
+      case 'get':
+        return get(site, asked.address, undefined, asked.update);
+      case 'file':
+        return sourceFile((await usable(site)).path, asked.path);
+      case 'search':
+        return searchSource(tree, asked.query);
+    }
+  }
+
+  return {
+    handle,
+    status: (orgId: string, siteId: string, signal?: AbortSignal) =>
+      status({ orgId, siteId }, signal),
+    describe: (orgId: string, siteId: string, signal?: AbortSignal) =>
+      describe({ orgId, siteId }, signal),
+    get: (orgId: string, siteId: string, address?: string, signal?: AbortSignal) =>
+      get({ orgId, siteId }, address, signal),
+    /** The next person asks the cloud for themselves. */
+    forget: () => known.clear(),
+  };
+}
+export type WebsiteSources = ReturnType<typeof createWebsiteSources>;
