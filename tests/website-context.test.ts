@@ -1,5 +1,8 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
+import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.ts';
 import { signInCookie } from '../cloud/test-cloud.ts';
 import { documentRequests } from '../shared/cloud/index.ts';
 import { startSignedIn } from './support/signed-in-app.ts';
@@ -7,10 +10,12 @@ import { startSignedIn } from './support/signed-in-app.ts';
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 let isOffline = false;
 beforeAll(async () => {
+  const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
   started = await startSignedIn(
     {},
-    { fault: () => (isOffline ? { kind: 'half-json' } : undefined) },
+    { gitHubFolder, fault: () => (isOffline ? { kind: 'half-json' } : undefined) },
   );
+  await placeExampleRepositories({ database: started.cloud.database, gitHubFolder });
   started.app.page.setDefaultTimeout(15_000);
 });
 afterAll(() => started?.stop());
@@ -71,4 +76,15 @@ test('a document is written, found by its words, changed and brought back', asyn
 
   await page.getByLabel('Search project').fill('closed on FRI');
   await page.getByRole('button', { name: /holidays\.md/ }).waitFor();
+});
+
+test('one press brings the website’s own files, which are searched by their words', async () => {
+  const { page } = started.app;
+  await page.getByLabel('Search project').fill('');
+  await page.getByRole('tab', { name: 'Website files' }).click();
+  await page.getByRole('button', { name: 'Get the files on this computer' }).click();
+  await page.getByRole('button', { name: 'theme.json' }).waitFor();
+  await page.getByLabel('Search project').fill('border-LEFT');
+  await page.getByRole('button', { name: /style\.css.*\.notice/ }).click();
+  await page.getByRole('dialog').getByText('Theme Name: Harbor').waitFor();
 });

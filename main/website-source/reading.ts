@@ -18,7 +18,9 @@ export async function sourceTree(dir: string, repository: string): Promise<Sourc
   const listed = await (await gitLibrary()).listFiles({ fs, dir });
   const files = [];
   for (const path of listed.slice(0, MAX_FILES)) {
-    const entry = safeSourcePath(path) && (await lstat(join(dir, path)).catch(() => undefined));
+    const entry = safeSourcePath(path)
+      ? await lstat(join(dir, path)).catch(() => undefined)
+      : undefined;
     if (entry?.isFile()) files.push({ path, sha: '', size: entry.size });
   }
   return { repository, branch, revision, path: dir, files, truncated: listed.length > MAX_FILES };

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type {
   LocalRepositoryRequest,
   LocalRepositoryStatus,
@@ -190,17 +190,4 @@ export function encodeRepositoryBytes(bytes: Uint8Array): string {
   for (let from = 0; from < bytes.length; from += SLICE)
     characters += String.fromCharCode(...bytes.subarray(from, from + SLICE));
   return btoa(characters);
-}
-
-/** Runs the load anew with every key; one that was overtaken is told that nobody wants it. */
-export function useLoad(load: (isWanted: () => boolean) => Promise<void>, key: string) {
-  const begin = useEffectEvent(load);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key names what the load depends on
-  useEffect(() => {
-    let isWanted = true;
-    begin(() => isWanted);
-    return () => {
-      isWanted = false;
-    };
-  }, [key]);
 }

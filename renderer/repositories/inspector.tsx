@@ -15,13 +15,13 @@ import {
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
-import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { RepositoryExplorer } from '../website-source/index.ts';
+import { useLoad, useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import {
   followRepository,
   isLocal,
   localDocuments,
   type RepositoryScope,
-  useLoad,
   useRepositoryChange,
 } from './access.ts';
 import { DocumentEditor } from './document-editor.tsx';
@@ -134,7 +134,14 @@ export function WorkbenchInspector({ site, onOpenDocument }: WorkbenchInspectorP
         </TabsContent>
         <TabsContent value="files">
           {site ? (
-            <NotBuilt screen="The website’s own repository" />
+            <RepositoryExplorer
+              orgId={orgId}
+              siteId={site.id}
+              address={site.url}
+              query={query}
+              refreshKey={refresh}
+              onRepositorySettings={() => navigate('website-settings', 'repositories')}
+            />
           ) : (
             <p className="px-4 text-muted">{t('common.InspectorChooseAWebsiteToExploreIts2')}</p>
           )}

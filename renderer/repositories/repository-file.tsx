@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, Button, Modal, Textarea } from '../kit/index.ts';
 import { errorText, getLocale, useT } from '../language/index.ts';
+import { useLoad } from '../window/index.ts';
 import {
   encodeRepositoryBytes,
   fileSuffix,
@@ -12,7 +13,6 @@ import {
   repositoryRead,
   repositoryText,
   saveFiles,
-  useLoad,
   useRepositoryRevision,
   useStableScope,
 } from './access.ts';

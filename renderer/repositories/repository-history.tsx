@@ -2,12 +2,12 @@ import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
 import { Button, formatDateTime } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
+import { useLoad } from '../window/index.ts';
 import {
   type RepositoryCommit,
   type RepositoryScope,
   repositoryBase,
   repositoryRead,
-  useLoad,
   useRepository,
   useRepositoryRevision,
   useStableScope,

@@ -18,6 +18,7 @@ export {
   SetupPanelContext,
   useSelectedWebsite,
 } from './page-contexts.ts';
+export { useLoad } from './use-load.ts';
 export { useStore } from './use-store.ts';
 export { useWindowEvent } from './use-window-event.ts';
 export { useChatList, useWindowState } from './use-window-state.ts';

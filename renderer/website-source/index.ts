@@ -1,0 +1,2 @@
+export { CreateWebsiteRepository, RepositorySuggestion } from './create-repository.tsx';
+export { RepositoryExplorer } from './repository-explorer.tsx';
