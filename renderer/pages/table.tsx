@@ -135,7 +135,7 @@ export const PAGES = {
     title: 'common.WorkbenchWebsiteSettings',
     section: sections,
     showsChat: true,
-    screen: notBuilt('The website’s settings page'),
+    screen: whenOpened(async () => (await import('../website-settings/index.tsx')).WebsiteSettings),
   },
   team: {
     title: 'common.navigationTeam',

@@ -1,0 +1,113 @@
+import { useEffect, useRef, useState } from 'react';
+import { type AnswerOf, contextTemplateRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { useAi, useLoad, useWindowStore } from '../window/index.ts';
+
+type Status = AnswerOf<typeof contextTemplateRequests.status>;
+
+/** The template that a website's context follows, and the way to a newer one. */
+export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId: string }) {
+  const t = useT();
+  const { selection } = useAi();
+  const store = useWindowStore();
+  const [status, setStatus] = useState<Status>();
+  const [error, setError] = useState('');
+  const [isDone, setDone] = useState(false);
+  const [isRunning, setRunning] = useState(false);
+  const run = useRef<string>(undefined);
+  const read = () => ask(contextTemplateRequests.status, { org: orgId, site: siteId });
+
+  useLoad(async (isWanted) => {
+    await read().then(
+      (next) => isWanted() && setStatus(next),
+      (failure: Error) => {
+        if (!isWanted()) return;
+        setError(failure.message || t('websites.WebsiteContextUpgradeContextVersionIsUnavailable'));
+      },
+    );
+  }, `${orgId}:${siteId}`);
+  // Nobody would see how it ends.
+  useEffect(() => () => void (run.current && window.trellane?.cancel(run.current)), []);
+
+  async function upgrade() {
+    const bridge = window.trellane;
+    if (run.current || !selection || !bridge || !status?.canUpgrade) return;
+    const runId = crypto.randomUUID();
+    run.current = runId;
+    setRunning(true);
+    setError('');
+    setDone(false);
+    await bridge.contextUpgrade({ runId, orgId, siteId, selection }).catch((failure: Error) => {
+      setError(
+        failure.message || t('websites.WebsiteContextUpgradeContextUpgradeCouldNotFinishCheck'),
+      );
+    });
+    const next = await read().catch(() => undefined);
+    if (next) {
+      setStatus(next);
+      if (!next.available) {
+        setError('');
+        setDone(true);
+      }
+      store.refresh();
+    }
+    run.current = undefined;
+    setRunning(false);
+  }
+
+  const mayUpgrade = status?.available && status.canUpgrade && !isRunning;
+  const isReady = selection !== undefined && window.trellane !== undefined;
+  return (
+    <section
+      aria-label={t('websites.WebsiteContextUpgradeContextVersion')}
+      aria-busy={isRunning}
+      className="source-card"
+    >
+      <h3 className="font-semibold text-strong">
+        {t('websites.WebsiteContextUpgradeContextVersion')}
+      </h3>
+      {status && (
+        <p>
+          {status.appliedVersion
+            ? t('common.WebsiteContextUpgradeVersionTemplate36', { value1: status.appliedVersion })
+            : t('websites.WebsiteContextUpgradeExistingWebsiteContext')}
+          {status.available
+            ? t('common.WebsiteContextUpgradeVersionTemplate37', {
+                value1: status.availableVersion,
+              })
+            : t('websites.WebsiteContextUpgradeUpToDate')}
+        </p>
+      )}
+      {mayUpgrade && (
+        <Button size="sm" disabled={!isReady} onClick={upgrade}>
+          {t('websites.WebsiteContextUpgradeUpgradeContext')}
+        </Button>
+      )}
+      {mayUpgrade && !isReady && (
+        <p className="text-muted">
+          {t('websites.WebsiteContextUpgradeChooseYourConnectedAIInThe')}
+        </p>
+      )}
+      {isRunning && (
+        <>
+          <p role="status">{t('websites.WebsiteContextUpgradeYourAIIsReviewingTheTemplate')}</p>
+          <Button
+            size="sm"
+            variant="outline"
+            onClick={() => run.current && window.trellane?.cancel(run.current)}
+          >
+            {t('websites.WebsiteContextUpgradeCancelUpgrade')}
+          </Button>
+        </>
+      )}
+      {isDone && <p role="status">Website context upgraded.</p>}
+      {error && (
+        <p role="alert" className="text-danger">
+          {errorText(error)}
+        </p>
+      )}
+    </section>
+  );
+}

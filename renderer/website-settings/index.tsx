@@ -1,0 +1,133 @@
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { Website } from '../../shared/cloud/index.ts';
+import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { NotBuilt } from '../not-built.tsx';
+import { ContextSurface } from '../repositories/index.ts';
+import { RepositoryExplorer } from '../website-source/index.ts';
+import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { WebsiteContextAvailability } from './context-availability.tsx';
+import { WebsiteContextUpgrade } from './context-upgrade.tsx';
+
+const SECTIONS = {
+  overview: 'Website knowledge',
+  study: 'Study',
+  connections: 'Connections',
+  connectors: 'Connectors',
+  repositories: 'Repository',
+  publishing: 'Publishing',
+  sharing: 'People and access',
+} as const;
+type Section = keyof typeof SECTIONS;
+
+const selectedSection = (section: string | undefined, canShare: boolean): Section =>
+  section && Object.hasOwn(SECTIONS, section) && (section !== 'sharing' || canShare)
+    ? (section as Section)
+    : 'overview';
+
+/** Everything about one website that is not a conversation. */
+export function WebsiteSettings() {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { route, navigate } = useNavigation();
+  const { selectedSiteId } = useSelectedWebsite();
+  const site = data.sites.find(({ id }) => id === selectedSiteId);
+  const canShare = !data.shared && (data.role === 'owner' || data.role === 'admin');
+  const section = selectedSection(route.section, canShare);
+  const strip = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is shown begins at its top
+  useLayoutEffect(() => {
+    const element = strip.current;
+    const page = element?.parentElement?.parentElement;
+    if (!element || !page) return;
+    if (element.getBoundingClientRect().top < page.getBoundingClientRect().top)
+      element.scrollIntoView({ block: 'start' });
+  }, [section, site?.id]);
+
+  if (!site)
+    return (
+      <div className="p-6">
+        <h2 className="font-semibold text-strong text-title">
+          {t('websites.WebsiteSettingsChooseAWebsite')}
+        </h2>
+        <p className="text-muted">{t('websites.WebsiteSettingsOpenItsSettingsFromTheWebsite')}</p>
+      </div>
+    );
+  return (
+    <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
+      <header>
+        <h2 className="font-semibold text-strong text-title">{site.name}</h2>
+        {site.status === 'disabled' && (
+          <p role="status" className="text-warn">
+            {t('websites.WebsiteSettingsWebsiteDisabledRestoreItUnderConnections')}
+          </p>
+        )}
+      </header>
+      <Tabs value={section} onValueChange={(next) => navigate('website-settings', next)}>
+        <TabsList
+          ref={strip}
+          variant="line"
+          aria-label={t('websites.WebsiteSettingsWebsiteSettingsSections')}
+        >
+          {Object.entries(SECTIONS).map(([id, label]) =>
+            id === 'sharing' && !canShare ? null : (
+              <TabsTrigger key={id} value={id}>
+                {ownedCopy(label)}
+              </TabsTrigger>
+            ),
+          )}
+        </TabsList>
+        <TabsContent value={section} className="flex flex-col gap-4 pt-4">
+          {route.section === 'schedules' && (
+            <Button className="self-start" onClick={() => navigate('site-schedules')}>
+              {t('common.navigationSchedules')}
+            </Button>
+          )}
+          {route.section === 'skills' && (
+            <Button className="self-start" onClick={() => navigate('site-agents')}>
+              {t('websites.WebsiteSettingsManageWebsiteAgents')}
+            </Button>
+          )}
+          {sectionOf(site)[section]}
+        </TabsContent>
+      </Tabs>
+    </div>
+  );
+
+  function sectionOf(shown: Website): Record<Section, ReactNode> {
+    const key = `${orgId} ${shown.id}`;
+    return {
+      overview: (
+        <>
+          <WebsiteContextAvailability key={key} orgId={orgId} siteId={shown.id} />
+          <ContextSurface site={shown} embedded onOpen={() => {}} />
+        </>
+      ),
+      study: (
+        <>
+          {shown.status === 'disabled' ? (
+            <p role="status">{t('websites.WebsiteSettingsRestoreThisWebsiteUnderConnectionsTo')}</p>
+          ) : (
+            <NotBuilt screen="The study of a website" />
+          )}
+          <WebsiteContextUpgrade key={key} orgId={orgId} siteId={shown.id} />
+        </>
+      ),
+      connections: <NotBuilt screen="A website’s connections" />,
+      connectors: <NotBuilt screen="The list of connectors" />,
+      repositories: (
+        <RepositoryExplorer
+          key={key}
+          orgId={orgId}
+          siteId={shown.id}
+          address={shown.url}
+          query=""
+          refreshKey={0}
+          onGitHubSettings={() => navigate('settings')}
+        />
+      ),
+      publishing: <NotBuilt screen="The publishing route" />,
+      sharing: <NotBuilt screen="People and access" />,
+    };
+  }
+}
