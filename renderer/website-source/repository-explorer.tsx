@@ -24,6 +24,7 @@ import { websiteSource } from './source.ts';
 
 const NEEDS_REPOSITORY = 'Choose the GitHub repository for this website.';
 const SEARCH_DELAY = 400;
+const CHANGED = 'trellane:website-source-changed';
 
 type RepositoryExplorerProps = {
   orgId: string;
@@ -61,6 +62,9 @@ export function RepositoryExplorer(props: RepositoryExplorerProps) {
   const [hint, setHint] = useState<Suggestion>();
   const [authorization, setAuthorization] = useState('');
   const reload = () => setRefresh((count) => count + 1);
+  /** The panel and the settings may both show them. */
+  const tellAll = () =>
+    window.dispatchEvent(new CustomEvent(CHANGED, { detail: { orgId, siteId } }));
   const gitHub = useGitHubAccount(orgId, refreshKey, reload);
   const key = [orgId, siteId, refresh, refreshKey].join(':');
 
@@ -90,6 +94,10 @@ export function RepositoryExplorer(props: RepositoryExplorerProps) {
     },
   );
 
+  useWindowEvent(CHANGED, (changed: { orgId: string; siteId: string }) => {
+    if (changed.orgId === orgId && changed.siteId === siteId) reload();
+  });
+
   const now = loaded?.key === key ? loaded : undefined;
   const isLoading = !now;
   const status = now?.status;
@@ -115,12 +123,12 @@ export function RepositoryExplorer(props: RepositoryExplorerProps) {
       await ask(websiteSourceRequests.bind, { org: orgId, site: siteId, body });
       setChoosing(false);
       setHint(undefined);
-      reload();
+      tellAll();
     });
   const getFiles = (update: boolean) =>
     act('Could not get the files.', async () => {
       await source.get(address, update);
-      reload();
+      tellAll();
     });
   const connect = () =>
     act('Could not connect GitHub.', async () => {
@@ -334,7 +342,7 @@ export function RepositoryExplorer(props: RepositoryExplorerProps) {
           onUse={use}
           onCreated={() => {
             setChoosing(false);
-            reload();
+            tellAll();
           }}
           onClose={() => setChoosing(false)}
         />
