@@ -9,6 +9,7 @@ import {
   connectExampleServers,
   EXAMPLE_ACCOUNT,
   placeExampleRepositories,
+  placeOlderContext,
   seedExample,
 } from './seed/index.ts';
 import { type Cloud, startCloud } from './service.ts';
@@ -60,6 +61,7 @@ async function prepareFirstUse(cloud: Omit<Cloud, 'close'>): Promise<void> {
       await seedExample(database, signIn, password);
     }
     await placeExampleRepositories({ database, gitHubFolder });
+    await placeOlderContext({ database, gitFolder });
     if (env.TRELLANE_EXAMPLE_SERVERS)
       await connectExampleServers(cloud, readFileSync(env.TRELLANE_EXAMPLE_SERVERS, 'utf8'));
     if (existsSync(passwordFile))

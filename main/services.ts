@@ -8,6 +8,7 @@ import { createChatRuns } from './chat-run/index.ts';
 import { createCloseQuestion } from './closing/index.ts';
 import { createCloudCall } from './cloud-call/index.ts';
 import { createCloudGate } from './cloud-gate/index.ts';
+import { createContextUpgrade } from './context-upgrade/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
 import { notBuilt } from './not-built.ts';
@@ -88,6 +89,14 @@ export function createServices(place: Place) {
       { origin: apiOrigin, cookie, workspace },
       { ...workspaces, startNativeSsh: startRelay },
     ),
+  });
+  const contextUpgrade = createContextUpgrade({
+    state,
+    api: cloudCall,
+    aiTools,
+    workspace,
+    workspaces,
+    prepareCore: platform.bundledCore.prepare,
   });
   const terminals = createTerminals({
     state,
@@ -202,6 +211,7 @@ export function createServices(place: Place) {
     aiTools,
     workspaces,
     chatRuns,
+    contextUpgrade,
     terminals,
     localRepositories,
     websiteSources,

@@ -67,7 +67,7 @@ export function serveWindow(
       workflowSetup: notBuilt,
       siteClone: { guard: refuseWithoutCopies, serve: notBuilt },
       runAttach: (chat) => chatRuns.attach(chat, services.tellWindow),
-      contextUpgrade: notBuilt,
+      contextUpgrade: (request) => services.contextUpgrade(request, services.tellWindow),
       hostingConnector: notBuilt,
       providers: aiTools.providers,
       interfaceLanguage: createInterfaceLanguageRequest({

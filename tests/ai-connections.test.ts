@@ -1,12 +1,18 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { placeOlderContext } from '../cloud/seed/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
-import { startSignedIn } from './support/signed-in-app.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 
 const { folder, running } = placeAiTools();
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 
 beforeAll(async () => {
-  started = await startSignedIn({ TRELLANE_AI_TOOLS: folder });
+  const gitFolder = mkdtempSync(join(tmpdir(), 'repositories-'));
+  started = await startSignedIn({ TRELLANE_AI_TOOLS: folder }, { gitFolder });
+  await placeOlderContext({ database: started.cloud.database, gitFolder });
 });
 afterAll(() => started?.stop());
 
@@ -25,3 +31,23 @@ test('one press connects Claude, and it can be signed out again', async () => {
   await claude.getByText('Sign in with Claude Code to continue').waitFor();
   await expect.poll(running).toEqual([]);
 });
+
+test.each(['Claude', 'ChatGPT'] as const)(
+  '%s brings an older context up to the newest template',
+  async (connection) => {
+    const { page } = started.app;
+    await started.cloud.database
+      .updateTable('repositories')
+      .set({ template_version: '0.9.0' })
+      .execute();
+    await connectAiTool(page, connection);
+    await page.getByRole('button', { name: 'North Trail Outfitters', exact: true }).click();
+    await page.getByRole('tab', { name: 'Website files' }).click();
+    await page.getByRole('button', { name: 'Repository settings' }).click();
+    await page.getByRole('tab', { name: 'Study', exact: true }).click();
+    await page.getByText(/Version 0\.9\.0 · Version .* available/).waitFor();
+    await page.getByRole('button', { name: 'Upgrade context' }).click();
+    await page.getByText('Website context upgraded.').waitFor();
+    await page.getByText(/· Up to date/).waitFor();
+  },
+);

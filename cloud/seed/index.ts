@@ -12,7 +12,7 @@ import { seedActions } from './actions.ts';
 import { CONVERSATIONS } from './conversations.ts';
 import { EXAMPLE_OWNER } from './repositories.ts';
 
-export { placeExampleRepositories } from './repositories.ts';
+export { placeExampleRepositories, placeOlderContext } from './repositories.ts';
 export { connectExampleServers } from './server.ts';
 
 export const EXAMPLE_ACCOUNT = 'robin@studio.example';

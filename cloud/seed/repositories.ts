@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Database } from '../database/index.ts';
 import { createGitHubRepository } from '../github/index.ts';
+import { openRepository, type RepositoryStore } from '../repositories/index.ts';
 
 /** The theme as it is on the example websites, by its paths. */
 const THEME = Object.fromEntries(
@@ -92,4 +93,26 @@ function importOf(website: string): string {
       return `commit refs/heads/main\ncommitter ${who}\n${data(message)}${changes.join('')}`;
     })
     .join('');
+}
+
+const OLDER_CONTEXT = 'North Trail Outfitters';
+
+/** Lets one website follow an older template, so that there is an upgrade to try. */
+export async function placeOlderContext(store: RepositoryStore): Promise<void> {
+  const site = await store.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', OLDER_CONTEXT)
+    .where(({ not, exists, selectFrom }) =>
+      not(exists(selectFrom('repositories').select('id').whereRef('site_id', '=', 'websites.id'))),
+    )
+    .executeTakeFirst();
+  if (!site) return;
+  const place = { workspaceId: site.workspace_id, siteId: site.id, kind: 'context' } as const;
+  const { id } = await openRepository(store, place);
+  await store.database
+    .updateTable('repositories')
+    .set({ template_version: '0.9.0' })
+    .where('id', '=', id)
+    .execute();
 }

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { answerFromFolder } from './answer.ts';
 import type { LocalWork } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
+import { upgradeContext } from './upgrade.ts';
 import { type Instruction, instructionsOf, wordTable } from './words.ts';
 
 /** One turn, whichever of the tools' protocols carries it. */
@@ -29,6 +30,7 @@ export interface Turn {
 
 /** Works through the message. A reached usage limit is the one failure that a turn reports itself. */
 export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
+  if (await upgradeContext(turn)) return 'complete';
   const { message, admittedActions } = readPrompt(turn.prompt);
   if (admittedActions) {
     turn.say(JSON.stringify({ action: admittedActions[0] }));
