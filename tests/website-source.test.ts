@@ -1,4 +1,13 @@
-import { appendFileSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -83,6 +92,32 @@ test('an update brings the newest version beside the old one, and keeps work tha
   await publish('later');
   await expect(get(true)).rejects.toThrow('changes of its own');
   expect(await ask('status')).toMatchObject({ bound: true, upToDate: false });
+});
+
+test('the binding follows a copy of the folder that says the same, and no other', async () => {
+  const first = await get();
+  if (!first.bound) throw new Error('There is no copy.');
+  const { orgId, siteId } = example;
+  const site = { orgId, siteId };
+  const { signal } = new AbortController();
+  const rebind = (folder: string) => sources.rebind(site, folder, signal, () => {});
+  await expect(rebind(join(first.path, 'inside'))).rejects.toThrow('separate folders');
+  const copy = join(realpathSync(root), 'copied');
+  cpSync(first.path, copy, { recursive: true });
+  appendFileSync(join(copy, 'style.css'), ' ');
+  await expect(rebind(copy)).rejects.toThrow('does not preserve all source files');
+  cpSync(first.path, copy, { recursive: true });
+  expect(await rebind(copy)).toMatchObject({ bound: true, path: copy });
+
+  // A link to a tool that was installed beside the website's own files is no harm.
+  const tools = join(copy, 'node_modules/.bin');
+  mkdirSync(tools, { recursive: true });
+  symlinkSync('../../style.css', join(tools, 'tool'));
+  const again = join(realpathSync(root), 'again');
+  cpSync(copy, again, { recursive: true, verbatimSymlinks: true });
+  expect(await rebind(again)).toMatchObject({ path: again });
+  symlinkSync('/etc/passwd', join(again, 'away'));
+  await expect(rebind(copy)).rejects.toThrow('contains a link');
 });
 
 test('a broken download leaves nothing half, and the next one succeeds', async () => {

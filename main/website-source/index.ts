@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { isAbsolute, join, resolve, sep } from 'node:path';
 import { z } from 'zod';
 import { type WebsiteSourceStatus, websiteSourceRequest } from '../../shared/bridge/index.ts';
 import { filled, objectId, websiteSourceRequests } from '../../shared/cloud/index.ts';
@@ -8,6 +8,7 @@ import { exclusiveQueue } from '../files/index.ts';
 import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
 import { REPOSITORY_CHANGED, type SourceCopy } from './checkout.ts';
 import { existingCopy, hasOwnCommits, headOf, isInside, sourceHistory } from './existing-copy.ts';
+import { sourceFingerprint } from './fingerprint.ts';
 import { searchSource, sourceFile, sourceTree } from './reading.ts';
 
 export { type CheckoutOptions, checkoutGitHubSource } from './checkout.ts';
@@ -202,6 +203,129 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     });
   }
 
+  type Candidate = { path: string; repository: string };
+
+  /** Binds a folder that the person has already. */
+  function adopt(
+    site: Site,
+    folder: string,
+    signal: AbortSignal,
+    admit: (candidate: Candidate & { bound: true }) => void | Promise<void>,
+  ) {
+    return inTurn(async () => {
+      known.clear();
+      const { user: owner, repository } = await authorize(site, signal);
+      const candidate: WebsiteSourceBinding = {
+        userId: owner,
+        ...site,
+        path: folder,
+        repository,
+        remote: remoteOf(site),
+        adopted: true,
+        boundAt: new Date().toISOString(),
+      };
+      const validate = async () => {
+        signal.throwIfAborted();
+        if (!isAbsolute(folder) || resolve(folder) !== folder || user() !== owner)
+          throw new Error('The local source or signed-in account changed.');
+        const problem = await problemOf(candidate, repository);
+        if (problem) throw new Error(problem);
+        if (!(await headOf(folder)).revision)
+          throw new Error('The folder is no longer a Git working copy. Get the files again.');
+        await admit({ bound: true, path: folder, repository });
+      };
+      await validate();
+      const isOwn = isOf(site, owner);
+      const list = await readBindings(file);
+      if (list.some((other) => !isOwn(other) && other.path === folder))
+        throw new Error('This source folder is already bound to another website or account.');
+      known.clear();
+      const again = await authorize(site, signal);
+      if (again.user !== owner || again.repository !== repository)
+        throw new Error('The website repository changed.');
+      await validate();
+      if (user() !== owner) throw new Error('The signed-in account changed.');
+      await saveBindings(file, [...list.filter((other) => !isOwn(other)), candidate]);
+      return status(site, signal);
+    });
+  }
+
+  /** Leads the binding to a copy of the folder that says the same. Neither folder is moved or removed. */
+  function rebind(
+    site: Site,
+    folder: string,
+    signal: AbortSignal,
+    beforeCommit: () => void | Promise<void>,
+  ) {
+    const requester = user();
+    const check = () => {
+      signal.throwIfAborted();
+      if (user() !== requester) throw new Error('The signed-in account changed.');
+    };
+    const bindingNow = async () => {
+      known.clear();
+      const { bound, problem, repository } = await copy(site, signal);
+      check();
+      if (problem) throw new Error(problem);
+      if (!bound) throw new Error(MISSING);
+      return { bound, repository };
+    };
+    return inTurn(async () => {
+      const { bound, repository } = await bindingNow();
+      if (!folder || folder.length > 4096 || !isAbsolute(folder))
+        throw new Error('Choose the full path of the copied source folder.');
+      const path = resolve(folder);
+      if (path === bound.path) return status(site, signal);
+      if (isInside(bound.path, path) || isInside(path, bound.path))
+        throw new Error('The source and destination must be separate folders.');
+      const candidate = { ...bound, path, boundAt: new Date().toISOString() };
+      const problem = await problemOf(candidate, repository);
+      if (problem) throw new Error(problem);
+      const prints = async () => [
+        await sourceFingerprint(bound.path, signal),
+        await sourceFingerprint(path, signal),
+      ];
+      const [from, to] = await prints();
+      check();
+      if (from !== to)
+        throw new Error(
+          'The new copy does not preserve all source files and Git history. The original binding is unchanged.',
+        );
+      const stays = async () => (await prints()).every((print) => print === from);
+      const now = await bindingNow();
+      const isSame =
+        now.repository === repository &&
+        now.bound.path === bound.path &&
+        now.bound.boundAt === bound.boundAt;
+      if (!isSame || !(await stays()))
+        throw new Error(
+          'The source changed while preparing its new location. Read it again before switching.',
+        );
+      const list = await readBindings(file);
+      await beforeCommit();
+      if (!(await stays()))
+        throw new Error('The source changed before switching. Existing folders were preserved.');
+      check();
+      await saveBindings(
+        file,
+        list.map((other) => (isOf(site, bound.userId)(other) ? candidate : other)),
+      );
+      return status(site, signal);
+    });
+  }
+
+  /** The folder that holds the website's copy, or that a new one would get. */
+  async function destination(site: Site, address: string) {
+    const owner = user();
+    if (!owner) throw new Error('Sign in to Trellane first.');
+    const found = await status(site).catch((error) => {
+      if (error instanceof WebsiteRepositoryRequired) return undefined;
+      throw error;
+    });
+    if (user() !== owner) throw new Error('The signed-in account changed.');
+    return found?.bound ? found.path : folderFor(site, owner, address);
+  }
+
   /** Work that only this copy holds would be out of sight in a new one. */
   async function refuseToLeave(site: Site, bound: WebsiteSourceBinding, signal?: AbortSignal) {
     const found = await describe(site, signal);
@@ -250,6 +374,9 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       describe({ orgId, siteId }, signal),
     get: (orgId: string, siteId: string, address?: string, signal?: AbortSignal) =>
       get({ orgId, siteId }, address, signal),
+    adopt,
+    rebind,
+    destination,
     /** The next person asks the cloud for themselves. */
     forget: () => known.clear(),
   };
