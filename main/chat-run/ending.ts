@@ -3,6 +3,7 @@ import { chatRequests, filled, type NewMessage, runRequests } from '../../shared
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { tell } from '../cloud-call/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../providers/index.ts';
+import { whileToolIsHeld } from '../website-commands/index.ts';
 import type { Continuation } from './continuation.ts';
 import { closeWebsiteAccess, type Run } from './run.ts';
 import { endReply, holdReplyOpen } from './website-commands.ts';
@@ -100,17 +101,10 @@ export function createEnding({
     });
   };
 
-  /** The AI tool counts as busy meanwhile: a command that it has left running would end with it. */
-  async function untilCommandsEnd(): Promise<string[]> {
-    const { session } = providerOptions;
-    if (session) aiTools.getProviderSession(session.key);
-    const waited = await holdReplyOpen({
-      activity: live.activity,
-      signal,
-      show: reporter.showStep,
-    });
-    if (session) aiTools.retainProviderSession(session.key, session.nextMessageId);
-    return waited;
+  function untilCommandsEnd(): Promise<string[]> {
+    return whileToolIsHeld(aiTools, providerOptions.session, () =>
+      holdReplyOpen({ activity: live.activity, signal, show: reporter.showStep }),
+    );
   }
 
   /** Starts a further turn while saved work is still in progress. Answers whether the reply goes on. */

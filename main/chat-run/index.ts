@@ -1,4 +1,5 @@
-import type { ProviderRequest, RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts';
+import type { RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts';
+import { createOpenQuestions } from '../open-questions/index.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
 import { createBackgroundUploads } from './uploads.ts';
 
@@ -13,20 +14,12 @@ export interface ChatRunsOptions extends Omit<ChatRunOptions, 'keepInBackground'
 export function createChatRuns(options: ChatRunsOptions) {
   const { state } = options;
   const uploads = createBackgroundUploads();
-  /** What the AI tools have asked and nobody has answered yet, by run. */
-  const questions = new Map<string, ProviderRequest[]>();
-
-  function remember(event: RunEvent) {
-    if (event.type === 'done') questions.delete(event.runId);
-    if (event.type !== 'provider-request') return;
-    const open = event.request ? [...(questions.get(event.runId) ?? []), event.request] : [];
-    questions.set(event.runId, open);
-  }
+  const questions = createOpenQuestions(options.providerRequestWaits);
 
   return {
     run: (input: RunInput, push: Push) =>
       runChat({ ...options, keepInBackground: uploads.keep }, input, (event) => {
-        remember(event);
+        questions.remember(event);
         push(event);
       }),
 
@@ -35,9 +28,7 @@ export function createChatRuns(options: ChatRunsOptions) {
       const live = state.activeChatRuns.get(`${orgId}:${chatId}`);
       if (!state.repositoryUser || !live) return null;
       const { runId, messageId, text, usage, activity } = live;
-      for (const request of questions.get(runId) ?? [])
-        if (options.providerRequestWaits(request.id))
-          push({ runId, type: 'provider-request', request });
+      questions.showAgain(runId, push);
       return {
         runId,
         messageId,
