@@ -1,5 +1,6 @@
 export type { RepositoryApi } from './download.ts';
 export { gitLibrary } from './git-library.ts';
+export { ownPath, walkFiles } from './local-files.ts';
 export { plainContextTree } from './plain-tree.ts';
 export { listCommit, readBlob } from './repository.ts';
 export {

@@ -5,7 +5,7 @@ import { blobId } from '../../shared/git/index.ts';
 import { hasCode } from '../errors/index.ts';
 import { gitLibrary } from './git-library.ts';
 import { plainFile } from './plain-tree.ts';
-import type { TrackedFile, TreeListing } from './repository.ts';
+import type { TrackedFile } from './repository.ts';
 
 const hasExecuteBit = (mode: number) => (mode & 0o111) !== 0;
 // Windows does not even say it of the program that runs here.
@@ -51,9 +51,11 @@ export async function* walkFiles(
   }
 }
 
+type Known = Pick<ReadonlySet<string>, 'has'>;
+
 /** Whether a path counts as content: everything that is tracked, and what no ignore rule names. */
 export const ownPath =
-  (dir: string, { files, folders }: TreeListing) =>
+  (dir: string, { files, folders }: { files: Known; folders: Known }) =>
   async (path: string, _name: string, folder: boolean) =>
     files.has(path) ||
     folders.has(path) ||

@@ -1,0 +1,9 @@
+export {
+  type BoundSource,
+  collectBoundTaskSource,
+  prepareBoundTaskSource,
+  type SourceBinding,
+} from './bound.ts';
+export { boundFiles } from './inventory.ts';
+export { collectTaskSource, prepareTaskSource } from './plain.ts';
+export type { SourceFile, SourceSnapshot } from './source-file.ts';

@@ -1,0 +1,148 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, linkSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { beforeEach, describe, expect, test } from 'vitest';
+import {
+  collectBoundTaskSource,
+  collectTaskSource,
+  prepareBoundTaskSource,
+  prepareTaskSource,
+} from './index.ts';
+
+const { signal } = new AbortController();
+const reviewed = [
+  { path: 'style.css', content: 'body {}\n' },
+  { path: 'parts/header.php', content: '\ufeff<?php\n' },
+];
+let folder: string;
+const put = async (path: string, content: string | Buffer) => {
+  await mkdir(dirname(join(folder, path)), { recursive: true });
+  await writeFile(join(folder, path), content);
+};
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'source-')));
+});
+
+describe('a source folder of its own', () => {
+  const change = async (work: () => unknown) => {
+    await prepareTaskSource(folder, reviewed);
+    await work();
+    return collectTaskSource(folder, reviewed);
+  };
+
+  test('gives back what is new or changed, and no more', async () => {
+    const large = 'a'.repeat(256_000);
+    const changes = await change(async () => {
+      await put('source/parts/header.php', '\ufeff<?php echo 1;\n');
+      await put('source/new.js', large);
+    });
+    expect(changes).toHaveLength(2);
+    expect(changes).toContainEqual({
+      path: 'parts/header.php',
+      content: '\ufeff<?php echo 1;\n',
+    });
+  });
+
+  test.each<[string, () => unknown]>([
+    ['Local preparation produced no source changes.', () => {}],
+    ['Source deletion requires', () => rmSync(join(folder, 'source/style.css'))],
+    ['Source directory was replaced.', () => rmSync(join(folder, 'source'), { recursive: true })],
+    ['hidden or sensitive', () => put('source/.env', 'A=1')],
+    ['hidden or sensitive', () => put('source/Secrets.txt', 'A=1')],
+    ['Linked source files', () => symlinkSync('/etc/passwd', join(folder, 'source/users'))],
+    ['exceeds the file limit', () => put('source/a.css', 'a'.repeat(256_001))],
+    [
+      'exceeds the file limit',
+      () => Promise.all(Array.from({ length: 199 }, (_, number) => put(`source/${number}`, 'a'))),
+    ],
+    ['Binary source changes', () => put('source/a.css', Buffer.from([0x61, 0xff]))],
+    ['Binary source changes', () => put('source/a.css', 'a\0')],
+    [
+      'exceed 2 MB',
+      () =>
+        Promise.all(
+          Array.from({ length: 8 }, (_, number) => put(`source/${number}`, 'a'.repeat(250_000))),
+        ),
+    ],
+  ])('refuses: %s', async (sentence, work) => {
+    await expect(change(work)).rejects.toThrow(sentence);
+  });
+
+  test.each(['../away.php', '/etc/a', 'a//b', 'wp-config.php', 'a/.git/config', 'a\\b'])(
+    'is never made with a file %s',
+    async (path) => {
+      await expect(prepareTaskSource(folder, [{ path, content: '' }])).rejects.toThrow(
+        'Invalid source path.',
+      );
+    },
+  );
+});
+
+describe('a bound working copy', () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], {
+      cwd: join(folder, 'copy'),
+      encoding: 'utf8',
+    }).trim();
+
+  /** An Action's work in a copy that holds local work of its own. */
+  async function change(work: () => unknown) {
+    for (const { path, content } of reviewed) await put(`copy/${path}`, content);
+    await put('copy/menu.php', 'menu');
+    await put('copy/.gitignore', 'node_modules/\n');
+    git('init', '-q', '-b', 'main');
+    git('add', '.');
+    git('commit', '-q', '-m', 'First');
+    await put('copy/menu.php', 'a menu of mine');
+    await put('copy/node_modules/a.js', 'a');
+    symlinkSync('a.js', join(folder, 'copy/node_modules/b.js'));
+    const revision = git('rev-parse', 'HEAD');
+    const binding = {
+      bound: true,
+      path: join(folder, 'copy'),
+      repository: 'robin/bakery',
+      revision,
+      branch: 'main',
+    };
+    const files = [...reviewed, { path: 'menu.php', content: 'menu' }];
+    const snapshot = { repository: 'robin/bakery', revision, files };
+    const before = await prepareBoundTaskSource(folder, binding, snapshot, signal);
+    expect(JSON.parse(await readFile(join(folder, 'source-before.json'), 'utf8'))).toEqual(before);
+    expect(before.protected.sort()).toEqual(['.gitignore', 'menu.php']);
+    await work();
+    return collectBoundTaskSource(before, binding, signal);
+  }
+
+  test('gives back the Action’s own changes, and leaves local work out', async () => {
+    const changes = await change(async () => {
+      await put('copy/style.css', 'body { color: red }\n');
+      await put('copy/parts/footer.php', 'footer');
+      await put('copy/node_modules/c.js', 'c');
+    });
+    expect(changes).toEqual([
+      { path: 'parts/footer.php', content: 'footer' },
+      { path: 'style.css', content: 'body { color: red }\n' },
+    ]);
+  });
+
+  test.each<[string, () => unknown]>([
+    ['produced no source changes', () => {}],
+    ['already contained local work', () => appendFileSync(join(folder, 'copy/menu.php'), 'x')],
+    ['already contained local work', () => rmSync(join(folder, 'copy/menu.php'))],
+    ['Source deletion requires', () => rmSync(join(folder, 'copy/style.css'))],
+    ['Binary, large or sensitive', () => put('copy/logo.png', Buffer.from([0xff, 0, 1]))],
+    ['Binary, large or sensitive', () => put('copy/wp-config.php', 'a')],
+    ['Linked or replaced', () => symlinkSync('/etc/passwd', join(folder, 'copy/users'))],
+    [
+      'Linked or replaced',
+      () => linkSync(join(folder, 'copy/style.css'), join(folder, 'copy/again.css')),
+    ],
+    ['Git revision changed', () => git('commit', '-qam', 'Second')],
+    ['Git revision changed', () => git('checkout', '-q', '-b', 'other')],
+    ['Git revision changed', () => git('add', 'menu.php')],
+  ])('stops the publishing: %s', async (sentence, work) => {
+    await expect(change(work)).rejects.toThrow(sentence);
+  });
+});
