@@ -26,6 +26,7 @@ import {
   systemSecrets,
 } from './sign-in/index.ts';
 import { createState } from './state.ts';
+import { createTaskTick } from './task-runner/index.ts';
 import { createTerminals } from './terminals/index.ts';
 import { createUpdates } from './updates/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './website-source/index.ts';
@@ -188,6 +189,22 @@ export function createServices(place: Place) {
       locale: () => profile.languages?.get(state.repositoryUser) ?? defaultLocale,
     }),
   });
+  /** Also of a reply that was started from a window that has been closed since. */
+  const tellWindow = (event: RunEvent) => push(state.window?.webContents, 'onRunEvent', event);
+  const taskTick = createTaskTick({
+    state,
+    api: cloudCall,
+    origin: apiOrigin,
+    cookie,
+    aiTools,
+    providerRequestWaits: aiTools.providerRequestWaits,
+    workspace,
+    workspaces,
+    startRelay,
+    source: websiteSources.status,
+    push: tellWindow,
+    showWindow: () => appWindow.show(),
+  });
   const registration = createRegistration({
     state,
     api: cloudCall,
@@ -222,7 +239,7 @@ export function createServices(place: Place) {
     tabStripWindowDrag,
     appWindow,
     registration,
-    /** Also of a reply that was started from a window that has been closed since. */
-    tellWindow: (event: RunEvent) => push(state.window?.webContents, 'onRunEvent', event),
+    taskTick,
+    tellWindow,
   };
 }

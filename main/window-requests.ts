@@ -82,8 +82,8 @@ export function serveWindow(
       disconnectProvider: aiTools.disconnectProvider,
       cancelProviderLogin: aiTools.cancelProviderLogin,
       respondToProvider: aiTools.answerProviderRequest,
-      async workflow({ action }) {
-        if (action === 'tick') return { busy: true };
+      async workflow({ action, ...scope }) {
+        if (action === 'tick') return services.taskTick(scope);
         return { deviceId: await studyDevice(services.workspace()) };
       },
       run: (input) => chatRuns.run(input, services.tellWindow),

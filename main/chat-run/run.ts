@@ -4,7 +4,7 @@ import { hashOf } from '../../shared/hash.ts';
 import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
 import { trellaneTools } from '../agent-tools/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../attached-websites/index.ts';
-import { ask, type CloudCall } from '../cloud-call/index.ts';
+import { ask, boundTo, type CloudCall } from '../cloud-call/index.ts';
 import type { AiTools, ProviderRunOptions, SessionDescriptor } from '../providers/index.ts';
 import { combineTools } from '../tools/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
@@ -203,15 +203,5 @@ async function abandonStart(run: Run) {
   closeWebsiteAccess(run);
   reservation.release();
 }
-
-/** Refuses before a call when the run is stopped, and its answer when that happened meanwhile. */
-const boundTo =
-  (api: CloudCall, signal: AbortSignal): CloudCall =>
-  async (path, method, body, timeout) => {
-    signal.throwIfAborted();
-    const answer = await api(path, method, body, timeout, signal);
-    signal.throwIfAborted();
-    return answer;
-  };
 
 const sessionKey = (parts: readonly unknown[]) => hashOf(JSON.stringify(parts));

@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { WebsiteSourceStatus } from '../../shared/bridge/index.ts';
 import { gitLibrary } from '../context-repository/index.ts';
 import { gitIndexFingerprint } from '../git-formats/index.ts';
 import { boundFiles } from './inventory.ts';
@@ -12,15 +13,6 @@ import {
   type SourceSnapshot,
   UNCHANGED,
 } from './source-file.ts';
-
-/** The folder on this computer that holds a website's own repository, as far as there is one. */
-export interface SourceBinding {
-  bound: boolean;
-  path?: string;
-  repository?: string;
-  revision?: string;
-  branch?: string | null;
-}
 
 /** A working copy as it was before an Action changed it. */
 export interface BoundSource {
@@ -39,15 +31,15 @@ export interface BoundSource {
 /** Writes down how the working copy stands, once it fits what the cloud has reviewed. */
 export async function prepareBoundTaskSource(
   folder: string,
-  binding: SourceBinding,
+  binding: WebsiteSourceStatus,
   snapshot: SourceSnapshot,
   signal: AbortSignal,
 ): Promise<BoundSource> {
-  const { path: root, repository, revision, branch = null } = binding;
-  if (!binding.bound || !root || !revision || !repository || repository !== snapshot.repository)
+  if (!binding.bound || binding.repository !== snapshot.repository)
     throw new Error(
       'The local working copy must match the approved repository revision before this Action can prepare changes. Existing files were preserved.',
     );
+  const { path: root, repository, revision, branch } = binding;
   const head = await checkedOut(root);
   if (head.revision !== revision || head.branch !== branch)
     throw new Error('The local repository revision or branch changed.');
@@ -78,7 +70,7 @@ export async function prepareBoundTaskSource(
 /** What the Action itself has changed, without the local work that was there before. */
 export async function collectBoundTaskSource(
   before: BoundSource,
-  binding: SourceBinding,
+  binding: WebsiteSourceStatus,
   signal: AbortSignal,
 ): Promise<SourceFile[]> {
   const { root, repository, revision, branch } = before;
@@ -88,7 +80,7 @@ export async function collectBoundTaskSource(
     binding.path === root &&
     binding.repository === repository &&
     [binding.revision, head.revision].every((one) => one === revision) &&
-    [binding.branch ?? null, head.branch].every((one) => one === branch) &&
+    [binding.branch, head.branch].every((one) => one === branch) &&
     (await gitIndexFingerprint(root)) === before.index;
   if (!stands)
     throw new Error(

@@ -2,7 +2,6 @@ export {
   type BoundSource,
   collectBoundTaskSource,
   prepareBoundTaskSource,
-  type SourceBinding,
 } from './bound.ts';
 export { boundFiles } from './inventory.ts';
 export { collectTaskSource, prepareTaskSource } from './plain.ts';

@@ -105,7 +105,10 @@ describe('a bound working copy', () => {
       repository: 'robin/bakery',
       revision,
       branch: 'main',
-    };
+      latest: revision,
+      upToDate: true,
+      history: 'full',
+    } as const;
     const files = [...reviewed, { path: 'menu.php', content: 'menu' }];
     const snapshot = { repository: 'robin/bakery', revision, files };
     const before = await prepareBoundTaskSource(folder, binding, snapshot, signal);

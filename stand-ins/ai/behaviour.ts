@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { workOnAction } from './action.ts';
 import { answerFromFolder } from './answer.ts';
 import type { LocalWork } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
@@ -31,11 +32,12 @@ export interface Turn {
 /** Works through the message. A reached usage limit is the one failure that a turn reports itself. */
 export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
   if (await upgradeContext(turn)) return 'complete';
-  const { message, admittedActions } = readPrompt(turn.prompt);
+  const { message, admittedActions, action } = readPrompt(turn.prompt);
   if (admittedActions) {
     turn.say(JSON.stringify({ action: admittedActions[0] }));
     return 'complete';
   }
+  if (action) return workOnAction(turn, action, { message, follow });
   const instructions = instructionsOf(message);
   for (const instruction of instructions) {
     if (instruction.word === 'limit') return 'usage-limit';
@@ -106,6 +108,9 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
       const done = await turn.step(work, false);
       return write(turn, done === undefined ? 'You refused the change.\n' : `${done}\n`);
     }
+    case 'deploy':
+    case 'report':
+      return write(turn, `#${word} is for Actions.\n`);
     default:
       return word satisfies never;
   }

@@ -8,17 +8,40 @@ const record = z.looseObject({
   website: z.looseObject({ name: z.string(), url: z.string() }).nullish(),
 });
 
+/** An Action that is being carried out; only that is to end with a report. */
+const actionRecord = z.looseObject({
+  task: z.looseObject({
+    title: z.string(),
+    details: z.string(),
+    acceptance: z.string(),
+    phase: z.enum(['generate', 'prepare', 'execute', 'qa']),
+  }),
+  output: z.string(),
+  followUps: z.array(z.looseObject({ text: z.string() })),
+  previousReport: z.unknown().optional(),
+});
+export type Action = z.infer<typeof actionRecord>['task'];
+
 interface Prompt {
   message: string;
   website?: { name: string; url: string };
   admittedActions?: string[];
+  action?: Action;
 }
 
 /** The app sends its prompts as JSON that holds the conversation; anything else is the message itself. */
 export function readPrompt(prompt: string): Prompt {
+  const action = actionRecord.safeParse(parsedJson(prompt)).data;
+  if (action) return { message: orderOf(action), action: action.task };
   const parsed = record.safeParse(parsedJson(prompt)).data;
   if (!parsed) return { message: prompt };
   const { conversation = [], admittedActions, website } = parsed;
   const message = conversation.findLast(({ role }) => role === 'user')?.content ?? '';
   return { message, admittedActions, website: website ?? undefined };
+}
+
+/** What the Action asks of this turn: the work and its verification are described in different places. */
+function orderOf({ task, followUps, previousReport }: z.infer<typeof actionRecord>): string {
+  const order = task.phase === 'qa' ? task.acceptance : task.details;
+  return [...(previousReport ? [] : [order]), ...followUps.map(({ text }) => text)].join('\n');
 }

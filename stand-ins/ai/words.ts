@@ -16,6 +16,8 @@ const WORDS = {
   permission: 'asks for permission first, then runs the command: #permission ls -a',
   image: 'draws a picture, where the tool can draw: #image A blue door',
   edit: 'adds a line to a file in the working folder: #edit notes.md Hello',
+  deploy: 'in an Action, puts its reviewed files on the website: #deploy wp-content/themes/harbor',
+  report: 'in an Action, ends with this in place of a report: #report {"summary":"Done"}',
 } as const;
 type Word = keyof typeof WORDS;
 
@@ -33,6 +35,9 @@ export const instructionsOf = (message: string): Instruction[] =>
   );
 
 export const wordTable = () =>
-  Object.entries(WORDS)
-    .map(([word, does]) => `#${word.padEnd(10)} ${does}`)
-    .join('\n');
+  [
+    ...Object.entries(WORDS).map(([word, does]) => `#${word.padEnd(10)} ${does}`),
+    '',
+    'The details of an Action steer its work, its acceptance criteria the verification.',
+    'Commands in a code block of the details run on the website.',
+  ].join('\n');

@@ -37,8 +37,8 @@ export async function serveExampleWebsites(cloud: TestCloud) {
 }
 
 /** The example websites on a real server, a cloud that reaches it, and a person who may work there. */
-export async function startServedWebsites() {
-  const cloud = await startTestCloud();
+export async function startServedWebsites(options: Parameters<typeof startTestCloud>[0] = {}) {
+  const cloud = await startTestCloud(options);
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
   const server = await serveExampleWebsites(cloud);
   const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
@@ -56,6 +56,8 @@ export async function startServedWebsites() {
     person,
     site,
     siteFolder: join(server.home, 'harborbakery.example/public_html'),
+    /** Of the cloud, as the desktop reaches it. */
+    origin: road.origin,
     /** Takes the connections of the desktop away, and lets none through for a while. */
     cut: road.cut,
     /** An access to the website, and a relay in a new working folder that uses it. */

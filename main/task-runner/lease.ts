@@ -1,0 +1,57 @@
+/**
+ * Keeps telling the cloud that somebody works on an attempt. Not while one of the attempt's long requests is on its
+ * way: the sign of life that was due follows it.
+ */
+export function keepLease(options: {
+  /** In milliseconds. */
+  interval: number;
+  renew: () => Promise<unknown>;
+  lost: () => void;
+}) {
+  const { interval, renew, lost } = options;
+  let requests = 0;
+  let missed = false;
+  let renewal: Promise<void> | undefined;
+  const timer = setInterval(() => void beat(), interval);
+
+  function beat(): Promise<void> {
+    if (renewal) return renewal;
+    missed = requests > 0;
+    if (missed) return Promise.resolve();
+    renewal = renew()
+      .then(() => {}, lost)
+      .finally(() => {
+        renewal = undefined;
+      });
+    return renewal;
+  }
+  const stop = () => clearInterval(timer);
+
+  async function reading<Result>(work: () => Promise<Result>): Promise<Result> {
+    requests++;
+    try {
+      return await work();
+    } finally {
+      requests--;
+    }
+  }
+
+  return {
+    /** For what the agent reads: the next regular sign of life follows soon enough. */
+    reading,
+    async during<Result>(work: () => Promise<Result>): Promise<Result> {
+      try {
+        return await reading(work);
+      } finally {
+        if (!requests && missed) await beat();
+      }
+    },
+    stop,
+    /** Answers when nothing of it is under way any more. */
+    async finish() {
+      stop();
+      await renewal;
+    },
+  };
+}
+export type Lease = ReturnType<typeof keepLease>;

@@ -1,0 +1,101 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { z } from 'zod';
+import { parsedJson } from '../../shared/parsed.ts';
+import type { Turn } from './behaviour.ts';
+import type { Action } from './prompt.ts';
+import { type Instruction, instructionsOf } from './words.ts';
+
+const reviewedSource = z.object({
+  revision: z.string(),
+  files: z.array(z.object({ path: z.string(), content: z.string() })),
+});
+type ReviewedSource = z.infer<typeof reviewedSource>;
+
+interface Order {
+  message: string;
+  follow: (turn: Turn, instruction: Instruction) => Promise<unknown>;
+}
+
+/** Does what needs no AI model, and ends with the report that was asked for. */
+export async function workOnAction(
+  turn: Turn,
+  action: Action,
+  { message, follow }: Order,
+): Promise<'complete' | 'usage-limit'> {
+  let said = '';
+  const say = (piece: string) => {
+    said += piece;
+    // A line that looks like a report would be taken for it.
+    turn.say(piece.replaceAll('\n', '\n> '));
+  };
+  const reviewed = action.phase === 'execute' ? await reviewedIn(turn.folder) : undefined;
+  let report: string | undefined;
+  turn.say('> ');
+  for (const instruction of instructionsOf(message)) {
+    const { word, rest } = instruction;
+    if (word === 'limit') return 'usage-limit';
+    if (word === 'report') report = rest;
+    else if (word === 'deploy') say(reviewed ? await deploy(turn, reviewed, rest) : '');
+    else if (word !== 'edit' || !reviewed) await follow({ ...turn, say }, instruction);
+  }
+  let question = said ? undefined : WITHOUT_ORDER;
+  if (action.phase === 'execute' && !reviewed)
+    for (const command of commandsIn(message)) {
+      const output = await onWebsite(turn, command);
+      say(`${command}\n${output ?? REFUSED}\n`);
+      question = output === undefined ? REFUSED : undefined;
+    }
+  const checks = action.phase === 'qa' ? await verify(turn, action) : [];
+  const asks = !checks.length && question && { disposition: 'waiting_for_user', question };
+  const summary = said.trim() || (checks.length ? 'I looked at the website.' : NOTHING_DONE);
+  turn.say(`\n\n${report ?? JSON.stringify({ summary, checks, ...asks })}`);
+  return 'complete';
+}
+
+const REFUSED = 'You refused the command. May I run it?';
+const NOTHING_DONE = 'No AI model is at work here, so nothing was changed.';
+const WITHOUT_ORDER =
+  'Which commands shall run on the website? Write them in a code block of the details, or steer me with words: `#help`.';
+
+/** The code blocks. */
+const commandsIn = (message: string) =>
+  [...message.matchAll(/^```.*\n([\s\S]*?)^```/gm)].map(([, block = '']) => block.trim());
+
+const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
+const SSH = 'ssh -F .trellane/ssh-config trellane-site';
+const onWebsite = (turn: Turn, command: string) =>
+  turn.step({ kind: 'command', command: `${SSH} ${quoted(command)}` }, false);
+
+async function reviewedIn(folder: string): Promise<ReviewedSource | undefined> {
+  const text = await readFile(join(folder, 'reviewed-source.json'), 'utf8').catch(() => '');
+  return reviewedSource.safeParse(parsedJson(text)).data;
+}
+
+async function deploy(turn: Turn, { files, revision }: ReviewedSource, target: string) {
+  const folder = join(turn.folder, '.trellane/to-deploy');
+  for (const { path, content } of files) {
+    await mkdir(dirname(join(folder, path)), { recursive: true });
+    await writeFile(join(folder, path), content);
+  }
+  const unpack = quoted(`tar -xf - -C ${quoted(target || '.')}`);
+  const command = `tar -C .trellane/to-deploy -cf - . | ${SSH} ${unpack}`;
+  const output = await turn.step({ kind: 'command', command }, false);
+  await rm(folder, { recursive: true });
+  return `Put ${files.length} files of commit ${revision.slice(0, 10)} on the website. ${output ?? REFUSED}\n`;
+}
+
+/** Every plugin and theme that the Action names has to be there without a newer version. */
+async function verify(turn: Turn, { title, details }: Action) {
+  const { failed, text } = await turn.callAppTool('wordpress_inspect', {});
+  const named = [...text.replaceAll('\\"', '"').matchAll(/\{"name":"([^"]+)"[^}]*\}/g)].filter(
+    ([, name = '']) => `${title} ${details}`.includes(name),
+  );
+  const checks = named.map(([evidence, name]) => ({
+    name: `${name} is up to date`,
+    passed: !evidence.includes('"update":"available"'),
+    evidence,
+  }));
+  const answers = { name: 'WordPress answers', passed: !failed, evidence: text.slice(0, 200) };
+  return [answers, ...checks];
+}
