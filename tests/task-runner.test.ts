@@ -1,0 +1,250 @@
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { z } from 'zod';
+import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
+import { placeExampleRepositories } from '../cloud/seed/index.ts';
+import { createCloudCall } from '../main/cloud-call/index.ts';
+import {
+  createClaude,
+  createCodex,
+  createProviderQuestions,
+  type ProviderRunOptions,
+} from '../main/providers/index.ts';
+import { startNativeSsh } from '../main/relay/index.ts';
+import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
+import { runNextTask, type TaskRunnerOptions } from '../main/task-runner/index.ts';
+import { createWorkspacePreparation } from '../main/workspaces/index.ts';
+import { actionRequests } from '../shared/cloud/index.ts';
+import type { ProviderId } from '../shared/runs/index.ts';
+import { placeAiTools } from './support/ai-tools.ts';
+import {
+  hasSshServer,
+  type ServedWebsites,
+  startServedWebsites,
+} from './support/website-server.ts';
+
+if (!hasSshServer)
+  console.warn('OpenSSH’s server is not installed: carrying out Actions was NOT tested.');
+
+describe.skipIf(!hasSshServer)('an approved Action', () => {
+  const { parts, settings, running } = placeAiTools();
+  // Nobody sits before the computer.
+  settings.autoPermissions = true;
+  const adapters = { 'claude-code': createClaude(parts), codex: createCodex(parts) };
+  const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
+  let websites: ServedWebsites;
+
+  beforeAll(async () => {
+    websites = await startServedWebsites({ gitHubFolder });
+    await placeExampleRepositories({ database: websites.cloud.database, gitHubFolder });
+    const { signal } = new AbortController();
+    await Promise.all(Object.values(adapters).map((adapter) => adapter.signIn(signal)));
+  });
+  afterEach(async () => {
+    await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+    const runs = websites.cloud.database.selectFrom('project_runs').select('id');
+    expect(await runs.execute()).toEqual([]);
+    await websites.cloud.database.deleteFrom('tasks').execute();
+  });
+  afterAll(() => websites?.close());
+
+  /** A computer of the person with the app on it. */
+  function computer() {
+    const { person, site, origin } = websites;
+    const cookie = () => person.cookie;
+    const startBrowserBridge = async () => ({ ready: false });
+    const owner = new AbortController();
+    const options: TaskRunnerOptions = {
+      api: createCloudCall({ apiOrigin: origin, cookie, startBrowserBridge }),
+      origin,
+      cookie,
+      orgId: site.workspace_id,
+      root: mkdtempSync(join(tmpdir(), 'workspace-')),
+      signal: owner.signal,
+      heartbeatInterval: 300,
+      workspaces: createWorkspacePreparation(prepareBrightfenCore),
+      startRelay: (relay) =>
+        startNativeSsh({
+          ...relay,
+          localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
+        }),
+      aiTools: {
+        ...parts.sessions,
+        ...createProviderQuestions({
+          autoPermissions: () => true,
+          saveDeviceSettings: async () => {},
+        }),
+        startTurn: (turn: ProviderRunOptions) => adapters[turn.selection.provider].startTurn(turn),
+        status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),
+      },
+    };
+    return { next: () => runNextTask(options), stop: () => owner.abort() };
+  }
+
+  /** A new Action that the person has approved. */
+  async function approved(
+    fields: { details: string; acceptance?: string; target?: string },
+    selection = { provider: 'claude-code', model: 'sonnet' },
+  ) {
+    const { cloud, person, site } = websites;
+    const org = site.workspace_id;
+    const { id: task } = await cloud.database
+      .insertInto('tasks')
+      .values({
+        workspace_id: org,
+        site_id: site.id,
+        title: 'Some work',
+        ...fields,
+        status: 'needs_approval',
+        origin: 'human',
+        source: JSON.stringify(CONVERSATION_SOURCE),
+        selection: JSON.stringify(selection),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const of = { org, task };
+    const watch = () => person.ask(actionRequests.activity, of);
+    const read = async () => (await person.ask(actionRequests.read, of)).task;
+    await person.ask(actionRequests.decide, { ...of, body: { action: 'approve', revision: 1 } });
+    return {
+      id: task,
+      read,
+      watch,
+      async write(text: string) {
+        const { attempt, revision } = await watch();
+        const body = { id: randomUUID(), text, attempt, revision };
+        await person.ask(actionRequests.write, { ...of, body });
+      },
+      async retry() {
+        const { revision } = await read();
+        await person.ask(actionRequests.decide, { ...of, body: { action: 'retry', revision } });
+      },
+    };
+  }
+  const siteFile = (path: string) => join(websites.siteFolder, path);
+
+  test('changes its website, and is verified by a second run', async () => {
+    const details = "```\nwp option update blogname 'A new name'\n```";
+    const codex = { provider: 'codex', model: 'gpt-5.1-codex' };
+    const { id, read } = await approved({ details }, codex);
+    const desk = computer();
+    expect(await desk.next()).toEqual({ id, finished: true });
+    expect(readFileSync(siteFile('../site-data.json'), 'utf8')).toContain('A new name');
+    expect(await read()).toMatchObject({ status: 'in_progress', phase: 'qa' });
+    expect(await desk.next()).toEqual({ id, finished: true });
+    expect(await read()).toMatchObject({ status: 'ready_for_review' });
+    expect(await desk.next()).toEqual({ idle: true });
+  });
+
+  test('prepares a change of the source, which comes to the website as it was committed', async () => {
+    const theme = 'wp-content/themes/harbor';
+    const { id, read } = await approved({
+      details: `#edit source/style.css /* Warmer */\n#edit source/new/part.html <p>New</p>\n#deploy ${theme}`,
+      target: 'style.css',
+    });
+    const desk = computer();
+    expect(await desk.next()).toEqual({ id, finished: true });
+    const { phase, delivery } = await read();
+    expect(phase).toBe('execute');
+    expect(await desk.next()).toEqual({ id, finished: true });
+    const { files, revision } = reviewedSource.parse(delivery?.artifact);
+    expect(files.map(({ path }) => path).sort()).toEqual(['new/part.html', 'style.css']);
+    const git = ['--git-dir', join(gitHubFolder, 'robin-vale/harbor-bakery.git')];
+    for (const { path } of files)
+      expect(readFileSync(siteFile(`${theme}/${path}`), 'utf8')).toBe(
+        execFileSync('git', [...git, 'show', `${revision}:${path}`], { encoding: 'utf8' }),
+      );
+    expect(await desk.next()).toEqual({ id, finished: true });
+  });
+
+  test('goes on with what people write to it meanwhile, and leaves documents in the cloud', async () => {
+    const { id, write, watch, read } = await approved({
+      details: '#think 1\n#edit .trellane/context/notes/work.md Done on Monday',
+    });
+    const work = computer().next();
+    await expect.poll(async () => (await watch()).messages.at(-1)?.content).toMatch(/^Starting/);
+    await write('#command echo And this too');
+    expect(await work).toEqual({ id, finished: true });
+    const { messages } = await watch();
+    expect(messages.map(({ role, status }) => `${role} ${status}`)).toEqual([
+      'assistant complete',
+      'user complete',
+      'assistant complete',
+    ]);
+    expect((await read()).outcome?.summary).toContain('And this too');
+    const saved = websites.cloud.database
+      .selectFrom('documents')
+      .select('path')
+      .where('content', 'like', '%Done on Monday%');
+    expect(await saved.execute()).toHaveLength(1);
+  });
+
+  test('waits for the commands that its agent has left running', async () => {
+    const command =
+      "ssh -F .trellane/ssh-config trellane-site 'sleep 2; touch late' >/dev/null 2>&1 &";
+    const { id } = await approved({ details: `#command ${command}\n#think 1` });
+    expect(await computer().next()).toEqual({ id, finished: true });
+    expect(existsSync(siteFile('late'))).toBe(true);
+  });
+
+  const SLOW = '```\necho $$ > pid; touch begun; sleep 30; true\n```';
+  const begins = () =>
+    expect.poll(() => existsSync(siteFile('begun')), { timeout: 10_000 }).toBe(true);
+  const commandEnds = () =>
+    expect
+      .poll(() => existsSync(`/proc/${readFileSync(siteFile('pid'), 'utf8').trim()}`))
+      .toBe(false);
+
+  test('stops with its command when the person leaves, and stays in the backlog', async () => {
+    const { id, read, watch } = await approved({ details: SLOW });
+    const desk = computer();
+    const work = desk.next();
+    await begins();
+    desk.stop();
+    expect(await work).toEqual({ id, error: 'Task interrupted.' });
+    expect(await read()).toMatchObject({ status: 'backlog' });
+    expect((await watch()).messages.at(-1)?.content).toContain('Stopped at your request.');
+    await commandEnds();
+    rmSync(siteFile('begun'));
+  });
+
+  test('ends with one sentence when the cloud service goes away, and a retry finishes it', async () => {
+    const { id, read, retry } = await approved({ details: SLOW });
+    const work = computer().next();
+    await begins();
+    websites.cut(1500);
+    const error =
+      'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
+    expect(await work).toEqual({ id, error });
+    expect(await read()).toMatchObject({ error, status: 'in_progress' });
+    await commandEnds();
+    await websites.cloud.database
+      .updateTable('tasks')
+      .set({ details: '#command echo Again' })
+      .where('id', '=', id)
+      .execute();
+    await retry();
+    expect(await computer().next()).toEqual({ id, finished: true });
+  });
+
+  test('is taken up by one of two computers, and one at a time for each website', async () => {
+    const count =
+      '```\necho x >> count; test ! -e busy && touch busy && sleep 1 && rm busy && echo alone\n```';
+    const actions = [await approved({ details: count }), await approved({ details: count })];
+    const desks = [computer(), computer()];
+    const phases = async () => Promise.all(actions.map(async ({ read }) => (await read()).phase));
+    while ((await phases()).includes('execute')) await Promise.all(desks.map(({ next }) => next()));
+    expect(readFileSync(siteFile('count'), 'utf8')).toBe('x\nx\n');
+    for (const { watch } of actions)
+      expect((await watch()).messages[0]?.content).toContain('alone');
+  });
+});
+
+const reviewedSource = z.object({
+  revision: z.string(),
+  files: z.array(z.object({ path: z.string() })),
+});
