@@ -52,8 +52,9 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   });
   afterAll(() => websites?.close());
 
+  const home = mkdtempSync(join(tmpdir(), 'workspace-'));
   /** A computer of the person with the app on it. */
-  function computer() {
+  function computer(root = home) {
     const { person, site, origin } = websites;
     const cookie = () => person.cookie;
     const startBrowserBridge = async () => ({ ready: false });
@@ -63,7 +64,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       origin,
       cookie,
       orgId: site.workspace_id,
-      root: mkdtempSync(join(tmpdir(), 'workspace-')),
+      root,
       signal: owner.signal,
       heartbeatInterval: 300,
       workspaces: createWorkspacePreparation(prepareBrightfenCore),
@@ -235,7 +236,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const count =
       '```\necho x >> count; test ! -e busy && touch busy && sleep 1 && rm busy && echo alone\n```';
     const actions = [await approved({ details: count }), await approved({ details: count })];
-    const desks = [computer(), computer()];
+    const desks = [computer(), computer(mkdtempSync(join(tmpdir(), 'workspace-')))];
     const phases = async () => Promise.all(actions.map(async ({ read }) => (await read()).phase));
     while ((await phases()).includes('execute')) await Promise.all(desks.map(({ next }) => next()));
     expect(readFileSync(siteFile('count'), 'utf8')).toBe('x\nx\n');

@@ -28,7 +28,7 @@ export async function carryOut(attempt: Attempt) {
   attempt.run = session;
   signal.throwIfAborted();
   const setUp = { id: 'setup', name: 'prepare_workspace' };
-  void view.step({ ...setUp, state: 'running' });
+  view.note({ step: { ...setUp, state: 'running' } });
   await stage(
     executes
       ? 'Preparing the website context and connection.'
