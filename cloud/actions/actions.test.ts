@@ -135,6 +135,18 @@ test('an attempt whose computer went away ends, and nothing of it counts any mor
   expect(await owner.send(attemptRequests.heartbeat, beat)).toMatchObject({ status: 403 });
 });
 
+test('a computer that asks for work has lost what it worked on before', async () => {
+  await decide('approve');
+  const attempt = await claimed();
+  expect(await claim(desk)).toBeNull();
+  expect((await read()).error).toBeUndefined();
+  expect(await claim()).toBeNull();
+  expect((await read()).error).toContain('connection to the task worker was interrupted');
+  expect(await report(attempt, { summary: 'Late' })).toMatchObject({ status: 403 });
+  await decide('retry');
+  expect(await claim()).toMatchObject({ id: task });
+});
+
 test('another order needs a fresh approval, another priority does not', async () => {
   await decide('approve');
   const { title, details, acceptance, risks } = await read();

@@ -26,7 +26,9 @@ export async function claim(
   }: { workspaceId: string; userId: string; workable: readonly string[]; claim: Claim },
 ) {
   const { deviceId, deviceName, assessmentId, siteId } = asked;
-  await endLapsedAttempts(database);
+  // An assessment runs beside other work; whoever asks for just any Action has none any more.
+  const idle = assessmentId ? undefined : { user_id: userId, device_id: deviceId };
+  await endLapsedAttempts(database, idle);
   const device = { workspace_id: workspaceId, user_id: userId, device_id: deviceId };
   const seen = { name: deviceName, seen_at: new Date() };
   await database
@@ -275,13 +277,21 @@ export async function endAttempt(open: Database, attempt: Attempt): Promise<Task
   return task;
 }
 
-/** Work whose computer went away without a word. */
-export async function endLapsedAttempts(database: Database) {
+/** Work whose computer went away without a word, and what a computer has left behind that is idle now. */
+export async function endLapsedAttempts(
+  database: Database,
+  idle?: { user_id: string; device_id: string },
+) {
   const lapsed = await database
     .selectFrom('task_attempts')
     .selectAll()
     .where('ended_at', 'is', null)
-    .where('seen_at', '<', new Date(Date.now() - LEASE))
+    .where((attempt) =>
+      attempt.or([
+        attempt('seen_at', '<', new Date(Date.now() - LEASE)),
+        ...(idle ? [attempt.and(idle)] : []),
+      ]),
+    )
     .execute();
   for (const attempt of lapsed)
     await failAttempt(database, attempt, { error: LAPSED, canceled: false }).catch((error) => {
