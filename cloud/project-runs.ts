@@ -18,3 +18,17 @@ export const liveProjectRun = (database: Database, id: string, userId: string) =
 /** Work that ended without a word leaves its access behind. */
 export const endExpiredRuns = (database: Database) =>
   database.deleteFrom('project_runs').where('renewed_at', '<=', leaseStart()).execute();
+
+/** An attempt that only looks at its website keeps its access for as long as it gives signs of life. */
+export const renewRunsOfTask = (
+  database: Database,
+  { taskId, userId }: { taskId: string; userId: string },
+) =>
+  database
+    .updateTable('project_runs')
+    .set({ renewed_at: new Date() })
+    .where('user_id', '=', userId)
+    .where('chat_id', 'in', (query) =>
+      query.selectFrom('chats').select('id').where('task_id', '=', taskId),
+    )
+    .execute();

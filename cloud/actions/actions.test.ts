@@ -147,6 +147,22 @@ test('a computer that asks for work has lost what it worked on before', async ()
   expect(await claim()).toMatchObject({ id: task });
 });
 
+test('whoever only looks at the website may do so for as long as it takes', async () => {
+  await decide('approve');
+  await report(await claimed(), { summary: 'Done' });
+  const body = { attempt: await claimed() };
+  const run = await owner.ask(attemptRequests.openSession, { org, task, body });
+  await cloud.database
+    .updateTable('project_runs')
+    .set({ renewed_at: new Date(Date.now() - 14 * 60_000) })
+    .execute();
+  await owner.ask(attemptRequests.heartbeat, { org, task, body });
+  const runs = cloud.database.selectFrom('project_runs').select(['id', 'renewed_at']);
+  const [kept] = await runs.execute();
+  expect(kept?.id).toBe(run.id);
+  expect(Date.now() - Number(kept?.renewed_at)).toBeLessThan(60_000);
+});
+
 test('another order needs a fresh approval, another priority does not', async () => {
   await decide('approve');
   const { title, details, acceptance, risks } = await read();

@@ -22,7 +22,7 @@ import {
 } from '../actions/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
-import { liveProjectRun } from '../project-runs.ts';
+import { liveProjectRun, renewRunsOfTask } from '../project-runs.ts';
 import { openRepository } from '../repositories/index.ts';
 import { type Access, atLeast, inWorkspace } from '../rights/index.ts';
 import { chatRecord } from '../snapshot.ts';
@@ -162,7 +162,9 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   }),
 
   heartbeat: inWorkspace('work', async ({ database, parts, user, body }) => {
-    await liveAttempt(database, held(parts, user, body));
+    const attempt = held(parts, user, body);
+    const { phase } = await liveAttempt(database, attempt);
+    if (phase !== 'execute') await renewRunsOfTask(database, attempt);
     return {};
   }),
 
