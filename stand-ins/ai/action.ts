@@ -25,13 +25,12 @@ export async function workOnAction(
 ): Promise<'complete' | 'usage-limit'> {
   let said = '';
   const say = (piece: string) => {
-    said += piece;
     // A line that looks like a report would be taken for it.
-    turn.say(piece.replaceAll('\n', '\n> '));
+    turn.say(`${said ? '' : '> '}${piece.replaceAll('\n', '\n> ')}`);
+    said += piece;
   };
   const reviewed = action.phase === 'execute' ? await reviewedIn(turn.folder) : undefined;
   let report: string | undefined;
-  turn.say('> ');
   for (const instruction of instructionsOf(message)) {
     const { word, rest } = instruction;
     if (word === 'limit') return 'usage-limit';
