@@ -9,6 +9,7 @@ export interface TaskReport {
   summary: string;
   checks?: unknown;
   disposition?: unknown;
+  question?: unknown;
 }
 
 /** Finds the report at the end of what an agent wrote. Nothing but white space may follow it. */
@@ -32,11 +33,13 @@ export function taskProgressText(text: string): string {
   return report ? text.slice(0, report.index).trimEnd() : text;
 }
 
-/** The report as people read it. */
-export function reportText({ summary, checks }: TaskReport, note: string): string {
+/** The report as people read it; a question that nobody sees would wait for ever. */
+export function reportText(report: TaskReport, note: string): string {
+  const { summary, checks, disposition, question } = report;
   const lines = (Array.isArray(checks) ? checks : []).map((check) => {
     const { name, passed, evidence } = Object(check);
     return `- ${passed === true ? 'Passed' : 'Needs attention'}: ${name} — ${evidence}`;
   });
-  return [summary, lines.join('\n'), note].filter(Boolean).join('\n\n');
+  const asked = disposition && typeof question === 'string' ? question : '';
+  return [summary, lines.join('\n'), asked, note].filter(Boolean).join('\n\n');
 }

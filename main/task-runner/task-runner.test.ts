@@ -213,7 +213,7 @@ test('another attempt takes the place of the procedures, but follows no link', a
 });
 
 test('a sign of life waits for a long request, and follows it', async () => {
-  const { names, result } = await attempt({
+  const { names, result, sent } = await attempt({
     heartbeatInterval: 20,
     task: { phase: 'prepare' },
     answers: {
@@ -225,13 +225,14 @@ test('a sign of life waits for a long request, and follows it', async () => {
     says: [
       async () => {
         await pause(50);
-        return '{"summary":"?","disposition":"waiting_for_user"}';
+        return '{"summary":"Stuck","disposition":"waiting_for_user","question":"Which menu?"}';
       },
     ],
   });
   expect(result).toMatchObject({ finished: true });
   const source = names.indexOf('source');
   expect(names[source + 1]).toBe('heartbeat');
+  expect(sent('activity').at(-1)).toMatchObject({ text: 'Stuck\n\nWhich menu?' });
   expect(names).toContain('report');
   expect(names).not.toContain('prepared');
 });

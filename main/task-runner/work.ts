@@ -22,8 +22,9 @@ export async function carryOut(attempt: Attempt) {
   const backupWarning = executes || phase === 'prepare' ? await backUp(attempt) : undefined;
 
   await stage('Opening the task workspace.');
+  // Not bound to the signal: an access that is granted late has to be given back.
   const session = await lease.during(() =>
-    ask(options.api, attemptRequests.openSession, { ...place, body }, { signal }),
+    ask(options.api, attemptRequests.openSession, { ...place, body }),
   );
   attempt.run = session;
   signal.throwIfAborted();
