@@ -102,10 +102,10 @@ const restrictedThread = (options: ProviderRunOptions) => ({
 
 function configOf({ tools }: ProviderRunOptions, kind: RunKind, person: JsonObject): JsonObject {
   if (kind === 'restricted') return { ...isolatedCodexConfig(person), ...(tools && toolFeatures) };
-  const { name, command, args } = chromeOperatorServer;
+  const { name, ...server } = chromeOperatorServer;
   return {
     ...(kind === 'isolated' && personalCodexSetupOff(person)),
-    [`mcp_servers.${name}`]: { command, args, enabled: true },
+    [`mcp_servers.${name}`]: { ...server, enabled: true },
   };
 }
 
