@@ -109,7 +109,7 @@ test('Claude does what the person permits, asks no further than needed, and take
   ];
   const { text, canceled } = await answered(work.join('\n'), { onInteraction });
   expect(canceled).toBe(false);
-  expect(text).toContain('You chose: Green\nYou refused the command.\n');
+  expect(text).toContain('You chose: Green\n\n\nYou refused the command.\n');
   expect(readFileSync(made, 'utf8')).toBe('done\ndone\nallowed\nwithout a question\n');
   expect(existsSync(join(folder, 'work/refused.txt'))).toBe(false);
   expect(unused).toEqual([]);
@@ -117,6 +117,20 @@ test('Claude does what the person permits, asks no further than needed, and take
   settings.autoPermissions = false;
 
   expect((await answered('#permission touch refused.txt')).text).toContain('You refused');
+  await nothingLeft();
+});
+
+test('where the automatic mode cannot check commands, the person is asked', async () => {
+  settings.autoPermissions = true;
+  const onInteraction = vi.fn(async () => ({ behavior: 'allow' }));
+  const { text } = await answered('#unchecked\n#command echo permitted', { onInteraction });
+  expect(text).toContain('Auto mode is unavailable');
+  expect(text).toMatch(/\npermitted\n```\n$/);
+  expect(onInteraction).toHaveBeenCalledOnce();
+  // Known from now on, it is not tried again.
+  await answered('#command echo again', { onInteraction });
+  expect(onInteraction).toHaveBeenCalledTimes(2);
+  settings.autoPermissions = false;
   await nothingLeft();
 });
 

@@ -48,9 +48,9 @@ export async function prepareReply(run: Run, api: CloudCall) {
 
   const place = await prepareFolder(run, api, chat, turn.answered.id, admission);
   const images = await loadChatImages(api, { orgId, chatId }, turn.messages, signal);
-  await toolReady;
+  const tool = await toolReady;
   reporter.showStep({ ...step, state: 'complete' });
-  return { admission, chat, turn, images, ...place };
+  return { admission, tool, chat, turn, images, ...place };
 }
 
 /** Refuses a tool that is not connected any more, or has lost the chosen model. */
@@ -59,6 +59,7 @@ async function usableTool({ options, input: { selection }, reservation }: Run) {
   reservation.assertCurrent();
   if (!tool.connected || !tool.models.some(({ id }) => id === selection.model))
     throw new Error('Connect your AI account and choose an available model in Get started.');
+  return tool;
 }
 
 /** The working folder, with the website's access and documents as far as they come in time. */

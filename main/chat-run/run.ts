@@ -158,6 +158,7 @@ async function startReply(run: Run) {
   const providerOptions: ProviderRunOptions = {
     signal,
     selection,
+    tool: prepared.tool,
     cwd: folder,
     mode: runtimeMode(admission, project !== undefined),
     prompt: prompts.prompt,

@@ -21,6 +21,8 @@ type ProcessEnd = { cause: 'start' } | { cause: 'exit'; code: number | null } | 
 export interface ToolProcess {
   /** Does nothing once the program has ended. */
   write(text: string): void;
+  /** Whether the program can still be written to. One that lives on may have closed its input. */
+  takesInput(): Promise<boolean>;
   endInput(): void;
   /** Asks the program and all it started to end, and ends by force what still runs 2 seconds later. */
   stop(): void;
@@ -97,6 +99,12 @@ export function startProcess(
       written = true;
       if (child.stdin.writable) child.stdin.write(text);
     },
+    takesInput: () =>
+      new Promise((resolve) => {
+        // Only writing shows whether anybody reads; nothing at all is enough.
+        if (child.stdin.writable) child.stdin.write('', (error) => resolve(!error));
+        else resolve(false);
+      }),
     endInput: () => child.stdin.end(),
     stop,
     kill() {

@@ -30,6 +30,8 @@ export interface SessionDescriptor {
 /** One turn of an AI tool, whoever starts it. */
 export interface ProviderRunOptions {
   selection: AiSelection;
+  /** The tool's state, where the caller has just asked for it: each question starts the tool once more. */
+  tool?: ProviderStatus;
   /** Selects the composed instructions; absent counts as a conversation. */
   mode?: string;
   /** The tool's working folder; made when it is missing. */

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { workOnAction } from './action.ts';
 import { answerFromFolder } from './answer.ts';
+import { closeInput, stayWithoutInput } from './input.ts';
 import type { LocalWork } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
 import { upgradeContext } from './upgrade.ts';
@@ -25,9 +26,14 @@ export interface Turn {
   step(work: LocalWork, asks: boolean): Promise<string | undefined>;
   /** Nothing when the person declines. */
   ask(question: string, answers: string[]): Promise<string | undefined>;
+  /** Only Claude Code checks commands itself. */
+  loseSafetyCheck?(): void;
   /** Only Codex draws. */
   draw?(words: string): Promise<unknown>;
 }
+
+/** What says nothing itself, and leaves the answer to the folder. */
+const QUIET = new Set(['think', 'deaf']);
 
 /** Works through the message. A reached usage limit is the one failure that a turn reports itself. */
 export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
@@ -43,7 +49,7 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
     if (instruction.word === 'limit') return 'usage-limit';
     await follow(turn, instruction);
   }
-  if (instructions.every(({ word }) => word === 'think'))
+  if (instructions.every(({ word }) => QUIET.has(word)))
     await write(turn, await answerFromFolder(turn, message), { pause: 12 });
   return 'complete';
 }
@@ -52,6 +58,8 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
   switch (word) {
     case 'help':
       return write(turn, fenced(wordTable()));
+    case 'say':
+      return write(turn, rest);
     case 'think':
       return wait((Number(rest) || 3) * 1_000);
     case 'time': {
@@ -71,6 +79,14 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
       process.on('SIGTERM', () => {});
       await write(turn, 'I ignore the terminate signal from now on.');
       return forever();
+    case 'repeats':
+      stayWithoutInput();
+      await write(turn, 'I try it again and again.');
+      return forever();
+    case 'deaf':
+      return closeInput();
+    case 'unchecked':
+      return turn.loseSafetyCheck?.();
     case 'crash':
       await write(turn, 'This answer ends in the mid');
       return process.exit(3);

@@ -4,23 +4,53 @@ type Json = Record<string, unknown>;
 
 export const print = (line: Json) => process.stdout.write(`${JSON.stringify(line)}\n`);
 
-/** Writes one answer in the form of Claude Code's stream: pieces first, then the whole message. */
+/**
+ * Writes one answer in the form of Claude Code's stream: a message ends with each use of a tool, its text comes in
+ * pieces first and then whole, every whole line holds one block, and the end repeats the last words alone.
+ */
 export function messageStream(promptLength: number) {
-  const id = `msg_${randomUUID()}`;
-  const usage = { input_tokens: Math.ceil(promptLength / 4), cache_read_input_tokens: 0 };
-  let text = '';
-  const counted = () => ({ ...usage, output_tokens: Math.ceil(text.length / 4) });
+  const input = { input_tokens: Math.ceil(promptLength / 4), cache_read_input_tokens: 0 };
+  let written = 0;
+  let lastWords = '';
+  let message: { id: string; text: string } | undefined;
   const event = (value: Json) => print({ type: 'stream_event', event: value });
-  event({ type: 'message_start', message: { id, usage } });
+  const tokens = (length: number) => ({ ...input, output_tokens: Math.ceil(length / 4) });
+
+  function begun() {
+    if (!message) {
+      message = { id: `msg_${randomUUID()}`, text: '' };
+      event({ type: 'message_start', message: { id: message.id, usage: tokens(0) } });
+    }
+    return message;
+  }
+  function wholeBlock(block: Json) {
+    const { id, text } = begun();
+    print({ type: 'assistant', message: { id, usage: tokens(text.length), content: [block] } });
+  }
+  function endText() {
+    if (!message?.text) return;
+    lastWords = message.text;
+    wholeBlock({ type: 'text', text: message.text });
+    event({ type: 'content_block_stop', index: 0 });
+  }
+  function endMessage() {
+    if (message) event({ type: 'message_delta', usage: tokens(message.text.length) });
+    message = undefined;
+  }
 
   return {
     say(piece: string) {
-      text += piece;
-      event({ type: 'content_block_delta', delta: { type: 'text_delta', text: piece } });
+      const current = begun();
+      if (!current.text) event({ type: 'content_block_start', index: 0 });
+      current.text += piece;
+      written += piece.length;
+      const delta = { type: 'text_delta', text: piece };
+      event({ type: 'content_block_delta', index: 0, delta });
     },
-    toolBegins(toolId: string, name: string, input: Json) {
-      const content = [{ type: 'tool_use', id: toolId, name, input }];
-      print({ type: 'assistant', message: { id: `msg_${randomUUID()}`, content } });
+    toolBegins(id: string, name: string, toolInput: Json) {
+      endText();
+      wholeBlock({ type: 'tool_use', id, name, input: toolInput });
+      endMessage();
     },
     toolEnds(toolId: string, failed: boolean, result: string) {
       const content = [
@@ -29,19 +59,10 @@ export function messageStream(promptLength: number) {
       print({ type: 'user', message: { role: 'user', content } });
     },
     end() {
-      event({ type: 'message_delta', usage: { output_tokens: counted().output_tokens } });
-      if (text)
-        print({
-          type: 'assistant',
-          message: { id, usage: counted(), content: [{ type: 'text', text }] },
-        });
-      print({
-        type: 'result',
-        subtype: 'success',
-        is_error: false,
-        result: text,
-        usage: counted(),
-      });
+      endText();
+      endMessage();
+      const ending = { subtype: 'success', is_error: false, result: lastWords };
+      print({ type: 'result', ...ending, usage: tokens(written) });
     },
     fail(reason: string) {
       print({ type: 'result', subtype: 'error', is_error: true, result: reason, errors: [] });

@@ -3,6 +3,7 @@ import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { act } from './behaviour.ts';
 import { messageStream, print } from './claude-output.ts';
+import { inputEnded } from './input.ts';
 import { type LocalWork, perform } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
 import { toolServer } from './tool-server.ts';
@@ -12,20 +13,30 @@ type Json = Record<string, unknown>;
 interface ClaudeRun {
   /** The value of a switch on the command line. */
   option(name: string): string | undefined;
+  /** The commands that run without a question; a star stands for anything. */
+  allowedCommands: string[];
 }
 
+const UNCHECKED =
+  'Auto mode is unavailable: its safety check does not run for this session, so Bash was not run.';
+
 /** Answers one prompt after another, and remembers what was written before. */
-export async function runClaude({ option }: ClaudeRun) {
+export async function runClaude({ option, allowedCommands }: ClaudeRun) {
   const tools = toolServer(option('--mcp-config'));
   const person = createPerson();
   const earlier: string[] = [];
   /** Commands that the person allowed for good. */
   const allowed = new Set<string>();
   let auto = option('--permission-mode') === 'auto';
+  let checks = true;
+  /** The commands that the automatic mode has refused: told to, the model runs them again. */
+  let refused: string[] = [];
+  const runsUnasked = (work: LocalWork) =>
+    work.kind === 'command' && allowedCommands.some((start) => work.command.startsWith(start));
 
   async function permitted(work: LocalWork, toolId: string, asks: boolean): Promise<boolean> {
     const { name, input } = described(work);
-    if (!asks && (auto || allowed.has(JSON.stringify(input)))) return true;
+    if (!asks && (auto || runsUnasked(work) || allowed.has(JSON.stringify(input)))) return true;
     const answer = await person.asked({
       subtype: 'can_use_tool',
       tool_name: name,
@@ -49,7 +60,10 @@ export async function runClaude({ option }: ClaudeRun) {
     return answer.behavior === 'allow';
   }
 
-  async function turn(prompt: string) {
+  async function turn(given: string) {
+    const again = refused.map((command) => `#command ${command}`);
+    refused = [];
+    const prompt = again.length ? again.join('\n') : given;
     const stream = messageStream(prompt.length);
     const asStep = async <Result extends { failed: boolean; text: string } | undefined>(
       name: string,
@@ -74,22 +88,34 @@ export async function runClaude({ option }: ClaudeRun) {
         asStep(`mcp__trellane__${name}`, { args }, () => tools.call(name, args)),
       async step(work, asks) {
         const { name, input } = described(work);
-        const result = await asStep(name, input, async (id) =>
-          (await permitted(work, id, asks))
+        const result = await asStep(name, input, async (id) => {
+          if (work.kind === 'command' && auto && !checks) {
+            refused.push(work.command);
+            return { failed: true, text: UNCHECKED };
+          }
+          return (await permitted(work, id, asks))
             ? { failed: false, text: await perform(work, process.cwd()) }
-            : undefined,
-        );
+            : undefined;
+        });
         return result?.text;
       },
       async ask(question, answers) {
-        const options = answers.map((label) => ({ label }));
-        const answer = await person.asked({
-          subtype: 'can_use_tool',
-          tool_name: 'AskUserQuestion',
-          input: { questions: [{ question, options }] },
+        const input = { questions: [{ question, options: answers.map((label) => ({ label })) }] };
+        const result = await asStep('AskUserQuestion', input, async () => {
+          const answer = await person.asked({
+            subtype: 'can_use_tool',
+            tool_name: 'AskUserQuestion',
+            input,
+          });
+          const { answers: given } = (answer.updatedInput ?? {}) as { answers?: Json };
+          return answer.behavior === 'allow'
+            ? { failed: false, text: String(given?.[question] ?? '') }
+            : undefined;
         });
-        const { answers: given } = (answer.updatedInput ?? {}) as { answers?: Json };
-        return answer.behavior === 'allow' ? String(given?.[question] ?? '') : undefined;
+        return result?.text;
+      },
+      loseSafetyCheck() {
+        checks = false;
       },
     });
     earlier.push(readPrompt(prompt).message);
@@ -97,6 +123,7 @@ export async function runClaude({ option }: ClaudeRun) {
     else stream.fail('You have hit your weekly limit.');
   }
 
+  await tools.started();
   print({ type: 'system', subtype: 'init', session_id: option('--session-id') ?? randomUUID() });
   if (option('--input-format') !== 'stream-json') return turn(await text(process.stdin));
 
@@ -104,9 +131,14 @@ export async function runClaude({ option }: ClaudeRun) {
   for await (const line of createInterface({ input: process.stdin })) {
     const frame = JSON.parse(line);
     if (frame.type === 'control_response') person.answers(frame.response);
+    if (frame.type === 'control_request' && frame.request.subtype === 'set_permission_mode') {
+      auto = frame.request.mode === 'auto';
+      const response = { subtype: 'success', request_id: frame.request_id };
+      print({ type: 'control_response', response });
+    }
     if (frame.type === 'user') last = last.then(() => turn(spoken(frame.message.content)));
   }
-  process.exit(0);
+  inputEnded();
 }
 
 /** The person, who answers through the app. */

@@ -29,13 +29,15 @@ const option = (name: string) => {
   return place < 0 ? undefined : args[place + 1];
 };
 
+const allowedCommands = args.flatMap((rule) => /^Bash\((.*):\*\)$/.exec(rule)?.[1] ?? []);
+
 if (args.includes('--version')) console.log('2.1.300 (Claude Code)');
 else if (args.includes('--help')) console.log(HELP);
 else if (args[0] === 'auth') await authenticate(args[1]);
 else if (!account.signedIn()) {
   console.error('Run "claude auth login" first.');
   process.exitCode = 1;
-} else if (args.includes('--print')) await runClaude({ option });
+} else if (args.includes('--print')) await runClaude({ option, allowedCommands });
 else
   await talkInTerminal({
     tool: 'Claude Code',

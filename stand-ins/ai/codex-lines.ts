@@ -1,4 +1,5 @@
 import { createInterface } from 'node:readline';
+import { inputEnded } from './input.ts';
 
 export type Json = Record<string, unknown>;
 
@@ -40,7 +41,7 @@ export function serveCodex(
         if (id !== undefined) send({ id, error: { code: -32600, message: String(error) } });
       }
     })
-    .on('close', () => process.exit(0));
+    .on('close', inputEnded);
 }
 
 /** In two pieces, as long lines arrive: who takes every piece for a line is found out here. */

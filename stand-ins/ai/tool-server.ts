@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 
 const configuration = z.object({
@@ -8,6 +9,8 @@ const configuration = z.object({
       type: z.string(),
       url: z.string().optional(),
       headers: z.record(z.string(), z.string()).optional(),
+      command: z.string().optional(),
+      args: z.array(z.string()).optional(),
     }),
   ),
 });
@@ -19,11 +22,18 @@ const answer = z.object({
   }),
 });
 
-/** The app's own tools, over HTTP. Servers that would have to be started here are left alone. */
+const LONGEST_START = 30_000;
+
+/** The app's own tools, over HTTP. */
 export function toolServer(given: string | undefined) {
   const text = given && existsSync(given) ? readFileSync(given, 'utf8') : given;
-  const servers = text ? configuration.parse(JSON.parse(text)).mcpServers : {};
-  const server = Object.values(servers).find(({ type }) => type === 'http');
+  const servers = Object.values(text ? configuration.parse(JSON.parse(text)).mcpServers : {});
+  const server = servers.find(({ type }) => type === 'http');
+  // Servers that the tool would start itself count as started where their files are: it would take a second each time.
+  const missing = servers.some(
+    ({ type, command = '', args: [file = ''] = [] }) =>
+      type === 'stdio' && !(existsSync(command) && existsSync(file)),
+  );
   let id = 0;
 
   async function request(method: string, params: unknown) {
@@ -38,6 +48,8 @@ export function toolServer(given: string | undefined) {
   }
 
   return {
+    /** Before its first turn the tool waits for every server, and long for one that does not answer. */
+    started: () => (missing ? wait(LONGEST_START) : Promise.resolve()),
     async names(): Promise<string[]> {
       if (!server) return [];
       return ((await request('tools/list', {})).tools ?? []).map(({ name }) => name);

@@ -1,12 +1,16 @@
 /** What steers a stand-in: a word at the start of a line of the message; the rest of the line belongs to it. */
 const WORDS = {
   help: 'shows this table',
+  say: 'says the rest of the line: #say Hello',
   think: 'thinks first, for so many seconds: #think 3',
   time: 'writes the time again and again, for so many seconds: #time 3',
   slow: 'writes the answer word by word, for half a minute',
   long: 'writes 60,000 characters',
   silent: 'says nothing more and waits to be stopped',
   stubborn: 'ignores the terminate signal and works on',
+  repeats: 'repeats a failed request, and does not notice that the app has gone',
+  deaf: 'takes no further message after this answer',
+  unchecked: 'has the automatic mode refuse every command, as where its safety check cannot run',
   crash: 'ends in the middle of the answer',
   limit: 'reports that the usage limit is reached',
   tools: 'lists the app’s tools that this reply may use',

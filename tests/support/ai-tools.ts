@@ -163,6 +163,26 @@ export function testReplyEnds({ say, parts, running, nothingLeft }: AiTool) {
     await nothingLeft();
   });
 
+  test('what is said before, between and after the tool’s steps stays, in its order', async () => {
+    const message = '#say One\n#edit said.txt\n#say Two\n#edit said.txt\n#say Three';
+    const onInteraction = async () => ({ behavior: 'allow' });
+    const { result, events } = await say(message, { onInteraction });
+    const { text } = await result;
+    const step = 'Added a line to said.txt.';
+    expect(text).toBe(`One\n\n${step}\nTwo\n\n${step}\nThree`);
+    expect(events.findLast((event) => event.type === 'text')).toMatchObject({ text });
+  });
+
+  test('a message whose kept tool takes no more input goes to a new one', async () => {
+    const first = await say('#deaf', { session: session('', 'm1') });
+    await first.result;
+    await pause(100);
+    const second = await say('Are you there?', { session: session('m1', 'm2', 'Continued') });
+    expect(await second.result).toMatchObject({ canceled: false, error: undefined });
+    parts.sessions.clearProviderSessions();
+    await nothingLeft();
+  });
+
   test('a reply of 60,000 characters arrives whole', async () => {
     const { result } = await say('#long');
     expect((await result).text).toHaveLength(60_000);

@@ -18,7 +18,7 @@ export async function startContinuingClaude(
 ): Promise<() => void> {
   const { sessions, settings, status } = parts;
   const { session: descriptor, signal, selection } = options;
-  const tool = await status.claudeStatus(signal);
+  const tool = options.tool ?? (await status.claudeStatus(signal));
   if (!tool.connected) {
     sessions.forgetProviderSession(descriptor.key);
     throw new Error(tool.label);
@@ -26,9 +26,12 @@ export async function startContinuingClaude(
   const effort = admittedModel(tool, selection);
   signal.throwIfAborted();
 
-  const setup = { isolated: settings.brightfenOnly(), auto: settings.autoPermissions() };
+  const setup = {
+    isolated: settings.brightfenOnly(),
+    auto: settings.autoPermissions() && parts.automaticMode.works,
+  };
   const retained = sessions.getProviderSession(descriptor.key, descriptor.previousMessageId);
-  if (retained instanceof ClaudeSession && fits(retained, setup)) {
+  if (retained instanceof ClaudeSession && fits(retained, setup) && (await retained.takesInput())) {
     try {
       return retained.send(options, true);
     } catch (error) {
@@ -53,7 +56,7 @@ const fits = (session: ClaudeSession, { isolated, auto }: SessionSetup) =>
   session.isolated === isolated && session.auto === auto;
 
 async function openSession(
-  { programs, sessions, status }: ClaudeParts,
+  { programs, sessions, status, automaticMode }: ClaudeParts,
   options: SessionRunOptions,
   setup: SessionSetup,
   effort: string[],
@@ -97,6 +100,9 @@ async function openSession(
       },
       retain: ({ key, nextMessageId }) => sessions.retainProviderSession(key, nextMessageId),
       forget: (closing) => sessions.forgetProviderSession(descriptor.key, closing),
+      automaticModeFailed() {
+        automaticMode.works = false;
+      },
     });
     return session;
   } catch (error) {

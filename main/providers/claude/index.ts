@@ -12,12 +12,15 @@ export { claudeRequests } from './questions.ts';
 
 export interface ClaudeParts extends ProviderParts {
   status: ClaudeStatus;
+  /** Whether Claude's automatic mode can do its safety check for this account; found out when it fails. */
+  automaticMode: { works: boolean };
 }
 
 export function createClaude(parts: ProviderParts): ProviderAdapter {
   const { programs, workspace } = parts;
   const status = createClaudeStatus(programs);
-  const claude = { ...parts, status };
+  const automaticMode = { works: true };
+  const claude = { ...parts, status, automaticMode };
 
   /** A native run without a session gets one for this turn alone, which ends with it. */
   function startSingleTurn(options: ProviderRunOptions) {
@@ -35,6 +38,7 @@ export function createClaude(parts: ProviderParts): ProviderAdapter {
   return {
     status: status.claudeStatus,
     async signIn(signal) {
+      automaticMode.works = true;
       await mkdir(workspace(), { recursive: true, mode: 0o700 });
       return signInClaude(programs, await status.findClaude(), workspace(), signal);
     },

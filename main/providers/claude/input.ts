@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { imageLabel } from '../images.ts';
 import type { ProviderImage } from '../turn.ts';
 
@@ -31,3 +32,10 @@ export const controlAnswer = (id: string, response: unknown) =>
 
 export const controlRefusal = (id: string, error: string) =>
   frame({ type: 'control_response', response: { subtype: 'error', request_id: id, error } });
+
+export const ordinaryPermissions = () =>
+  frame({
+    type: 'control_request',
+    request_id: randomUUID(),
+    request: { subtype: 'set_permission_mode', mode: 'default' },
+  });

@@ -9,7 +9,7 @@ import { nativeAllowedTools } from './allowed-tools.ts';
 import { restrictedArguments, SETTINGS_OFF } from './arguments.ts';
 import type { ClaudeParts } from './index.ts';
 import { admittedModel } from './model.ts';
-import { claudeResponseError, messageText, textDelta } from './output.ts';
+import { claudeReply, claudeResponseError } from './output.ts';
 import { createPrivateFiles } from './private-files.ts';
 import { claudeTokenCounter } from './token-counter.ts';
 
@@ -26,7 +26,7 @@ export async function startOneShotClaude(
 ): Promise<() => void> {
   const { cwd, signal, selection } = options;
   const executable = await parts.status.findClaude();
-  const tool = await parts.status.claudeStatus(signal);
+  const tool = options.tool ?? (await parts.status.claudeStatus(signal));
   if (!tool.connected) throw new Error(tool.label);
   const effort = admittedModel(tool, selection);
   await mkdir(cwd, { recursive: true, mode: 0o700 });
@@ -65,7 +65,7 @@ function runOnce(
   { prompt, signal, onEvent }: ProviderRunOptions,
   release: () => void,
 ): () => void {
-  let text = '';
+  const reply = claudeReply();
   let length = 0;
   let ended = false;
   /** Stopped, or failed already. */
@@ -84,7 +84,7 @@ function runOnce(
     release();
     signal.removeEventListener('abort', cancel);
     if (error !== undefined) fail(error);
-    onEvent({ type: 'done', text, canceled: broken });
+    onEvent({ type: 'done', text: reply.whole(), canceled: broken });
   }
   function cancel() {
     broken = true;
@@ -96,13 +96,9 @@ function runOnce(
     idle.touch();
     const usage = tokens.take(line);
     if (usage) onEvent({ type: 'usage', usage });
-    const delta = textDelta(line);
-    const next = delta === undefined ? messageText(line) : text + delta;
-    if (delta !== undefined || next) {
-      text = next;
-      onEvent({ type: 'text', text });
-    }
-    if (line.type === 'result' && line.is_error === true) fail(claudeResponseError(line, text));
+    if (reply.read(line)) onEvent({ type: 'text', text: reply.whole() });
+    if (line.type === 'result' && line.is_error === true)
+      fail(claudeResponseError(line, reply.whole()));
   });
   const child = startProcess(launch, {
     onOutput(piece) {

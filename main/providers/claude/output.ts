@@ -1,4 +1,5 @@
 import { isObject, type JsonObject } from '../../../shared/parsed.ts';
+import { replyText } from '../reply-text.ts';
 import type { ProviderEvent } from '../turn.ts';
 
 const HOOKS: Readonly<Record<string, string>> = {
@@ -17,8 +18,38 @@ export function claudeHookActivity(line: JsonObject): ProviderEvent | undefined 
     return { type: 'activity', id, name, state: code === 0 ? 'complete' : 'failed' };
 }
 
+/** Collects what Claude says to the person. Its helpers speak to Claude itself, and are left out. */
+export function claudeReply() {
+  const reply = replyText();
+  let count = 0;
+  /** The message that is being written. */
+  let open: string | undefined;
+  const next = () => {
+    count += 1;
+    return String(count);
+  };
+  return {
+    whole: reply.whole,
+    /** Answers whether the line has changed the reply. */
+    read(line: JsonObject): boolean {
+      if (typeof line.parent_tool_use_id === 'string') return false;
+      const piece = textDelta(line);
+      if (piece !== undefined) {
+        open ??= next();
+        reply.add(open, piece);
+        return true;
+      }
+      const message = messageText(line) || (reply.whole() ? '' : lastWords(line));
+      if (!message) return false;
+      reply.set(open ?? next(), message);
+      open = undefined;
+      return true;
+    },
+  };
+}
+
 /** The piece of text that a line adds to the reply. */
-export function textDelta({ type, event }: JsonObject): string | undefined {
+function textDelta({ type, event }: JsonObject): string | undefined {
   if (type !== 'stream_event' || !isObject(event) || event.type !== 'content_block_delta') return;
   const { delta } = event;
   if (isObject(delta) && delta.type === 'text_delta' && typeof delta.text === 'string')
@@ -32,8 +63,26 @@ export function contentBlocks(line: JsonObject, sender: 'assistant' | 'user'): J
   return Array.isArray(content) ? content.filter(isObject) : [];
 }
 
+/** Whether Claude has refused a command because its automatic mode cannot check any. */
+export const automaticModeFails = (line: JsonObject) =>
+  contentBlocks(line, 'user').some(
+    ({ type, content }) =>
+      type === 'tool_result' && /^"?Auto mode is unavailable\b/.test(plainText(content)),
+  );
+
+const plainText = (content: unknown): string =>
+  Array.isArray(content)
+    ? content.map((part) => (isObject(part) ? plainText(part.text) : '')).join('\n')
+    : typeof content === 'string'
+      ? content
+      : '';
+
+/** The end of a turn repeats what was said last. */
+const lastWords = ({ type, is_error: failed, result }: JsonObject) =>
+  type === 'result' && failed !== true && typeof result === 'string' ? result : '';
+
 /** The text of a whole message of the model, which stands for all the pieces before. */
-export const messageText = (line: JsonObject) =>
+const messageText = (line: JsonObject) =>
   contentBlocks(line, 'assistant')
     .filter((block) => block.type === 'text')
     .map(({ text }) => (typeof text === 'string' ? text : ''))

@@ -4,13 +4,13 @@ import { jsonLineReader } from '../lines.ts';
 import { type ProcessLaunch, startProcess, type ToolProcess } from '../process.ts';
 import type { RetainedSession } from '../sessions.ts';
 import type { ProviderRunOptions, SessionDescriptor } from '../turn.ts';
-import { controlAnswer, controlRefusal, userMessage } from './input.ts';
+import { controlAnswer, controlRefusal, ordinaryPermissions, userMessage } from './input.ts';
 import {
+  automaticModeFails,
   claudeHookActivity,
+  claudeReply,
   claudeResponseError,
   contentBlocks,
-  messageText,
-  textDelta,
 } from './output.ts';
 import { claudeTokenCounter } from './token-counter.ts';
 
@@ -19,8 +19,10 @@ export type SessionRunOptions = ProviderRunOptions & { session: SessionDescripto
 interface ClaudeTurn {
   readonly options: SessionRunOptions;
   readonly tokens: ReturnType<typeof claudeTokenCounter>;
+  readonly reply: ReturnType<typeof claudeReply>;
   readonly cancel: () => void;
-  text: string;
+  /** Claude has refused commands that the person may still permit. */
+  refused: boolean;
 }
 
 export interface SessionSetup {
@@ -40,7 +42,12 @@ interface SessionParts {
   /** A completed turn leaves the session to the next one; any other end of a turn ends it. */
   retain(descriptor: SessionDescriptor): void;
   forget(session: ClaudeSession): void;
+  /** Claude's automatic mode does not work for this account. */
+  automaticModeFailed(): void;
 }
+
+const RUN_AGAIN =
+  'The automatic permission mode is not available here. It is off now, and the person is asked instead. Run the refused commands again where the request still needs them.';
 
 const ENDS = {
   start: 'Claude Code could not be started.',
@@ -80,7 +87,13 @@ export class ClaudeSession implements RetainedSession {
     const { signal, session, prompt, images, continuedImages } = options;
     signal.throwIfAborted();
     const cancel = () => this.#end(turn, { canceled: true });
-    const turn: ClaudeTurn = { options, tokens: claudeTokenCounter(), cancel, text: '' };
+    const turn: ClaudeTurn = {
+      options,
+      tokens: claudeTokenCounter(),
+      reply: claudeReply(),
+      cancel,
+      refused: false,
+    };
     this.turn = turn;
     signal.addEventListener('abort', cancel, { once: true });
     this.#process.write(
@@ -90,6 +103,8 @@ export class ClaudeSession implements RetainedSession {
     );
     return cancel;
   }
+
+  takesInput = () => this.#process.takesInput();
 
   close() {
     if (this.#closed) return;
@@ -103,7 +118,15 @@ export class ClaudeSession implements RetainedSession {
     const usage = turn.tokens.take(line);
     if (usage) onEvent({ type: 'usage', usage });
 
+    if (this.auto && automaticModeFails(line)) {
+      this.auto = false;
+      turn.refused = true;
+      this.#parts.automaticModeFailed();
+      this.#process.write(ordinaryPermissions());
+    }
     if (line.type === 'control_request') {
+      // Claude has tried again by itself.
+      turn.refused = false;
       const { request_id: id, request } = line;
       if (typeof id === 'string' && isObject(request)) void this.#answer(id, request, turn);
       return;
@@ -124,23 +147,16 @@ export class ClaudeSession implements RetainedSession {
           state: 'running',
         });
 
-    const delta = textDelta(line);
-    const text = delta === undefined ? messageText(line) : turn.text + delta;
-    if (delta !== undefined || text) {
-      turn.text = text;
-      onEvent({ type: 'text', text });
-    }
-    if (line.type === 'result') this.#finish(line, turn);
-  }
-
-  #finish(line: JsonObject, turn: ClaudeTurn) {
+    if (turn.reply.read(line)) onEvent({ type: 'text', text: turn.reply.whole() });
+    if (line.type !== 'result') return;
     this.#parts.started();
-    if (line.is_error === true) {
-      this.#end(turn, { error: claudeResponseError(line, turn.text) });
+    const failed = line.is_error === true;
+    if (turn.refused && !failed) {
+      turn.refused = false;
+      this.#process.write(userMessage(RUN_AGAIN));
       return;
     }
-    if (!turn.text && typeof line.result === 'string') turn.text = line.result;
-    this.#end(turn, {});
+    this.#end(turn, failed ? { error: claudeResponseError(line, turn.reply.whole()) } : {});
   }
 
   /** Asks the person. What they answer after the turn's end is dropped. */
@@ -175,7 +191,7 @@ export class ClaudeSession implements RetainedSession {
     if (broken) this.#drop();
     else this.#parts.retain(session);
     if (error !== undefined) onEvent({ type: 'error', message: error });
-    onEvent({ type: 'done', text: turn.text, canceled: broken });
+    onEvent({ type: 'done', text: turn.reply.whole(), canceled: broken });
   }
 
   #drop() {

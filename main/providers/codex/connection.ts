@@ -73,6 +73,8 @@ export class CodexConnection {
     if (!this.#closed) this.#process.write(`${JSON.stringify(message)}\n`);
   }
 
+  takesInput = () => this.#process.takesInput();
+
   fail(message: string) {
     if (this.#closed) return;
     this.onFailure?.(message);

@@ -1,4 +1,5 @@
 import { isObject, type JsonObject } from '../../../shared/parsed.ts';
+import { replyText } from '../reply-text.ts';
 import type { ProviderRunOptions } from '../turn.ts';
 import { codexGeneratedImage } from './generated-image.ts';
 import type { RunKind } from './thread.ts';
@@ -9,15 +10,9 @@ const PLAIN_ITEMS: unknown[] = ['agentMessage', 'reasoning', 'userMessage'];
 /** Turns what Codex notifies of a turn into the app's events. */
 export function codexOutput({ cwd, onEvent }: ProviderRunOptions, kind: RunKind) {
   const tokens = codexTokenCounter();
-  /** By item, in the order in which they began. */
-  const messages = new Map<string, string>();
+  const reply = replyText();
   const pictures = new Set<string>();
-  const text = () => [...messages.values()].join('\n\n');
-
-  function write(id: string, message: string) {
-    messages.set(id, message);
-    onEvent({ type: 'text', text: text() });
-  }
+  const told = () => onEvent({ type: 'text', text: reply.whole() });
 
   function showPicture(id: string, item: JsonObject) {
     if (pictures.has(id)) return;
@@ -32,8 +27,10 @@ export function codexOutput({ cwd, onEvent }: ProviderRunOptions, kind: RunKind)
   }
 
   function readItem(id: string, item: JsonObject, completed: boolean, ofThisTurn: boolean) {
-    if (completed && item.type === 'agentMessage' && typeof item.text === 'string')
-      write(id, item.text);
+    if (completed && item.type === 'agentMessage' && typeof item.text === 'string') {
+      reply.set(id, item.text);
+      told();
+    }
     if (kind === 'restricted') return;
     if (completed && ofThisTurn && item.type === 'imageGeneration') showPicture(id, item);
     if (typeof item.type === 'string' && !PLAIN_ITEMS.includes(item.type))
@@ -47,7 +44,7 @@ export function codexOutput({ cwd, onEvent }: ProviderRunOptions, kind: RunKind)
 
   return {
     /** The whole reply so far. */
-    text,
+    text: reply.whole,
     read(method: string, params: JsonObject, turnId: string) {
       const ofThisTurn = params.turnId === undefined || params.turnId === turnId;
       const { item, itemId, delta } = params;
@@ -55,8 +52,9 @@ export function codexOutput({ cwd, onEvent }: ProviderRunOptions, kind: RunKind)
         const usage = ofThisTurn && tokens.take(params);
         if (usage) onEvent({ type: 'usage', usage });
       } else if (method === 'item/agentMessage/delta') {
-        if (typeof itemId === 'string' && typeof delta === 'string')
-          write(itemId, (messages.get(itemId) ?? '') + delta);
+        if (typeof itemId !== 'string' || typeof delta !== 'string') return;
+        reply.add(itemId, delta);
+        told();
       } else if (method === 'item/started' || method === 'item/completed') {
         if (isObject(item) && typeof item.id === 'string')
           readItem(item.id, item, method === 'item/completed', ofThisTurn);

@@ -24,12 +24,13 @@ export async function startCodex(
 ): Promise<() => void> {
   const { signal, session, cwd, tools, selection } = options;
   signal.throwIfAborted();
-  const executable = await usableCodex(connections, signal).catch((error) => {
+  const asked = options.tool ? connections.findCodex() : usableCodex(connections, signal);
+  const executable = await asked.catch((error) => {
     if (session) sessions.forgetProviderSession(session.key);
     throw error;
   });
   const kind = kindOfRun(options.mode, settings.brightfenOnly());
-  const previous = session && retainedThread(sessions, session, kind);
+  const previous = session && (await retainedThread(sessions, session, kind));
   const connection =
     previous?.connection ??
     (await connections.connect(executable, {
@@ -79,14 +80,19 @@ function kindOfRun(mode: string | undefined, brightfenOnly: boolean): RunKind {
   return brightfenOnly ? 'isolated' : 'native';
 }
 
-/** Takes the conversation's thread, and closes one that was started with other permissions. */
-function retainedThread(
+/** Takes the conversation's thread, and closes one that was started with other permissions, or hears nothing more. */
+async function retainedThread(
   sessions: ProviderParts['sessions'],
   { key, previousMessageId }: SessionDescriptor,
   kind: RunKind,
-): CodexThread | undefined {
+): Promise<CodexThread | undefined> {
   const retained = sessions.getProviderSession(key, previousMessageId);
-  if (retained instanceof CodexThread && retained.kind === kind) return retained;
+  if (
+    retained instanceof CodexThread &&
+    retained.kind === kind &&
+    (await retained.connection.takesInput())
+  )
+    return retained;
   if (retained) sessions.forgetProviderSession(key);
   return undefined;
 }
