@@ -1,4 +1,6 @@
+import { join } from 'node:path';
 import { app, safeStorage, screen, shell } from 'electron';
+import { hashOf } from '../shared/hash.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale } from '../shared/texts/index.ts';
@@ -44,6 +46,8 @@ export function createServices(place: Place) {
   const developerProfile = () => profile.developer;
   /** The folder in which the AI tools work. */
   const workspace = () => profile.developer?.workspace ?? profileFile('provider-workspace');
+  /** What is kept on this computer for one person alone, also while they are signed out. */
+  const personalFolder = (userId: string) => profileFile(join('people', hashOf(userId)));
 
   const diagnostics = createSupportDiagnostics(appVersion, platform.os);
   diagnostics.record('app-started');
@@ -67,6 +71,7 @@ export function createServices(place: Place) {
     developerProfile,
     settings: deviceSettings,
     workspace,
+    processFile: profileFile('ai-processes.json'),
     openBrowser: (address) => shell.openExternal(address),
     state,
     signedIn: () => signedInPerson() !== undefined,
@@ -83,6 +88,7 @@ export function createServices(place: Place) {
     api: cloudCall,
     aiTools,
     providerRequestWaits: aiTools.providerRequestWaits,
+    personalFolder,
     workspace,
     workspaces,
     startRelay,
@@ -153,11 +159,13 @@ export function createServices(place: Place) {
     stopWebsiteCopies: holdsNothing,
     stopWebsiteClones: holdsNothing,
     stopContextUploads: chatRuns.stopUploads,
+    stopKeptReplies: chatRuns.stopKeptReplies,
     forgetHostingConnectors: holdsNothing,
     clearActionNotices: holdsNothing,
     clearProviderSessions: () => aiTools.clearProviderSessions(),
     signedOut: holdsNothing,
     reconcileSupport: holdsNothing,
+    sendKeptReplies: chatRuns.sendKeptReplies,
   };
   const identity = createIdentity({
     state,
@@ -174,6 +182,7 @@ export function createServices(place: Place) {
     prepareWebsiteWorkspace: (identity, options) =>
       workspaces.prepareWebsiteWorkspace(workspace(), identity, options),
     clearProviderSessions: aiTools.clearProviderSessions,
+    conversationWhole: chatRuns.conversationWhole,
   });
 
   const tabStripWindowDrag = createTabStripWindowDrag(() => screen.getCursorScreenPoint());

@@ -51,7 +51,10 @@ export function start(place: Place, services: Services) {
 
 /** Reads what lies on the disk, and opens the window. */
 async function open({ platform, packaged, profileFile }: Place, services: Services) {
-  const { profile, deviceSettings, appWindow, updates } = services;
+  const { profile, deviceSettings, appWindow, updates, aiTools } = services;
+  void aiTools.endLeftBehind().catch((error) => {
+    console.error('What an earlier start has left running could not be ended.', error);
+  });
   try {
     profile.developer = await readDeveloperProfile(
       profileFile('developer-runtime.json'),

@@ -12,11 +12,13 @@ const names = Object.keys({
   stopWebsiteCopies: true,
   stopWebsiteClones: true,
   stopContextUploads: true,
+  stopKeptReplies: true,
   forgetHostingConnectors: true,
   clearActionNotices: true,
   clearProviderSessions: true,
   signedOut: true,
   reconcileSupport: true,
+  sendKeptReplies: true,
 } satisfies Record<keyof PersonalServices, true>) as (keyof PersonalServices)[];
 
 /** The services of a person's computer, which write down what they are asked to let go of. */
@@ -29,4 +31,6 @@ export function recordingServices() {
 }
 
 /** What a sign-out lets go of, in its order. */
-export const letGoAtSignOut = names.filter((name) => name !== 'reconcileSupport');
+export const letGoAtSignOut = names.filter(
+  (name) => name !== 'reconcileSupport' && name !== 'sendKeptReplies',
+);

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { chatRequests, filled, type NewMessage, runRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
 import { tell } from '../cloud-call/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../providers/index.ts';
 import { whileToolIsHeld } from '../website-commands/index.ts';
 import type { Continuation } from './continuation.ts';
+import type { KeptReply } from './kept-replies.ts';
+import { INTERRUPTED, replyContent } from './reply-file.ts';
 import { closeWebsiteAccess, type Run } from './run.ts';
 import { endReply, holdReplyOpen } from './website-commands.ts';
 
@@ -21,6 +24,7 @@ interface EndingOptions {
   upload: (signal: AbortSignal) => Promise<unknown>;
   /** The id under which the reply is saved. */
   replyId: string;
+  kept: KeptReply;
 }
 
 /** Tells the cloud how a reply ended that did not end by itself. */
@@ -47,6 +51,7 @@ export function createEnding({
   continuation,
   upload,
   replyId,
+  kept,
 }: EndingOptions) {
   const { options, input, reservation, reporter } = run;
   const { signal, live } = reservation;
@@ -58,14 +63,42 @@ export function createEnding({
   return async function endTurn(end: TurnEnd) {
     turns++;
     const text = reporter.whole(end.text);
+    const ended = await conclude(end, text).catch(async (error) => {
+      console.error('A reply did not end as it should.', error);
+      reporter.send({ type: 'error', message: '' });
+      return { text, stopped: false, saved: await saveReply(text, false).catch(() => false) };
+    });
+    if (!ended) return;
+    try {
+      closeWebsiteAccess(run);
+    } finally {
+      // The next message must find the conversation free, whatever has gone wrong.
+      reservation.release();
+    }
+    reporter.send({
+      type: 'done',
+      text: ended.text,
+      canceled: ended.stopped,
+      ...(ended.saved && { savedMessageId: replyId }),
+      images: ended.saved
+        ? reporter.images.map(({ id, name }) => ({
+            name,
+            path: filled(chatRequests.image, { ...conversation, message: replyId, image: id }).path,
+          }))
+        : [],
+    });
+  };
+
+  /** Brings the reply to its end and into the cloud. Answers nothing when the AI goes on. */
+  async function conclude(end: TurnEnd, text: string) {
     const over = () => end.canceled || failed() || signal.aborted;
     const waited = over() ? [] : await untilCommandsEnd();
-    if (!over() && (await goOn(text))) return;
+    if (!over() && (await goOn(text))) return undefined;
 
     const stopped = end.canceled || signal.aborted;
     reporter.showStep({
       id: randomUUID(),
-      name: 'Response ending',
+      name: RESPONSE_ENDING,
       state: failed() ? 'failed' : 'complete',
       progress: {
         kind: failed() ? 'blocked' : 'finding',
@@ -84,22 +117,8 @@ export function createEnding({
       if (providerOptions.session) aiTools.forgetProviderSession(providerOptions.session.key);
       reporter.send({ type: 'warning', message: NOT_SAVED });
     }
-
-    closeWebsiteAccess(run);
-    reservation.release();
-    reporter.send({
-      type: 'done',
-      text: closed.text,
-      canceled: stopped,
-      ...(saved && { savedMessageId: replyId }),
-      images: saved
-        ? reporter.images.map(({ id, name }) => ({
-            name,
-            path: filled(chatRequests.image, { ...conversation, message: replyId, image: id }).path,
-          }))
-        : [],
-    });
-  };
+    return { text: closed.text, stopped, saved };
+  }
 
   function untilCommandsEnd(): Promise<string[]> {
     return whileToolIsHeld(aiTools, providerOptions.session, () =>
@@ -157,25 +176,17 @@ export function createEnding({
 
   async function saveReply(text: string, stopped: boolean): Promise<boolean> {
     const { provider, model } = input.selection;
-    const reply: NewMessage = {
+    const message: NewMessage = {
       id: replyId,
       role: 'assistant',
-      content: text || (reporter.images.length ? 'Generated image.' : NO_TEXT),
+      content: replyContent(text, reporter.images),
       provider,
       model,
       images: reporter.images,
       status: failed() ? 'failed' : stopped ? 'canceled' : 'complete',
       toolActivity: live.activity,
     };
-    return tell(
-      options.api,
-      chatRequests.saveMessage,
-      { ...conversation, body: reply },
-      lastLimit(signal),
-    ).then(
-      () => true,
-      () => false,
-    );
+    return kept.end(message, lastLimit(signal));
   }
 
   /** The reply does not wait long for the agent's edits; their upload goes on behind it. */
@@ -192,14 +203,11 @@ export function createEnding({
   }
 }
 
-const INTERRUPTED =
-  'This response was interrupted. Existing changes may remain; continue here to inspect them before resuming.';
 const ENDED =
   'The AI provider ended its turn. This is not verification that all requested work is complete.';
 const PROGRESS_NOT_SYNCED =
   'Task progress is preserved, but its status could not sync. Continue in this conversation when the connection is ready.';
 const NOT_SAVED =
   'The response is visible here but could not be saved to the cloud. Keep this window open and copy it before leaving.';
-const NO_TEXT = 'The response ended after website tool activity. See the recorded steps.';
 const CANNOT_CONTINUE =
   'The AI could not continue. Your conversation is saved; continue here when the connection is ready.';

@@ -1,11 +1,14 @@
 import type { RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts';
 import { createOpenQuestions } from '../open-questions/index.ts';
+import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
 import { createBackgroundUploads } from './uploads.ts';
 
 type Push = (event: RunEvent) => void;
 
-export interface ChatRunsOptions extends Omit<ChatRunOptions, 'keepInBackground'> {
+export interface ChatRunsOptions
+  extends Omit<ChatRunOptions, 'keepInBackground' | 'keptReplies'>,
+    Pick<KeptRepliesOptions, 'personalFolder'> {
   /** Whether the AI tool still waits for this answer. */
   providerRequestWaits: (id: string) => boolean;
 }
@@ -14,11 +17,12 @@ export interface ChatRunsOptions extends Omit<ChatRunOptions, 'keepInBackground'
 export function createChatRuns(options: ChatRunsOptions) {
   const { state } = options;
   const uploads = createBackgroundUploads();
+  const keptReplies = createKeptReplies(options);
   const questions = createOpenQuestions(options.providerRequestWaits);
 
   return {
     run: (input: RunInput, push: Push) =>
-      runChat({ ...options, keepInBackground: uploads.keep }, input, (event) => {
+      runChat({ ...options, keepInBackground: uploads.keep, keptReplies }, input, (event) => {
         questions.remember(event);
         push(event);
       }),
@@ -39,5 +43,8 @@ export function createChatRuns(options: ChatRunsOptions) {
     },
 
     stopUploads: uploads.stop,
+    sendKeptReplies: keptReplies.sendKeptReplies,
+    stopKeptReplies: keptReplies.stop,
+    conversationWhole: keptReplies.conversationWhole,
   };
 }

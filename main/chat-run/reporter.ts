@@ -8,11 +8,15 @@ import {
   type ToolActivityStep,
 } from '../../shared/runs/index.ts';
 import type { ProviderEvent } from '../providers/index.ts';
+import type { KeptReply } from './kept-replies.ts';
+
+/** The window draws no oftener. Each time the whole text goes there, and a long one is heavy. */
+const FRAME = 16;
 
 type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'runId'> : never;
 type Report = WithoutRun<RunEvent>;
 
-interface GeneratedImage {
+export interface GeneratedImage {
   id: string;
   name: string;
   dataUrl: string;
@@ -32,6 +36,23 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
   let earlierUsage: TokenUsage | undefined;
   let lastError: string | undefined;
   let ended = false;
+  let kept: KeptReply | undefined;
+  let frame: NodeJS.Timeout | undefined;
+  let hasNewText = false;
+
+  /** What a person can read is on the disk already. */
+  function pushText() {
+    hasNewText = false;
+    kept?.text(live.text);
+    push({ runId: live.runId, type: 'text', text: live.text });
+  }
+  function beginFrame() {
+    pushText();
+    frame = setTimeout(() => {
+      frame = undefined;
+      if (hasNewText && !ended) beginFrame();
+    }, FRAME);
+  }
 
   /** After "done" nothing more is sent: a command that is ended with the reply reports back later. */
   function send(report: Report) {
@@ -41,7 +62,14 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
         ? { ...report, message: 'The response failed.' }
         : report;
     if (event.type === 'error') lastError = event.message;
-    if (event.type === 'text') live.text = event.text;
+    if (event.type === 'text') {
+      live.text = event.text;
+      hasNewText = true;
+      if (!frame) beginFrame();
+      return;
+    }
+    // Nothing may overtake the text.
+    if (hasNewText) pushText();
     if (event.type === 'done') ended = true;
     push({ runId: live.runId, ...event } as RunEvent);
   }
@@ -51,6 +79,7 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
     const known = live.activity.findIndex(({ id }) => id === step.id);
     if (known < 0) live.activity.push(step);
     else live.activity[known] = step;
+    kept?.step(step);
     send({ type: 'tool', tool: { ...step } });
   }
 
@@ -71,7 +100,9 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
     const bytes = imageBytes(dataUrl);
     if (images.length < MAX_IMAGES && imageTotal + bytes <= MAX_IMAGE_TOTAL) {
       imageTotal += bytes;
-      images.push({ id: randomUUID(), name: `Generated image ${images.length + 1}.png`, dataUrl });
+      const image = { id: randomUUID(), name: `Generated image ${images.length + 1}.png`, dataUrl };
+      images.push(image);
+      kept?.image(image);
     } else if (!imagesLeftOut) {
       imagesLeftOut = true;
       send({
@@ -94,7 +125,13 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
     showStep,
     /** The text of the last error that was sent. */
     lastError: () => lastError,
-    whole: (text: string) => [earlierText, text].filter(Boolean).join('\n\n'),
+    whole: (text: string) =>
+      earlierText && text ? `${earlierText}\n\n${text}` : earlierText || text,
+    /** Everything from now on, and the steps so far, are written down as well. */
+    keepIn(reply: KeptReply) {
+      kept = reply;
+      for (const step of live.activity) reply.step(step);
+    },
     /** What the AI tool reports from now on continues the reply so far. */
     continueAfter(text: string) {
       earlierText = text;

@@ -74,6 +74,7 @@ async function conversation(turns: Turn[], refused?: string) {
     },
     aiTools,
     workspace: () => folder,
+    personalFolder: () => folder,
     workspaces: {
       prepareWebsiteWorkspace: async () => folder,
       holdWorkspace: (_root: string, _identity: object, work: () => unknown) => work(),
@@ -183,6 +184,32 @@ test('a reply that cannot be saved is handed out unsaved, and the AI begins anew
   expect(end).not.toHaveProperty('savedMessageId');
   const key = reply.started[0]?.session?.key;
   expect(reply.aiTools.forgetProviderSession).toHaveBeenCalledWith(key);
+});
+
+test('a reply whose end goes wrong is saved as failed, and leaves its conversation free', async () => {
+  const reply = await conversation([says('One')]);
+  reply.aiTools.getProviderSession = () => {
+    throw new Error('This conversation already has an active provider turn.');
+  };
+  await reply.start();
+  expect(await reply.end()).toMatchObject({ text: 'One', savedMessageId: expect.any(String) });
+  expect(reply.sent('/messages')).toMatchObject([{ content: 'One', status: 'failed' }]);
+  expect([reply.state.runs.size, reply.state.activeChatRuns.size]).toEqual([0, 0]);
+});
+
+test('quick pieces go to the window together, and none is missing', async () => {
+  const reply = await conversation([
+    ({ onEvent }) => {
+      for (let length = 1; length <= 1000; length++)
+        onEvent({ type: 'text', text: 'a'.repeat(length) });
+      onEvent({ type: 'warning', message: 'Full' });
+      onEvent({ type: 'done', text: 'a'.repeat(1000), canceled: false });
+    },
+  ]);
+  await reply.start();
+  await reply.end();
+  const texts = reply.events.filter((event) => event.type === 'text');
+  expect(texts.map(({ text }) => text.length)).toEqual([1, 1000]);
 });
 
 test('a reply that cannot start leaves its conversation free, without an end to announce', async () => {

@@ -10,6 +10,7 @@ import { combineTools } from '../tools/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
+import type { KeptReplies } from './kept-replies.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
 import { createReporter } from './reporter.ts';
@@ -42,6 +43,7 @@ export interface ChatRunOptions {
   attachments: (reply: ReplyOptions) => ReplyAttachments;
   /** Keeps the upload that goes on after a reply, so that sign-out can end it and wait for it. */
   keepInBackground: (work: (signal: AbortSignal) => Promise<unknown>) => void;
+  keptReplies: Pick<KeptReplies, 'begin'>;
 }
 
 /** Answers one message of a saved conversation. Completes when the AI tool works on it; the rest are events. */
@@ -184,14 +186,22 @@ async function startReply(run: Run) {
       else reporter.providerEvent(event);
     },
   };
+  const { provider, model } = selection;
+  const person = admission.userId ?? options.state.repositoryUser ?? '';
+  const kept = options.keptReplies.begin(person, { orgId, chatId, replyId, provider, model });
+  reporter.keepIn(kept);
   const ending = createEnding({
     run,
     providerOptions,
     continuation,
     replyId,
     upload: prepared.upload,
+    kept,
   });
-  await aiTools.startTurn(providerOptions);
+  await aiTools.startTurn(providerOptions).catch((error) => {
+    kept.drop();
+    throw error;
+  });
 }
 
 /** The AI tool never started, so there is no reply to save; the request itself tells the person why. */

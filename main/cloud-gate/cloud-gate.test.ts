@@ -15,6 +15,7 @@ function start(outbox?: SupportOutbox) {
     verifyOwnerPreparation: vi.fn(async () => ({ prepared: true })),
     prepareWebsiteWorkspace: vi.fn<CloudGateOptions['prepareWebsiteWorkspace']>(async () => ''),
     clearProviderSessions: vi.fn(),
+    conversationWhole: async () => {},
     outbox,
   };
   return { ...options, identity, gate: createCloudGate(options) };

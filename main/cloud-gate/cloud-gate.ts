@@ -44,11 +44,14 @@ export interface CloudGateOptions {
   ) => Promise<unknown>;
   /** Forgets the AI sessions of a conversation that is gone. */
   clearProviderSessions: (orgId: string, chatId: string) => void;
+  /** Waits, not for long, until the cloud has the replies of a conversation that it lacks. */
+  conversationWhole: (orgId: string, chatId: string) => Promise<void>;
 }
 
 const ownerPreparation = cloudPath('/api/workspaces/{any}/owner-preparation');
 const websites = cloudPath('/api/workspaces/{any}/sites');
 const conversation = cloudPath('/api/workspaces/{any}/chats/{any}');
+const messages = cloudPath('/api/workspaces/{any}/chats/{any}/messages');
 const newWebsite = z.looseObject({ id: z.string() });
 
 /**
@@ -70,6 +73,8 @@ export function createCloudGate(options: CloudGateOptions): (raw: unknown) => Pr
       return options.verifyOwnerPreparation(orgId, siteId, identity.repositoryUser, signal);
     }
     if (outbox?.usable() && outbox.accepts(request)) return submit(outbox, request);
+    const [orgId, chatId] = messages(path) ?? [];
+    if (orgId && chatId) await options.conversationWhole(orgId, chatId);
     return api(path, method, body);
   }
 

@@ -40,6 +40,13 @@ test('quitting waits until a stopped reply is saved, and for a failed stop no lo
   expect(calls.filter((name) => name === 'stopWebsiteClones')).toHaveLength(1);
 });
 
+test('a reply is stopped before its AI tool is let go, and so does not fail', () => {
+  const { cancel, services, request } = scene();
+  services.clearProviderSessions = vi.fn(() => expect(cancel).toHaveBeenCalled());
+  request();
+  expect(services.clearProviderSessions).toHaveBeenCalled();
+});
+
 test('a reply that never settles holds the quit only for a while', async () => {
   const { quit, request } = scene();
   request();

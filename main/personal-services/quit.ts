@@ -18,16 +18,17 @@ export function createQuitSequence({ runs, services, closeBrowserBridge, quit }:
   let released = false;
 
   return (event: { preventDefault(): void }) => {
+    // Before its AI tool is let go: otherwise the reply would end as one that failed.
+    const settled = [...runs.values()].map((run) => {
+      run.cancel();
+      return run.settled;
+    });
     services.resetTerminals();
     const stops = held ? [] : stopWriting(services);
     services.clearServiceConnectors();
     services.clearProviderSessions();
     closeBrowserBridge();
     services.cancelProviderLogin();
-    const settled = [...runs.values()].map((run) => {
-      run.cancel();
-      return run.settled;
-    });
 
     if (released) return;
     if (!held && !stops.length && !settled.length) return;

@@ -14,6 +14,8 @@ export interface PersonalServices {
   stopWebsiteClones(): Stopping;
   /** What replies have written goes on to the cloud after them. */
   stopContextUploads(): Stopping;
+  /** Replies that the cloud does not have yet stay on this computer, for their person. */
+  stopKeptReplies(): void;
   forgetHostingConnectors(): void;
   clearActionNotices(): void;
   clearProviderSessions(): void;
@@ -21,6 +23,8 @@ export interface PersonalServices {
   signedOut(): void;
   /** The person is confirmed, so support messages of theirs that still wait may go out. */
   reconcileSupport(): void;
+  /** The same for their replies. */
+  sendKeptReplies(): void;
 }
 
 /** Nothing when there was nothing to stop: then nobody waits for it. */

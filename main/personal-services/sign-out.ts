@@ -29,6 +29,7 @@ export async function signOut({ state, services, client, storage }: SignOut) {
     for (const run of runs) run.cancel();
     await Promise.allSettled(runs.map((run) => run.settled));
     await services.stopContextUploads();
+    services.stopKeptReplies();
     services.forgetHostingConnectors();
     services.clearActionNotices();
     services.clearProviderSessions();

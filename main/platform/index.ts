@@ -5,5 +5,6 @@ export {
   developerLaunch,
   readDeveloperProfile,
 } from './developer-profile.ts';
+export { processGroup } from './process-family.ts';
 export type * from './record.ts';
 export { ProviderRuntimeUnavailableError } from './unavailable.ts';

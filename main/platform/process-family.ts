@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { win32 } from 'node:path';
 import type { ProcessFamily } from './record.ts';
+import { listProcesses, listWindowsProcesses } from './running-processes.ts';
 
 /** On macOS and Linux a program leads a process group, which takes signals as a whole. */
 export const processGroup: ProcessFamily = {
@@ -20,6 +21,7 @@ export const processGroup: ProcessFamily = {
       return false;
     }
   },
+  list: listProcesses,
 };
 
 /** Windows knows no polite end: the whole tree is ended at once, while its root can still be found. */
@@ -32,4 +34,5 @@ export const processTree = (systemRoot: () => string): ProcessFamily => ({
     }).on('error', () => {});
   },
   remains: () => false,
+  list: listWindowsProcesses(systemRoot),
 });

@@ -103,6 +103,15 @@ export interface SiteCopyNative {
   }): Promise<unknown>;
 }
 
+/** A process as the system lists it; `started` is in milliseconds, of which a system may know only the seconds. */
+export interface RunningProcess {
+  pid: number;
+  parent: number;
+  /** The process group; none on Windows. */
+  group: number;
+  started: number;
+}
+
 /** A program together with everything that it starts. */
 export interface ProcessFamily {
   /** Whether the program must be started as the leader of a process group. */
@@ -111,6 +120,8 @@ export interface ProcessFamily {
   end(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void;
   /** Whether something that the program started outlives it. */
   remains(pid: number): boolean;
+  /** Everything that runs on this computer. */
+  list(): Promise<RunningProcess[]>;
 }
 
 /** Where the AI tools of a system are, and in which surroundings they run. */

@@ -4,6 +4,7 @@ import { createClaude } from './claude/index.ts';
 import { createCodex } from './codex/index.ts';
 import { type ConnectionsOptions, createProviderConnections } from './connections.ts';
 import { createProviderQuestions } from './interactions.ts';
+import { createProcessRecord } from './left-behind.ts';
 import { createToolPrograms } from './programs.ts';
 import type { PermissionSettings } from './questions/index.ts';
 import { createProviderSessions } from './sessions.ts';
@@ -14,13 +15,16 @@ interface AiToolsOptions extends Pick<ConnectionsOptions, 'state' | 'signedIn' |
   developerProfile: () => DeveloperProfile | undefined;
   settings: PermissionSettings & { brightfenOnly(): boolean };
   workspace: () => string;
+  /** Where the running programs are written down. */
+  processFile: string;
   openBrowser(address: string): Promise<void>;
 }
 
 /** The person's AI tools: what they are, what they are asked to do, and what they ask. */
 export function createAiTools(options: AiToolsOptions) {
   const { platform, settings, workspace, openBrowser, developerProfile } = options;
-  const programs = createToolPrograms({ platform, developerProfile });
+  const record = createProcessRecord(options.processFile, platform.providerRuntime.processes.list);
+  const programs = createToolPrograms({ platform, developerProfile, record });
   const sessions = createProviderSessions();
   const parts = { programs, sessions, settings, workspace, openBrowser };
   const codex = createCodex(parts);
@@ -35,6 +39,7 @@ export function createAiTools(options: AiToolsOptions) {
     ...createProviderQuestions(settings),
     ...createProviderConnections({ ...options, adapters, programs, sessions, os: platform.os }),
     programs,
+    endLeftBehind: record.endLeftBehind,
     startTurn,
     openCodex: codex.openCodex,
     status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),

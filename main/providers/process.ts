@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { ProcessFamily } from '../platform/index.ts';
 import { withTimeLimit } from '../time-limit/index.ts';
+import type { ProcessRecord } from './left-behind.ts';
 
 /** How long a program that was asked to end may take. */
 const GRACE = 2_000;
@@ -13,6 +14,7 @@ export interface ProcessLaunch {
   cwd: string;
   env: NodeJS.ProcessEnv;
   family: ProcessFamily;
+  record?: ProcessRecord | undefined;
 }
 
 /** Why a program is of no use any more: it never ran, it ended, or it takes no input. */
@@ -46,7 +48,7 @@ process.on('exit', () => {
 
 /** Starts a program. What it leaves running behind it is ended too. */
 export function startProcess(
-  { executable, args, cwd, env, family }: ProcessLaunch,
+  { executable, args, cwd, env, family, record }: ProcessLaunch,
   { onOutput, onEnd, leavesOthers = false }: ProcessOptions,
 ): ToolProcess {
   const { detached } = family;
@@ -61,9 +63,14 @@ export function startProcess(
     told = true;
     onEnd?.(end);
   };
+  const forget = pid === undefined || leavesOthers ? undefined : record?.add(pid);
+  const gone = () => {
+    running.delete(kill);
+    forget?.();
+  };
   const kill = () => {
     if (pid !== undefined) family.end(pid, 'SIGKILL');
-    running.delete(kill);
+    gone();
   };
   const stop = () => {
     if (pid === undefined || force || !running.has(kill)) return;
@@ -84,7 +91,7 @@ export function startProcess(
     if (pid !== undefined && !leavesOthers && family.remains(pid)) stop();
     else {
       clearTimeout(force);
-      running.delete(kill);
+      gone();
     }
     const end = () => tell({ cause: 'exit', code });
     const late = setTimeout(end, LAST_OUTPUT);

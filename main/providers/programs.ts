@@ -8,12 +8,14 @@ import {
   developerExecutable,
   developerLaunch,
 } from '../platform/index.ts';
+import type { ProcessRecord } from './left-behind.ts';
 import type { ProcessLaunch } from './process.ts';
 import { ProviderMissingError } from './versions.ts';
 
 interface ProgramsOptions {
   platform: Pick<DesktopPlatform, 'providerRuntime' | 'executionIsolation' | 'sandboxLauncher'>;
   developerProfile: () => DeveloperProfile | undefined;
+  record?: ProcessRecord;
   ambient?: NodeJS.ProcessEnv;
   home?: string;
 }
@@ -38,7 +40,7 @@ const MISSING: Readonly<Record<ProviderId, string>> = {
 export type ToolPrograms = ReturnType<typeof createToolPrograms>;
 
 export function createToolPrograms(options: ProgramsOptions) {
-  const { platform, developerProfile, ambient = process.env, home = homedir() } = options;
+  const { platform, developerProfile, record, ambient = process.env, home = homedir() } = options;
   const { providerRuntime, executionIsolation, sandboxLauncher } = platform;
 
   const providerEnvironment = (native = true) => providerRuntime.environment(native, ambient, home);
@@ -85,7 +87,7 @@ export function createToolPrograms(options: ProgramsOptions) {
             profile: developerProfile(),
             sandboxLauncher,
           });
-      return { ...start, cwd, env, family: providerRuntime.processes };
+      return { ...start, cwd, env, family: providerRuntime.processes, record };
     },
   };
 }

@@ -35,6 +35,7 @@ export function createIdentity(options: {
       state.repositoryUser = user?.id;
       state.confirmedSupportCookie = user ? cookie : '';
       services.reconcileSupport();
+      if (user) services.sendKeptReplies();
     }
     return user;
   }

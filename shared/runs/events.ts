@@ -12,6 +12,9 @@ export interface ToolActivityStep {
   progress?: { kind: 'working' | 'finding' | 'blocked'; message: string };
 }
 
+/** The last step of every reply; its progress tells how the reply ended. */
+export const RESPONSE_ENDING = 'Response ending';
+
 /** What a run reports to the window, in order. "done" comes last, and only when the AI tool had started. */
 export type RunEvent = { runId: string } & (
   | { type: 'started'; orgId: string; chatId: string }

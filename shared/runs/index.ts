@@ -1,5 +1,11 @@
 export type { AppAction } from './app-action.ts';
-export type { LiveRun, RunEvent, RunSnapshot, ToolActivityStep } from './events.ts';
+export {
+  type LiveRun,
+  RESPONSE_ENDING,
+  type RunEvent,
+  type RunSnapshot,
+  type ToolActivityStep,
+} from './events.ts';
 export {
   type PermissionChoiceId,
   type ProviderAnswer,
