@@ -93,7 +93,7 @@ test('a reply goes on through a split, another pane, another website and a reloa
   await ownField.press('Enter');
   await ownField.fill('Half a');
   const kept = 'A thought for later\n\nHalf a';
-  await page.waitForFunction((words) => Object.values(sessionStorage).includes(words), kept);
+  await page.waitForFunction((words) => Object.values(localStorage).includes(words), kept);
   await page.reload();
   await reply().waitFor();
   expect(await ownField.inputValue()).toBe(kept);
@@ -128,6 +128,20 @@ test('messages wait for their turn, and two quick stops end one reply', async ()
   expect(await queue.getByRole('listitem').count()).toBe(1);
   await conversation(page).getByRole('button', { name: 'Stop response' }).click();
   await expect.poll(() => messages(page)).toHaveLength(6);
+});
+
+test('what waited for a reply is there again after its tab was closed, and is not sent by itself', async () => {
+  const page = await opened('Harbor Bakery');
+  const chat = 'Opening hours for the holidays';
+  await page.getByRole('button', { name: chat, exact: true }).click();
+  await write(page, 'One');
+  await conversation(page).getByRole('button', { name: 'Stop response' }).waitFor();
+  for (const text of ['Two', 'Three']) await write(page, text);
+  await page.getByRole('button', { name: `Close ${chat}` }).click();
+  await page.getByRole('button', { name: 'Stop and close' }).click();
+  await page.getByRole('button', { name: chat, exact: true }).click();
+  await expect.poll(() => field(page).inputValue()).toBe('Two\n\nThree');
+  expect((await messages(page)).join()).not.toContain('Two');
 });
 
 test('a new message comes into view, wherever the person was reading', async () => {
@@ -177,7 +191,7 @@ test('the first words of a conversation that could not begin outlast a reload', 
   cloudFails = true;
   await write(page, words);
   await conversation(page).getByText('Trellane is busy. Try again shortly.').waitFor();
-  await page.waitForFunction((text) => Object.values(sessionStorage).includes(text), words);
+  await page.waitForFunction((text) => Object.values(localStorage).includes(text), words);
   cloudFails = false;
   await page.reload();
   await expect.poll(() => field(page).inputValue()).toBe(words);
@@ -188,13 +202,13 @@ test('a person who signs out leaves no unsent words to the next one', async () =
   const chat = 'Opening hours for the holidays';
   await page.getByRole('button', { name: chat, exact: true }).click();
   await field(page).fill('Only for me');
-  await page.waitForFunction(() => Object.values(sessionStorage).includes('Only for me'));
+  await page.waitForFunction(() => Object.values(localStorage).includes('Only for me'));
   await page.getByRole('button', { name: `Close ${chat}` }).click();
   await page.reload();
   await page.getByRole('button', { name: 'Choose workspace' }).click();
   await page.getByRole('menuitem', { name: 'Sign out' }).click();
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
-  expect(await page.evaluate(() => Object.values(sessionStorage))).not.toContain('Only for me');
+  expect(await page.evaluate(() => Object.values(localStorage))).not.toContain('Only for me');
 });
 
 test('words that the cloud took late are not there to be sent again', async () => {
@@ -202,7 +216,7 @@ test('words that the cloud took late are not there to be sent again', async () =
   await page.getByRole('button', { name: 'Contact form sends no mail', exact: true }).click();
   const kept = (isThere: boolean) =>
     page.waitForFunction(
-      (wanted) => Object.values(sessionStorage).includes('Only once') === wanted,
+      (wanted) => Object.values(localStorage).includes('Only once') === wanted,
       isThere,
     );
   let answer = () => {};

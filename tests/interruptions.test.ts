@@ -3,7 +3,8 @@ import { placeAiTools } from './support/ai-tools.ts';
 import { startApp } from './support/app.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 
-const environment = { TRELLANE_AI_TOOLS: placeAiTools().folder };
+const { folder, running } = placeAiTools();
+const environment = { TRELLANE_AI_TOOLS: folder };
 let cloudIsSilent = false;
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 
@@ -83,9 +84,34 @@ test('quitting waits until the stopped reply is saved', async () => {
   expect(reply?.content).toContain('slow word 3');
 });
 
+test('a killed app loses no word that was on the screen, and leaves nothing running', async () => {
+  const { app, cloud } = started;
+  started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+  await say('#say First\n#edit notes.md Hello\n#say Second\n#edit notes.md Hello\n#repeats');
+  await conversation().getByText('I try it again and again.').waitFor();
+  const shown = await conversation().getByRole('article').last().locator('.markdown').innerText();
+  started.app.process.kill('SIGKILL');
+  await expect.poll(() => started.app.process.signalCode).toBe('SIGKILL');
+  expect(running()).toHaveLength(1);
+
+  started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+  const reply = conversation().getByRole('article').last();
+  await reply.getByText('This response was interrupted.', { exact: false }).waitFor();
+  await reply.getByRole('button', { name: 'Continue work' }).waitFor();
+  expect(await reply.locator('.markdown').innerText()).toBe(shown);
+  expect(shown).toMatch(/^First.*Second.*I try it again and again\.$/s);
+  expect(await newestReply()).toMatchObject({ role: 'assistant', status: 'canceled' });
+  await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+
+  await conversation().getByLabel('Message Trellane').fill('Half a thought');
+  await started.app.stop();
+});
+
 test('quitting while the cloud says nothing takes a moment, and asks nothing', async () => {
   const { app, cloud } = started;
   started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+  const field = conversation().getByLabel('Message Trellane');
+  await expect.poll(() => field.inputValue()).toBe('Half a thought');
   await say('#stubborn');
   await conversation()
     .getByRole('article')

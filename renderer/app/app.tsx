@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { BackgroundChatScope, ProviderInteraction } from '../chat/index.tsx';
+import { BackgroundChatScope, forgetConversations, ProviderInteraction } from '../chat/index.tsx';
 import { AccountConnectionsProvider } from '../connections/index.tsx';
 import { applyLanguage, useT } from '../language/index.ts';
 import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
@@ -86,6 +86,7 @@ export function App() {
   async function signOut() {
     try {
       await (window.trellane ? window.trellane.auth('sign-out') : signOutOfWeb());
+      forgetConversations();
       applyLanguage(null);
       // The address may name something of this person's, which is no place for the next one to begin.
       if (desktop) replace({ page: 'chat' });

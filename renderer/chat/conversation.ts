@@ -2,13 +2,13 @@ import { type Chat, chatRequests, type SavedMessage } from '../../shared/cloud/i
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { ownedCopy, t } from '../language/index.ts';
-import { Composer } from './composer/composer.ts';
+import { Composer, joined } from './composer/composer.ts';
 import { savedThread } from './saved-thread.ts';
 import type { ReplyOutcome, ReplyUpdate, ThreadMessage, UserMessage } from './thread/messages.ts';
 import { singlePress } from './thread/single-press.ts';
 import { streamResponse } from './thread/stream-response.ts';
 import { type Answer, Thread } from './thread/thread.ts';
-import { keepUnsentWords, unsentKey } from './unsent-words.ts';
+import { keepUnsentWords, type Unsent, unsentKey, unsentWords } from './unsent-words.ts';
 
 const TITLE_LENGTH = 80;
 
@@ -17,6 +17,15 @@ type Surroundings = {
   /** The AI that a message goes to; without one nothing can be sent. */
   ai: AiSelection | undefined;
   createChat: (title: string) => Promise<Chat>;
+};
+
+type ConversationOptions = {
+  personId: string;
+  orgId: string;
+  chat: Chat | undefined;
+  /** A new conversation is known by its tab until it is saved. */
+  tabId: string;
+  history: readonly ThreadMessage[];
 };
 
 /**
@@ -36,27 +45,21 @@ export class Conversation {
   /** Messages that the cloud has not taken yet: they go ahead of the next one. */
   private unsaved: readonly UserMessage[] = [];
   private onSaved = () => {};
-  private readonly forgetUnsentWords: () => void;
+  private readonly stopKeepingWords: () => void;
   private unsubscribe = () => {};
   private isEnded = false;
 
-  /** A new conversation is known by its tab until it is saved. */
-  constructor(
-    orgId: string,
-    chat: Chat | undefined,
-    tabId: string,
-    messages: readonly ThreadMessage[],
-  ) {
+  constructor({ personId, orgId, chat, tabId, history }: ConversationOptions) {
     this.orgId = orgId;
     this.chat = chat;
     this.thread = new Thread(
-      messages,
+      history,
       (request) => this.answer(request),
       () => this.readAgain(),
     );
-    const key = () => unsentKey(orgId, this.chat?.id ?? tabId);
-    this.composer.setText(sessionStorage.getItem(key()) ?? '');
-    this.forgetUnsentWords = keepUnsentWords({
+    const key = () => unsentKey(personId, orgId, this.chat?.id ?? tabId);
+    this.composer.putBack([unsentWords(key())]);
+    this.stopKeepingWords = keepUnsentWords({
       key,
       read: () => this.unsentWords(),
       sources: [this.thread, this.composer, { subscribe: (listener) => this.whenSaved(listener) }],
@@ -92,9 +95,15 @@ export class Conversation {
     if (this.unsaved.length === 0 && !hasUnsavedReply) this.thread.reset(messages);
   }
 
+  /** Ends the running reply. What waits for it is not sent by itself any more, and goes back to the person. */
+  cancel() {
+    this.composer.putBack(this.thread.getState().queue);
+    this.thread.cancel();
+  }
+
   end() {
     this.isEnded = true;
-    this.forgetUnsentWords();
+    this.stopKeepingWords();
     this.unsubscribe();
     this.thread.cancel();
   }
@@ -107,11 +116,8 @@ export class Conversation {
   }
 
   /** Everything that the person wrote and the cloud does not have, in its order. */
-  private unsentWords() {
-    return [...this.unsaved, ...this.thread.getState().queue, this.composer.getState()]
-      .map(({ text }) => text)
-      .filter(Boolean)
-      .join('\n\n');
+  private unsentWords(): Unsent {
+    return joined([...this.unsaved, ...this.thread.getState().queue, this.composer.written]);
   }
 
   private async *answer({

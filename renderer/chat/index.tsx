@@ -13,7 +13,7 @@ import { savedThread } from './saved-thread.ts';
 import { TaskConversation } from './task-conversation.tsx';
 import type { ThreadMessage } from './thread/messages.ts';
 
-export { BackgroundChatScope } from './kept-conversations.tsx';
+export { BackgroundChatScope, forgetConversations } from './kept-conversations.tsx';
 export { canWrite } from './may-send.ts';
 export { AiConnections } from './models/ai-connections.tsx';
 export { ProviderInteraction } from './provider-prompts/index.tsx';

@@ -51,7 +51,7 @@ function ShownConversation(props: ShownConversationProps) {
       known = isBusy;
     };
     tell();
-    handOver(() => thread.cancel());
+    handOver(() => conversation.cancel());
     const unsubscribe = thread.subscribe(tell);
     return () => {
       unsubscribe();

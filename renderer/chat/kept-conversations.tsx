@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react';
 import type { Chat } from '../../shared/cloud/index.ts';
+import { usePerson } from '../window/index.ts';
 import { Conversation } from './conversation.ts';
 import type { ThreadMessage } from './thread/messages.ts';
 import { forgetAllUnsentWords } from './unsent-words.ts';
@@ -58,6 +59,7 @@ type Wanted = {
  */
 export function useKeptConversation(wanted: Wanted) {
   const scope = useContext(Scope);
+  const { id: personId } = usePerson();
   const [conversation, setConversation] = useState<Conversation>();
   const name = (id: string) => `${scope}:${wanted.orgId}:${id}`;
 
@@ -66,7 +68,7 @@ export function useKeptConversation(wanted: Wanted) {
     const key = name(chat?.id ?? tabId);
     const known = kept.get(key);
     known?.show(history);
-    const shown = known ?? new Conversation(orgId, chat, tabId, history);
+    const shown = known ?? new Conversation({ personId, orgId, chat, tabId, history });
     kept.set(key, shown);
     setConversation(shown);
   });
@@ -78,13 +80,18 @@ export function useKeptConversation(wanted: Wanted) {
   };
 }
 
-function endConversations(identity: string) {
+/** The person has signed out: nothing that they wrote stays behind. */
+export function forgetConversations() {
+  endConversations();
+  forgetAllUnsentWords();
+}
+
+function endConversations(identity?: string) {
   const ending = new Set<Conversation>();
   for (const [key, conversation] of kept)
-    if (key.startsWith(`${identity}:`)) {
+    if (identity === undefined || key.startsWith(`${identity}:`)) {
       kept.delete(key);
       ending.add(conversation);
     }
   for (const conversation of ending) conversation.end();
-  forgetAllUnsentWords();
 }

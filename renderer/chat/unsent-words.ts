@@ -1,50 +1,81 @@
+import type { ChatImage } from '../../shared/cloud/index.ts';
+
 const PREFIX = 'trellane:unsent:';
 /** Typing must not wait for the storage. */
 const PAUSE = 300;
 
+/** What a person wrote and the cloud does not have. */
+export type Unsent = { text: string; images: readonly ChatImage[] };
+
 type UnsentWords = {
   /** Changes when a new conversation is saved itself. */
   key: () => string;
-  read: () => string;
+  read: () => Unsent;
   /** Each tells when the words may have changed. */
   sources: readonly { subscribe: (listener: () => void) => () => void }[];
 };
 
-/** Keeps words for a page that is loaded again, until the answered function ends it and forgets them. */
+/** Keeps words for the next time, also after the app has been quit. The answered function ends it. */
 export function keepUnsentWords({ key, read, sources }: UnsentWords): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let stored: { name: string; words: string } | undefined;
-  function store(words: string) {
+  let stored: { name: string; text: string; pictures: string } | undefined;
+  function store() {
+    clearTimeout(timer);
     timer = undefined;
     const name = key();
+    const { text, images } = read();
+    const pictures = images.map(({ id }) => id).join();
     // A running reply tells of itself many times a second.
-    if (words === stored?.words && name === stored.name) return;
-    if (stored && name !== stored.name) sessionStorage.removeItem(stored.name);
-    stored = { name, words };
-    try {
-      if (words) sessionStorage.setItem(name, words);
-      else sessionStorage.removeItem(name);
-    } catch {
-      // Too long to be kept: the words are only on the screen.
-    }
+    if (stored?.name === name && stored.text === text && stored.pictures === pictures) return;
+    if (stored && stored.name !== name) remove(stored.name);
+    // Pictures may be too large to be kept. Words come first.
+    if (stored?.pictures !== pictures) localStorage.removeItem(picturesOf(name));
+    put(name, text);
+    if (stored?.name !== name || stored.pictures !== pictures)
+      put(picturesOf(name), images.length ? JSON.stringify(images) : '');
+    stored = { name, text, pictures };
   }
   const storeSoon = () => {
-    timer ??= setTimeout(() => store(read()), PAUSE);
+    timer ??= setTimeout(store, PAUSE);
   };
   const endings = sources.map(({ subscribe }) => subscribe(storeSoon));
+  window.addEventListener('pagehide', store);
   return () => {
     for (const end of endings) end();
-    clearTimeout(timer);
-    store('');
+    window.removeEventListener('pagehide', store);
+    store();
   };
 }
 
-/** The name under which a conversation's words are kept. */
-export const unsentKey = (orgId: string, conversation: string) =>
-  `${PREFIX}${orgId}:${conversation}`;
+export function unsentWords(name: string): Unsent {
+  const text = localStorage.getItem(name) ?? '';
+  const pictures = localStorage.getItem(picturesOf(name));
+  return { text, images: pictures ? JSON.parse(pictures) : [] };
+}
 
-/** Also those of conversations that nobody has opened since the page was loaded: the next person may. */
+/** The name under which a conversation's words are kept. They are shown to their person alone. */
+export const unsentKey = (personId: string, orgId: string, conversation: string) =>
+  `${PREFIX}${personId}:${orgId}:${conversation}`;
+
+/** Also those of conversations that nobody has opened since the app was started. */
 export function forgetAllUnsentWords() {
-  for (const name of Object.keys(sessionStorage))
-    if (name.startsWith(PREFIX)) sessionStorage.removeItem(name);
+  for (const name of Object.keys(localStorage))
+    if (name.startsWith(PREFIX)) localStorage.removeItem(name);
+}
+
+const picturesOf = (name: string) => `${name}:pictures`;
+
+function remove(name: string) {
+  localStorage.removeItem(name);
+  localStorage.removeItem(picturesOf(name));
+}
+
+function put(name: string, value: string) {
+  try {
+    if (value) localStorage.setItem(name, value);
+    else localStorage.removeItem(name);
+  } catch {
+    // Too long to be kept: it is only on the screen.
+    localStorage.removeItem(name);
+  }
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { placeAiTools } from '../../tests/support/ai-tools.ts';
 import { startSignedIn } from '../../tests/support/signed-in-app.ts';
+import { median } from '../measuring.ts';
 
 // The stand-in thinks as long as a real model does; without that, only the starts of programs would count.
 const THINK = '#think 3\nWhat is this website?\n';
@@ -39,13 +40,17 @@ export async function measure() {
     await app.page.evaluate((id) => window.trellane?.connectProvider(id), selection.provider);
     const chats = await app.page.evaluate(newChats, { org, site, count: 10 });
     const [first = ''] = chats;
-    // Prepares the conversation's folder.
-    await answered([first], 'Hello', selection);
-    const { firstWord } = await answered([first], THINK, selection);
+    const byHand: number[] = [];
+    const inApp: number[] = [];
+    // The first message of a conversation, which has neither a folder nor a running tool yet.
+    for (const chat of chats.slice(0, 3)) {
+      byHand.push(await firstWordByHand(join(folder, program), args, cwd));
+      inApp.push((await answered([chat], THINK, selection)).firstWord);
+    }
     results.push({
-      name: `the first word of a reply, against ${program} by hand`,
-      ratio: firstWord / (await firstWordByHand(join(folder, program), args, cwd)),
-      limit: 1.3,
+      name: `the first word of a conversation, against ${program} by hand`,
+      ratio: median(inApp) / median(byHand),
+      limit: 1.2,
     });
     const alone = await answered([first], TELL_TIME, selection);
     const together = await answered(chats, TELL_TIME, selection);

@@ -1,4 +1,5 @@
 import type { ToolStep } from '../../../shared/cloud/index.ts';
+import { RESPONSE_ENDING } from '../../../shared/runs/index.ts';
 import { ownedCopy, t } from '../../language/index.ts';
 
 export type ActivityStatus = 'working' | 'completed' | 'stopped' | 'failed';
@@ -42,6 +43,10 @@ export function progressLabel(kind: Progress['kind']): string {
 /** What the AI itself reported, in order. */
 export const progressOf = (steps: readonly ToolStep[]): readonly Progress[] =>
   steps.flatMap(({ progress }) => progress ?? []);
+
+/** How a reply ended, in the words of its last step. */
+export const endingOf = (steps: readonly ToolStep[]) =>
+  steps.findLast(({ name }) => name === RESPONSE_ENDING)?.progress?.message;
 
 type Problem = { step: ToolStep; count: number };
 

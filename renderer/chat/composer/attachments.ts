@@ -49,10 +49,7 @@ export class Attachments {
       const image = await this.prepared(file, { id, name });
       // It was removed in the meantime.
       if (!this.items.some((item) => item.id === id)) return;
-      if (
-        [...this.images, image].reduce((sum, one) => sum + attachmentBytes(one), 0) >
-        MAX_IMAGE_TOTAL
-      )
+      if (totalBytes([...this.images, image]) > MAX_IMAGE_TOTAL)
         throw new Error(t('chat.chatimagesScreenshotsMustTotalLessThan8'));
       this.change(this.items.map((item) => (item.id === id ? { id, name, image } : item)));
       if (!gesture.failed) this.options.onError('');
@@ -62,6 +59,14 @@ export class Attachments {
       const message = failure instanceof Error ? failure.message : '';
       this.options.onError(message || t('chat.chatimagesThisImageCouldNotBePrepared'));
     }
+  }
+
+  /** Pictures that are prepared already go in front. */
+  putBack(images: readonly ChatImage[]) {
+    this.change([
+      ...images.map((image) => ({ id: image.id, name: image.name, image })),
+      ...this.items,
+    ]);
   }
 
   remove(id: string) {
@@ -97,6 +102,9 @@ export class Attachments {
     this.options.onChange(items);
   }
 }
+
+export const totalBytes = (images: readonly ChatImage[]) =>
+  images.reduce((sum, image) => sum + attachmentBytes(image), 0);
 
 const imageNameOf = ({ name }: File) =>
   [...(name || 'Screenshot.png')]

@@ -1,6 +1,11 @@
-import { type ChatImage, MAX_MESSAGE_BYTES } from '../../../shared/cloud/index.ts';
+import {
+  type ChatImage,
+  MAX_IMAGE_TOTAL,
+  MAX_IMAGES,
+  MAX_MESSAGE_BYTES,
+} from '../../../shared/cloud/index.ts';
 import { t } from '../../language/index.ts';
-import { type Attachment, Attachments } from './attachments.ts';
+import { type Attachment, Attachments, totalBytes } from './attachments.ts';
 
 const MAX_TEXT = 4 * 1024 * 1024;
 
@@ -10,6 +15,17 @@ type ComposerState = {
   /** What keeps the message from being sent, or a picture from being added. */
   error: string;
 };
+
+export type Written = { text: string; images: readonly ChatImage[] };
+
+/** Several messages as one. */
+export const joined = (messages: readonly Written[]): Written => ({
+  text: messages
+    .map(({ text }) => text)
+    .filter(Boolean)
+    .join('\n\n'),
+  images: messages.flatMap(({ images }) => images),
+});
 
 /** The message that a person is writing. It outlives the view that shows it. */
 export class Composer {
@@ -33,6 +49,18 @@ export class Composer {
     return !this.state.text.trim() && this.state.attachments.length === 0;
   }
 
+  get written(): Written {
+    return { text: this.state.text, images: this.attachments.images };
+  }
+
+  /** Puts messages that were not sent in front of what is being written. */
+  putBack(messages: readonly Written[]) {
+    const { text } = joined([...messages, this.written]);
+    const { images } = joined(messages);
+    if (images.length) this.attachments.putBack(images);
+    this.setText(text);
+  }
+
   setText(text: string) {
     this.change({ text });
   }
@@ -48,6 +76,11 @@ export class Composer {
       return this.refuse(t('chat.ChatPanelWaitForTheImagesToFinish'));
     const { text } = this.state;
     const { images } = this.attachments;
+    // Messages that were put back may bring more than one can carry.
+    if (images.length > MAX_IMAGES)
+      return this.refuse(t('chat.chatimagesAttachmentCountLimit', { count: MAX_IMAGES }));
+    if (totalBytes(images) > MAX_IMAGE_TOTAL)
+      return this.refuse(t('chat.chatimagesScreenshotsMustTotalLessThan8'));
     if (text.length > MAX_TEXT || uploadBytes(text, images) > MAX_MESSAGE_BYTES)
       return this.refuse(t('chat.ChatPanelThisMessageIsOverTheChat'));
     this.attachments.clear();

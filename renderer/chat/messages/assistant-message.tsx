@@ -5,7 +5,7 @@ import { errorText, useT } from '../../language/index.ts';
 import logo from '../../logo.svg';
 import { MarkdownText, useCopyToClipboard } from '../../markdown/index.tsx';
 import { ChatActivity } from '../activity/chat-activity.tsx';
-import { type ActivityStatus, replyQuestion } from '../activity/summary.ts';
+import { type ActivityStatus, endingOf, replyQuestion } from '../activity/summary.ts';
 import { ConversationActions, TaskDiscussion } from '../conversation-context.ts';
 import { taskDiscussionProse } from '../task-proposal.ts';
 import type { AssistantMessage, ReplyStatus } from '../thread/messages.ts';
@@ -32,6 +32,8 @@ export const AssistantMessageView = memo(
     const text = useContext(TaskDiscussion) ? taskDiscussionProse(message.text) : message.text;
     const question = replyQuestion(activity);
     const isRunning = status.kind === 'running';
+    const ending = endingOf(activity);
+    const failure = status.kind === 'failed' && (status.error ?? ending);
     const showsActivity =
       status.kind !== 'complete' || activity.length > 0 || message.startedAt !== undefined;
     return (
@@ -62,9 +64,14 @@ export const AssistantMessageView = memo(
             <AlertDescription>{errorText(warning)}</AlertDescription>
           </Alert>
         )}
-        {status.kind === 'failed' && status.error && (
+        {failure && (
           <p role="alert" className="text-danger">
-            {errorText(status.error)}
+            {errorText(failure)}
+          </p>
+        )}
+        {status.kind === 'stopped' && ending && (
+          <p lang="en" className="text-muted">
+            {ending}
           </p>
         )}
         {!isRunning && (

@@ -21,7 +21,7 @@ export type ReplyStatus =
   | { kind: 'running' }
   | { kind: 'complete' }
   | { kind: 'stopped' }
-  /** A reply loaded from the cloud has no error text. */
+  /** A reply loaded from the cloud has its error among its steps. */
   | { kind: 'failed'; error?: string };
 
 export type AssistantMessage = {
