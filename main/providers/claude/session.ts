@@ -23,6 +23,8 @@ interface ClaudeTurn {
   readonly cancel: () => void;
   /** Claude has refused commands that the person may still permit. */
   refused: boolean;
+  /** Claude was told to run them again. */
+  ranAgain: boolean;
 }
 
 export interface SessionSetup {
@@ -93,6 +95,7 @@ export class ClaudeSession implements RetainedSession {
       reply: claudeReply(),
       cancel,
       refused: false,
+      ranAgain: false,
     };
     this.turn = turn;
     signal.addEventListener('abort', cancel, { once: true });
@@ -118,11 +121,11 @@ export class ClaudeSession implements RetainedSession {
     const usage = turn.tokens.take(line);
     if (usage) onEvent({ type: 'usage', usage });
 
-    if (this.auto && automaticModeFails(line)) {
+    if (automaticModeFails(line)) {
+      if (this.auto) this.#process.write(ordinaryPermissions());
       this.auto = false;
       turn.refused = true;
       this.#parts.automaticModeFailed();
-      this.#process.write(ordinaryPermissions());
     }
     if (line.type === 'control_request') {
       // Claude has tried again by itself.
@@ -151,8 +154,9 @@ export class ClaudeSession implements RetainedSession {
     if (line.type !== 'result') return;
     this.#parts.started();
     const failed = line.is_error === true;
-    if (turn.refused && !failed) {
+    if (turn.refused && !turn.ranAgain && !failed) {
       turn.refused = false;
+      turn.ranAgain = true;
       this.#process.write(userMessage(RUN_AGAIN));
       return;
     }
@@ -188,7 +192,8 @@ export class ClaudeSession implements RetainedSession {
     this.turn = undefined;
     signal.removeEventListener('abort', turn.cancel);
     const broken = canceled || error !== undefined;
-    if (broken) this.#drop();
+    // A tool that refuses on in the ordinary mode makes room for a new one.
+    if (broken || turn.refused) this.#drop();
     else this.#parts.retain(session);
     if (error !== undefined) onEvent({ type: 'error', message: error });
     onEvent({ type: 'done', text: turn.reply.whole(), canceled: broken });
