@@ -21,7 +21,7 @@ import { openWebsiteAccess } from './website-access.ts';
 const savedConversation = reading(
   chatRequests.messages,
   z.object({
-    chat: z.object({ id: z.string(), site_id: z.string().nullable() }),
+    chat: z.object({ id: z.string(), site_id: z.string().nullable(), title: z.string() }),
     messages: z.array(z.custom<SavedMessage>(isObject)),
   }),
 );

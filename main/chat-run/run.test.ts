@@ -37,7 +37,7 @@ async function conversation(turns: Turn[], refused?: string) {
   const answers: Record<string, () => unknown> = {
     'run-admission': () => ({ userId: 'robin' }),
     messages: () => ({
-      chat: { id: chatId, site_id: null },
+      chat: { id: chatId, site_id: null, title: 'Menu' },
       messages: [{ id: randomUUID(), role: 'user', content: 'Add the menu' }],
     }),
     tool: () => ({ ...action }),

@@ -156,6 +156,7 @@ async function startReply(run: Run) {
   };
   reporter.showStep({ ...connecting, state: 'running' });
 
+  const asker = { website: website?.name, title: chat.title };
   let connected = false;
   const providerOptions: ProviderRunOptions = {
     signal,
@@ -174,7 +175,8 @@ async function startReply(run: Run) {
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {
         signal,
-        send: (request) => reporter.send({ type: 'provider-request', request }),
+        send: (request) =>
+          reporter.send({ type: 'provider-request', request: request && { ...request, asker } }),
         retainPermissionScope: () => session && aiTools.retainPermissionScope(session.key),
       }),
     onEvent(event) {

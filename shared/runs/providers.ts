@@ -50,8 +50,15 @@ export interface ProviderQuestion {
   required: boolean;
 }
 
+/** The work that a request belongs to, by the names that the person knows it by. */
+export interface Asker {
+  /** Absent for work that belongs to no website. */
+  website?: string;
+  title: string;
+}
+
 /** What an AI tool asks the person: to open a page, to answer questions, or to permit something. */
-export type ProviderRequest = { id: string; message: string } & (
+export type ProviderRequest = { id: string; message: string; asker?: Asker } & (
   | { url: string; questions?: undefined; permission?: undefined }
   | { questions: ProviderQuestion[]; url?: undefined; permission?: undefined }
   | { permission: ProviderPermission; url?: undefined; questions?: undefined }

@@ -153,6 +153,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     await page.getByRole('dialog', { name: 'Permission requested' }).waitFor();
     await page.reload();
     const dialog = page.getByRole('dialog', { name: 'Permission requested' });
+    await dialog.getByText('Harbor Bakery · What do you know about this website?').waitFor();
     await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
     expect((await savedReply(message)).content).toContain('allowed');
   });

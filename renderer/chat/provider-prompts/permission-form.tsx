@@ -1,8 +1,9 @@
 import { useId, useState } from 'react';
-import type { PermissionChoiceId, ProviderPermission } from '../../../shared/runs/index.ts';
+import type { Asker, PermissionChoiceId, ProviderPermission } from '../../../shared/runs/index.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
 import { Button, Modal } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
+import { AskerLine } from './asker-line.tsx';
 import { useAnswer } from './respond.ts';
 
 const FIRST_LINE = 240;
@@ -16,9 +17,14 @@ const choiceLabels: Record<PermissionChoiceId, LabelKey> = {
   stop: 'chat.ProviderPermissionStop',
 };
 
-type PermissionFormProps = { id: string; permission: ProviderPermission; dismiss: () => void };
+type PermissionFormProps = {
+  id: string;
+  asker?: Asker;
+  permission: ProviderPermission;
+  dismiss: () => void;
+};
 
-export function PermissionForm({ id, permission, dismiss }: PermissionFormProps) {
+export function PermissionForm({ id, asker, permission, dismiss }: PermissionFormProps) {
   const t = useT();
   const { busy, answer } = useAnswer(id, dismiss);
   const [isOpen, setOpen] = useState(false);
@@ -28,7 +34,12 @@ export function PermissionForm({ id, permission, dismiss }: PermissionFormProps)
   return (
     <Modal
       title={t('chat.ProviderPermissionRequested')}
-      description={description()}
+      description={
+        <>
+          <AskerLine asker={asker} />
+          {description()}
+        </>
+      }
       busy={busy}
       opensByItself
       onClose={() => answer({ approved: false })}

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { ProviderQuestion, ProviderRequest } from '../../../shared/runs/index.ts';
 import { Button, Input, Label, Modal } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
+import { AskerLine } from './asker-line.tsx';
 import { useAnswer } from './respond.ts';
 
 const FORM = 'provider-form';
@@ -16,7 +17,14 @@ export function ProviderForm({ request, dismiss }: ProviderFormProps) {
   return (
     <Modal
       title={t('chat.ProviderInteractionResponseRequested')}
-      description={request.message}
+      description={
+        (request.asker || request.message) && (
+          <>
+            <AskerLine asker={request.asker} />
+            {request.message}
+          </>
+        )
+      }
       busy={busy}
       opensByItself
       onClose={() => answer({ approved: false })}

@@ -1,0 +1,13 @@
+import type { Asker } from '../../../shared/runs/index.ts';
+import { useT } from '../../language/index.ts';
+
+/** Names the website and the conversation or Action whose AI asks: several can work at once. */
+export function AskerLine({ asker }: { asker: Asker | undefined }) {
+  const t = useT();
+  if (!asker) return null;
+  return (
+    <span className="block text-text">
+      {asker.website ?? t('common.InspectorGeneralWorkspace')} · {asker.title}
+    </span>
+  );
+}
