@@ -1034,4 +1034,6 @@ export default {
     'The invitation link will stop working. You can invite this person again later.',
   WorkspacePanelsKeepInvitation: 'Keep invitation',
   WorkspacePanelsCancelInvitationConfirm: 'Cancel invitation',
+  footnotes: 'Footnotes',
+  footnoteBack: 'Back to the text of note {number}',
 } as const;

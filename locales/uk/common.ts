@@ -1075,4 +1075,6 @@ export default {
     'Посилання на запрошення перестане працювати. Ви зможете запросити цю людину знову пізніше.',
   WorkspacePanelsKeepInvitation: 'Залишити запрошення',
   WorkspacePanelsCancelInvitationConfirm: 'Скасувати запрошення',
+  footnotes: 'Примітки',
+  footnoteBack: 'Назад до тексту примітки {number}',
 } satisfies Translation<typeof en>;

@@ -1,6 +1,7 @@
 import { Check, Copy } from 'lucide-react';
 import { IconButton, TooltipProvider } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { sideScroller } from './side-scroller.ts';
 import { useCopyToClipboard } from './use-copy.ts';
 
 type CodeBlockProps = { language: string; code: string };
@@ -22,7 +23,7 @@ export function CodeBlock({ language, code }: CodeBlockProps) {
           </IconButton>
         </TooltipProvider>
       </div>
-      <pre>
+      <pre ref={sideScroller}>
         <code>{code}</code>
       </pre>
     </div>

@@ -1,9 +1,14 @@
-import { isValidElement, memo, type ReactNode } from 'react';
-import Markdown, { type Components } from 'react-markdown';
+import { isValidElement, memo, type ReactNode, useMemo } from 'react';
+import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { t, useLocale } from '../language/index.ts';
 import { markdownBlocks } from './blocks.ts';
 import { CodeBlock } from './code-block.tsx';
+import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
+import { ListItem, TaskBox } from './list-item.tsx';
+import { sideScroller } from './side-scroller.ts';
 
+export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 export { useCopyToClipboard } from './use-copy.ts';
 
 /** So many pieces are laid out and painted together; those far out of view are not at all. */
@@ -17,9 +22,18 @@ type MarkdownTextProps = {
 
 /** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
 export const MarkdownText = memo(({ text, components = defaultComponents }: MarkdownTextProps) => {
+  const locale = useLocale();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the texts are those of the language
+  const footnotes = useMemo(
+    () => ({
+      footnoteLabel: t('common.footnotes'),
+      footnoteBackLabel: (index: number) => t('common.footnoteBack', { number: index + 1 }),
+    }),
+    [locale],
+  );
   const blocks = markdownBlocks(text).map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
-    <Block key={index} text={block} components={components} />
+    <Block key={index} text={block} components={components} footnotes={footnotes} />
   ));
   return (
     <div className="markdown">
@@ -33,21 +47,40 @@ export const MarkdownText = memo(({ text, components = defaultComponents }: Mark
   );
 });
 
-const Block = memo(({ text, components }: Required<MarkdownTextProps>) => (
-  <Markdown remarkPlugins={plugins} components={components}>
+type BlockProps = Required<MarkdownTextProps> & { footnotes: Options['remarkRehypeOptions'] };
+
+const Block = memo(({ text, components, footnotes }: BlockProps) => (
+  <Markdown remarkPlugins={plugins} remarkRehypeOptions={footnotes} components={components}>
     {text}
   </Markdown>
 ));
 
 const plugins = [remarkGfm];
 
+/** So many characters stand on one line of a table: a number, a date, a name. */
+const SHORT_CELL = 20;
+
+type Node = NonNullable<ExtraProps['node']>;
+const textOf = (node: Node | Node['children'][number]): string =>
+  'children' in node ? node.children.map(textOf).join('') : 'value' in node ? node.value : '';
+
 export const defaultComponents: Components = {
   // The desktop shell opens a new window's address in the person's browser.
-  a: ({ node: _, ...props }) => <a {...props} target="_blank" rel="noopener noreferrer" />,
+  a: ({ node: _, ...props }) =>
+    isFootnoteLink(props) ? (
+      <FootnoteLink {...props} />
+    ) : (
+      <a {...props} target="_blank" rel="noopener noreferrer" />
+    ),
+  li: ({ node: _, ...props }) => <ListItem {...props} />,
+  input: ({ node: _, ...props }) => <TaskBox {...props} />,
   table: ({ node: _, ...props }) => (
-    <div className="overflow-x-auto">
+    <div ref={sideScroller} className="wide-table">
       <table {...props} />
     </div>
+  ),
+  td: ({ node, ...props }) => (
+    <td {...props} data-short={(node && textOf(node).length <= SHORT_CELL) || undefined} />
   ),
   pre: ({ children }) => {
     const { className = '', children: code } = codeProps(children);

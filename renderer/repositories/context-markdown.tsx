@@ -1,5 +1,11 @@
 import { type ComponentProps, createContext, useContext, useMemo } from 'react';
-import { defaultComponents, MarkdownText } from '../markdown/index.tsx';
+import type { ExtraProps } from 'react-markdown';
+import {
+  defaultComponents,
+  FootnoteLink,
+  isFootnoteLink,
+  MarkdownText,
+} from '../markdown/index.tsx';
 import { contextLink } from './context-link.ts';
 
 type ContextMarkdownProps = {
@@ -21,8 +27,10 @@ export function ContextMarkdown({ content, path, onOpen }: ContextMarkdownProps)
 
 const Shown = createContext<Omit<ContextMarkdownProps, 'content'>>({ path: '' });
 
-function Link({ href = '', children }: ComponentProps<'a'>) {
+function Link({ node: _, ...props }: ComponentProps<'a'> & ExtraProps) {
   const { path, onOpen } = useContext(Shown);
+  const { href = '', children } = props;
+  if (isFootnoteLink(props)) return <FootnoteLink {...props} />;
   const target = onOpen && contextLink(path, href);
   if (target)
     return (

@@ -1,0 +1,27 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { MarkdownText } from './index.tsx';
+
+test('a footnote leads to the note of its own text, and back', async () => {
+  Object.assign(globalThis, {
+    IS_REACT_ACT_ENVIRONMENT: true,
+    CSS: { escape: (id: string) => id },
+  });
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const text = (note: string) => <MarkdownText text={`Slow.[^1]\n\n[^1]: ${note}`} />;
+  await act(async () =>
+    root.render(
+      <>
+        {text('One')}
+        {text('Two')}
+      </>,
+    ),
+  );
+  const [, number] = document.querySelectorAll<HTMLElement>('[data-footnote-ref]');
+  number?.click();
+  expect(document.activeElement?.closest('li')?.textContent).toContain('Two');
+  (document.activeElement as HTMLElement).click();
+  expect(document.activeElement).toBe(number);
+});
