@@ -8,6 +8,8 @@ import { type Access, visibleSite } from './rights/index.ts';
 const PAGE = 20;
 const BEFORE_MATCH = 60;
 const SNIPPET = 200;
+/** Read around the match, so that the marks of Markdown there are whole. */
+const AROUND = 400;
 
 /**
  * The person's saved messages that hold the words, newest first. The cursor is the place of the last
@@ -23,7 +25,7 @@ export async function searchMessages(
   if (site !== 'general') await visibleSite(database, access, site);
 
   const pattern = `%${q.replace(/[\\%_]/g, '\\$&')}%`;
-  const start = sql<number>`greatest(1, position(lower(${q}) in lower(content)) - ${BEFORE_MATCH}::int)`;
+  const start = sql<number>`greatest(1, position(lower(${q}) in lower(content)) - ${AROUND}::int)`;
   const found = await database
     .selectFrom('messages')
     .innerJoin('chats', 'chats.id', 'chat_id')
@@ -36,7 +38,7 @@ export async function searchMessages(
       'position',
       'chats.created_at as chat_created_at',
       start.as('start'),
-      sql<string>`substring(content from ${start} for ${SNIPPET + 1}::int)`.as('excerpt'),
+      sql<string>`substring(content from ${start} for ${2 * AROUND}::int)`.as('excerpt'),
     ])
     .where('workspace_id', '=', access.workspaceId)
     .where('user_id', '=', userId)
@@ -52,14 +54,33 @@ export async function searchMessages(
   return {
     matches: page.map(({ position, start, excerpt, ...match }) => ({
       ...match,
-      snippet: snippet(excerpt, start > 1),
+      snippet: snippet(match.role === 'assistant' ? withoutMarkdown(excerpt, q) : excerpt, {
+        q,
+        isCut: start > 1,
+      }),
     })),
     ...(found.length > PAGE && last && { nextCursor: String(last.position) }),
   };
 }
 
-/** On one line, with a mark where the message goes on. */
-function snippet(excerpt: string, cutBefore: boolean): string {
-  const text = excerpt.slice(0, SNIPPET).replace(/\s+/g, ' ').trim();
-  return `${cutBefore ? '…' : ''}${text}${excerpt.length > SNIPPET ? '…' : ''}`;
+/** The text around the match on one line, with a mark where the message goes on. */
+function snippet(excerpt: string, { q, isCut }: { q: string; isCut: boolean }): string {
+  const text = excerpt.replace(/\s+/g, ' ').trim();
+  const match = text.toLowerCase().indexOf(q.replace(/\s+/g, ' ').toLowerCase());
+  const start = Math.max(0, match - BEFORE_MATCH);
+  const end = start + SNIPPET;
+  const shown = text.slice(start, end).trim();
+  return `${isCut || start > 0 ? '…' : ''}${shown}${text.length > end ? '…' : ''}`;
+}
+
+/** As one reads it; unchanged when the words were found in the marks themselves. */
+function withoutMarkdown(text: string, q: string): string {
+  const plain = text
+    .replace(/^ {0,3}(`{3}|~{3}).*$|^[ |:-]+$/gm, '')
+    .replace(/^[ >]*(#{1,6} |[-*+] (\[[ x]\] )?|> ?)/gm, '')
+    .replace(/!?\[([^\]\n]*)\]\([^)\n]*\)/g, '$1')
+    .replace(/(\*{1,3}|~~|`+)(?=\S)(.+?)(?<=\S)\1/g, '$2')
+    .replace(/^ *\||\|(?= *$)/gm, '')
+    .replace(/ \| /g, ' ');
+  return plain.toLowerCase().includes(q.toLowerCase()) ? plain : text;
 }

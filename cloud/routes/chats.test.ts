@@ -143,4 +143,15 @@ test('search finds words in any letter case, page by page, without gaps or repea
   const [match] = (await search('needle')).matches;
   expect(match?.snippet).toMatch(/^….* the NEEDLE after .*…$/);
   expect(match?.chat_id).toBe(chat);
+
+  // A reply is found as it is read; marks that were looked for stay.
+  const reply =
+    '## Result\n\n- The **slow basket** of [the shop](https://a.example/x?y=1) in `wp_options`\n\n| A | B |\n|--:|---|\n| 1 ms | two |';
+  const body = { ...said(reply), role: 'assistant' as const, provider: 'codex' as const };
+  await ana.ask(chatRequests.saveMessage, { org, chat, body: { ...body, status: 'complete' } });
+  const snippetOf = async (q: string) => (await search(q)).matches[0]?.snippet;
+  expect(await snippetOf('slow basket')).toBe(
+    'Result The slow basket of the shop in wp_options A B 1 ms two',
+  );
+  expect(await snippetOf('x?y=1')).toContain('[the shop](https://a.example/x?y=1)');
 });

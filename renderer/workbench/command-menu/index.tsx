@@ -153,6 +153,7 @@ export function CommandMenu(props: CommandMenuProps) {
               key={result.id}
               id={`${listId}-${index}`}
               result={result}
+              query={query.trim()}
               isHighlighted={index === highlight}
               onHighlight={() => setHighlight(index)}
               onChoose={() => choose(result)}
@@ -181,12 +182,20 @@ async function confirmMessage(orgId: string, match: SearchMatch) {
 type ResultOptionProps = {
   id: string;
   result: Result;
+  query: string;
   isHighlighted: boolean;
   onHighlight: () => void;
   onChoose: () => void;
 };
 
-function ResultOption({ id, result, isHighlighted, onHighlight, onChoose }: ResultOptionProps) {
+function ResultOption({
+  id,
+  result,
+  query,
+  isHighlighted,
+  onHighlight,
+  onChoose,
+}: ResultOptionProps) {
   const option = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isHighlighted) option.current?.scrollIntoView({ block: 'nearest' });
@@ -206,11 +215,23 @@ function ResultOption({ id, result, isHighlighted, onHighlight, onChoose }: Resu
       <span className="min-w-0 flex-1">
         <span className="block truncate">{result.title}</span>
         {result.snippet && (
-          <span className="line-clamp-2 text-muted text-small">{result.snippet}</span>
+          <span className="line-clamp-2 text-muted text-small">
+            <Marked text={result.snippet} query={query} />
+          </span>
         )}
       </span>
       <span className="text-muted text-tiny">{result.category}</span>
     </div>
+  );
+}
+
+/** The text with the words that were looked for marked. */
+function Marked({ text, query }: { text: string; query: string }) {
+  const words = query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replace(/\s+/g, '\\s+');
+  // Split by a group, the matches stand at the odd places.
+  return text.split(new RegExp(`(${words})`, 'i')).map((part, index) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: the parts have no other name
+    index % 2 ? <mark key={index}>{part}</mark> : part,
   );
 }
 
