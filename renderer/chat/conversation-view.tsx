@@ -20,6 +20,9 @@ const suggestions = [
   { label: 'Work through an issue', prompt: 'Turn a support issue into a clear action plan' },
 ];
 
+/** Of the page before, so that the eye finds its place: two lines. */
+const LINES_KEPT = 40;
+
 type ConversationViewProps = ChatPanelProps & { conversation: Conversation; isEnabled: boolean };
 
 /** A conversation: its messages, what waits for the running reply, and the message being written. */
@@ -37,6 +40,13 @@ export function ConversationView(props: ConversationViewProps) {
     for (const file of files) composer.attachments.add(file);
   });
   useLaunch(orgId, conversation, isEnabled && !busy);
+
+  // Somebody who came here while the messages were still being read waits to write.
+  useEffect(() => {
+    const field = input.current;
+    const focused = document.activeElement;
+    if (focused !== document.body && focused?.contains(field)) field?.focus();
+  }, []);
 
   const isEmpty = messages.length === 0;
   useEffect(() => {
@@ -101,6 +111,10 @@ export function ConversationView(props: ConversationViewProps) {
             placeholder={placeholder}
             input={input}
             onSent={goToEnd}
+            onPage={(direction) => {
+              const height = viewport.current?.clientHeight ?? 0;
+              viewport.current?.scrollBy({ top: direction * (height - LINES_KEPT) });
+            }}
             tools={<ModelPicker />}
           />
           {!isEnabled && <NotEnabled />}

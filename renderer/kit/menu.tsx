@@ -1,11 +1,25 @@
 import { DropdownMenu as Primitive } from 'radix-ui';
-import type { ComponentProps } from 'react';
+import { type ComponentProps, createContext, useContext, useState } from 'react';
 import { part } from './part.ts';
 
-export const DropdownMenu = Primitive.Root;
+const Trigger = createContext<{
+  trigger: HTMLElement | null;
+  setTrigger: (element: HTMLElement | null) => void;
+}>({ trigger: null, setTrigger() {} });
+
+/** The rest of the page stays there for a screen reader, and a press on it counts at once. */
+export function DropdownMenu(props: ComponentProps<typeof Primitive.Root>) {
+  const [trigger, setTrigger] = useState<HTMLElement | null>(null);
+  return (
+    <Trigger value={{ trigger, setTrigger }}>
+      <Primitive.Root modal={false} {...props} />
+    </Trigger>
+  );
+}
 
 export function DropdownMenuTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
-  return <Primitive.Trigger data-slot="dropdown-menu-trigger" {...props} />;
+  const { setTrigger } = useContext(Trigger);
+  return <Primitive.Trigger ref={setTrigger} data-slot="dropdown-menu-trigger" {...props} />;
 }
 
 export function DropdownMenuContent({
@@ -13,8 +27,10 @@ export function DropdownMenuContent({
   className,
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
+  const { trigger } = useContext(Trigger);
   return (
-    <Primitive.Portal>
+    // It belongs to the part of the page that its button is in.
+    <Primitive.Portal container={trigger?.closest<HTMLElement>('main, aside')}>
       <Primitive.Content
         {...part('dropdown-menu-content', className)}
         sideOffset={sideOffset}

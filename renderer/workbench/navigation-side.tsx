@@ -67,7 +67,10 @@ export function NavigationDrawer({ open, onOpenChange, children }: NavigationDra
         showCloseButton={false}
         className="w-[min(320px,90vw)] gap-0 p-0"
         onCloseAutoFocus={(event) => {
-          if (focusShown('[data-ui-action="toggle-navigation"]')) event.preventDefault();
+          // What was chosen may have the focus by now.
+          const hasFocus = document.activeElement !== document.body;
+          if (hasFocus || focusShown('[data-ui-action="toggle-navigation"]'))
+            event.preventDefault();
         }}
       >
         <SheetTitle className="sr-only">{t('common.WorkbenchWorkspaceNavigation')}</SheetTitle>

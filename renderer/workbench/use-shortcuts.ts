@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { Axis } from './layout/index.ts';
+import { focusNextArea } from './next-area.ts';
 
 type Shortcuts = {
   isChatPage: boolean;
@@ -39,6 +40,7 @@ function actionOf(event: KeyboardEvent, shortcuts: Shortcuts): (() => void) | un
   // With Shift most keyboards send the other sign of the key.
   if (metaKey && (key === '\\' || key === '|'))
     return () => shortcuts.split(shiftKey ? 'vertical' : 'horizontal');
+  if (key === 'f6') return () => focusNextArea(shiftKey ? -1 : 1);
   if (!shortcuts.isChatPage) return undefined;
   if (metaKey && key === 'w') return shortcuts.closeActiveTab;
   if (ctrlKey && key === 'tab') return () => shortcuts.selectNextTab(shiftKey ? -1 : 1);

@@ -17,13 +17,17 @@ export const focusActiveTab: Focus = (layout) =>
 export const focusActiveSurface: Focus = (layout) => focusSurface(activeTabId(layout));
 
 /** Gives the focus back; to the page or the tab on screen when the element is no longer to be seen. */
-export function restoreFocus(element: Element | null, layout: WorkbenchLayout) {
+export function restoreFocus(
+  element: Element | null,
+  layout: WorkbenchLayout,
+  otherwise = focusActiveTab,
+) {
   const isSeen = element?.checkVisibility({ visibilityProperty: true });
   if (element instanceof HTMLElement && element !== document.body && isSeen) {
     element.focus();
     if (document.activeElement === element) return;
   }
-  if (!focusShown('.page-header h1')) focusActiveTab(layout);
+  if (!focusShown('.page-header h1')) otherwise(layout);
 }
 
 /** For changes that can hide or remove the very element that has the focus. */

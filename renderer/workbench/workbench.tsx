@@ -2,6 +2,7 @@ import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { type Chat, chatRequests } from '../../shared/cloud/index.ts';
 import type { MessageTarget } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
+import { useT } from '../language/index.ts';
 import { pageEntry } from '../pages/index.ts';
 import { tellDocumentsChanged, WorkbenchInspector } from '../repositories/index.ts';
 import {
@@ -72,6 +73,7 @@ type WorkbenchProps = {
 
 /** The main screen: websites on the left, their tabs in the middle, the website's context on the right. */
 export function Workbench(props: WorkbenchProps) {
+  const t = useT();
   const user = usePerson();
   const { orgId, data, ready } = useWorkspace();
   const { route, navigate: goTo } = useNavigation();
@@ -126,6 +128,11 @@ export function Workbench(props: WorkbenchProps) {
     tabs.split(axis);
     focusAfterChange(focusActiveSurface);
   }
+  /** Whoever chooses a website or a conversation wants to write there. */
+  function choose(open: () => void) {
+    open();
+    focusAfterChange(focusActiveSurface);
+  }
   const running = useRunningTabs(
     layout,
     (isBusy) => store.setBusy(isBusy),
@@ -147,7 +154,10 @@ export function Workbench(props: WorkbenchProps) {
   const [renamed, setRenamed] = useState<Chat>();
   const [menuOpen, setMenuOpen] = useState(false);
   const focusBeforeMenu = useRef<Element>(null);
+  /** Where it goes when that element is out of sight afterwards. */
+  const focusAfterMenu = useRef(focusActiveTab);
   function openCommandMenu() {
+    focusAfterMenu.current = focusActiveTab;
     focusBeforeMenu.current = document.activeElement;
     side.setLeftDrawer(false);
     setMenuOpen(true);
@@ -193,13 +203,13 @@ export function Workbench(props: WorkbenchProps) {
       onSearch={openCommandMenu}
       onNavigate={navigate}
       onNewChat={() => openNewTab('chat')}
-      onSite={tabs.chooseSite}
+      onSite={(siteId) => choose(() => tabs.chooseSite(siteId))}
       onSitePage={(siteId, target) => {
         selectWebsite(siteId);
         navigate(target);
       }}
-      onTerminal={tabs.reopenTerminal}
-      onChat={tabs.chooseChat}
+      onTerminal={(tab) => choose(() => tabs.reopenTerminal(tab))}
+      onChat={(chat) => choose(() => tabs.chooseChat(chat))}
       onRename={setRenamed}
       onWorkspace={(id) => {
         side.setLeftDrawer(false);
@@ -286,6 +296,11 @@ export function Workbench(props: WorkbenchProps) {
             )}
             <NoticeBar error={error} notice={notice} onDismiss={() => setNotice('')} />
             <div className="workbench-stage">
+              {isChatPage && (
+                <h1 className="sr-only">
+                  {website?.name ?? t('common.InspectorGeneralWorkspace')}
+                </h1>
+              )}
               {hydrated && (
                 <WorkbenchPanes
                   layout={layout}
@@ -366,8 +381,14 @@ export function Workbench(props: WorkbenchProps) {
           selectedSite={layout.selectedSite}
           onNewChat={() => tabs.addTab()}
           onNavigate={navigate}
-          onSite={tabs.chooseSite}
-          onChat={tabs.chooseChat}
+          onSite={(siteId) => {
+            focusAfterMenu.current = focusActiveSurface;
+            tabs.chooseSite(siteId);
+          }}
+          onChat={(chat) => {
+            focusAfterMenu.current = focusActiveSurface;
+            tabs.chooseChat(chat);
+          }}
           onMessage={(match) => {
             if (tabs.chooseChat(matchChat(match)))
               setMessageTarget({
@@ -376,7 +397,9 @@ export function Workbench(props: WorkbenchProps) {
                 nonce: performance.now(),
               });
           }}
-          onRestoreFocus={() => restoreFocus(focusBeforeMenu.current, current())}
+          onRestoreFocus={() =>
+            restoreFocus(focusBeforeMenu.current, current(), focusAfterMenu.current)
+          }
         />
         {renamed && (
           <RenameConversation

@@ -34,32 +34,27 @@ export function ChatActivity(props: ChatActivityProps) {
   const t = useT();
   const { status, steps } = props;
   const id = useId();
-  if (progressOf(steps).length === 0 && problemsOf(steps).length === 0)
-    return (
-      <div className="activity" data-status={status}>
-        <Summary id={id} {...props} />
-      </div>
-    );
+  const hasDetails = progressOf(steps).length > 0 || problemsOf(steps).length > 0;
   return (
-    <Dialog>
-      <DialogTrigger
-        className="activity"
-        data-status={status}
-        // A live region within a button is no part of its name by itself.
-        aria-labelledby={`${id} ${id}-details`}
-      >
-        <Summary id={id} {...props} />
-        <span id={`${id}-details`} className="sr-only">
-          {t('chat.ChatActivityDetails')}
-        </span>
-      </DialogTrigger>
-      <DialogContent aria-describedby={undefined}>
-        <DialogHeader>
-          <DialogTitle>{t('chat.ActivityDetailsTitle')}</DialogTitle>
-        </DialogHeader>
-        <Details steps={steps} />
-      </DialogContent>
-    </Dialog>
+    <div className="activity" data-status={status}>
+      <Summary id={id} {...props} />
+      {hasDetails && (
+        <Dialog>
+          {/* It lies over the line: a screen reader tells nothing of what changes within a button. */}
+          <DialogTrigger aria-labelledby={`${id} ${id}-details`}>
+            <span id={`${id}-details`} className="sr-only">
+              {t('chat.ChatActivityDetails')}
+            </span>
+          </DialogTrigger>
+          <DialogContent aria-describedby={undefined}>
+            <DialogHeader>
+              <DialogTitle>{t('chat.ActivityDetailsTitle')}</DialogTitle>
+            </DialogHeader>
+            <Details steps={steps} />
+          </DialogContent>
+        </Dialog>
+      )}
+    </div>
   );
 }
 

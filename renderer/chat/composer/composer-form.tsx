@@ -4,6 +4,7 @@ import {
   type MouseEvent,
   type ReactNode,
   type RefObject,
+  useCallback,
   useState,
 } from 'react';
 import { IconButton } from '../../kit/index.ts';
@@ -19,6 +20,8 @@ type ComposerFormProps = {
   placeholder: string;
   input: RefObject<HTMLTextAreaElement | null>;
   onSent: () => void;
+  /** Scrolls the conversation by a page, up or down. */
+  onPage: (direction: -1 | 1) => void;
   /** Beside the picture button. */
   tools: ReactNode;
 };
@@ -31,6 +34,7 @@ export function ComposerForm({
   placeholder,
   input,
   onSent,
+  onPage,
   tools,
 }: ComposerFormProps) {
   const t = useT();
@@ -52,11 +56,23 @@ export function ComposerForm({
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') return stop({ isRepeated: event.repeat, clicks: 0 });
+    if (event.key === 'PageUp' || event.key === 'PageDown') {
+      event.preventDefault();
+      return onPage(event.key === 'PageUp' ? -1 : 1);
+    }
     const sends = !event.shiftKey || event.metaKey || event.ctrlKey;
     if (event.key !== 'Enter' || !sends) return;
     event.preventDefault();
     if (!event.repeat) send();
   }
+
+  /** Whoever had the focus on Stop writes on when it goes. */
+  const handFocusOn = useCallback(
+    (button: HTMLButtonElement | null) => () => {
+      if (document.activeElement === button) input.current?.focus();
+    },
+    [input],
+  );
 
   const addFiles = (files: readonly File[]) => {
     for (const file of files) composer.attachments.add(file);
@@ -125,6 +141,7 @@ export function ComposerForm({
         )}
         {isRunning && (
           <IconButton
+            ref={handFocusOn}
             type="button"
             variant="secondary"
             label={stopLabel}

@@ -2,4 +2,4 @@ export { focusSurface } from './focus-surface.ts';
 export { WorkbenchPanes } from './panes.tsx';
 export { ResizeHandle } from './resize-handle.tsx';
 export type { EmbeddedChat } from './surfaces.tsx';
-export { triggerId } from './tab-label.ts';
+export { surfaceId, triggerId } from './tab-label.ts';

@@ -1,4 +1,5 @@
 import { X } from 'lucide-react';
+import { type MouseEvent, type PointerEvent, useState } from 'react';
 import { Button, Tabs, TabsList, TabsTrigger } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import type { WorkbenchPane, WorkbenchTab } from '../layout/index.ts';
@@ -26,11 +27,14 @@ export function TabStrip({
   commands,
 }: TabStripProps) {
   const t = useT();
+  const [pointedTab, setPointedTab] = useState<string>();
   return (
     <Tabs
       className="tab-strip"
       value={pane.activeTabId}
       onValueChange={(tabId) => commands.onSelect(pane.id, tabId)}
+      onPointerOver={(event) => setPointedTab(tabUnder(event))}
+      onPointerLeave={() => setPointedTab(undefined)}
     >
       <TabsList
         className="tab-list"
@@ -50,6 +54,16 @@ export function TabStrip({
           />
         ))}
       </TabsList>
+      {/* Beside the list, which for a screen reader holds tabs only; each lies on its tab. */}
+      {pane.tabs.map((tab) => (
+        <CloseButton
+          key={tab.id}
+          tab={tab}
+          isSelected={tab.id === pane.activeTabId}
+          isPointedAt={tab.id === pointedTab}
+          onClose={commands.onClose}
+        />
+      ))}
     </Tabs>
   );
 }
@@ -74,9 +88,9 @@ function Tab({ tab, isSelected, isRunning, isLanding, onClick, commands }: TabPr
       data-tab={tab.id}
       data-landing={isLanding || undefined}
       data-selected={isSelected || undefined}
+      style={{ anchorName: anchorOf(tab) }}
       draggable
-      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
-      onAuxClick={(event) => event.button === 1 && commands.onClose(tab)}
+      {...closedByMiddleButton(() => commands.onClose(tab))}
       onDragStart={(event) => {
         event.dataTransfer.setData(TAB_TYPE, tab.id);
         event.dataTransfer.effectAllowed = 'move';
@@ -99,16 +113,44 @@ function Tab({ tab, isSelected, isRunning, isLanding, onClick, commands }: TabPr
           />
         )}
       </TabsTrigger>
-      <Button
-        variant="ghost"
-        size="icon-sm"
-        className="tab-close"
-        tabIndex={isSelected ? 0 : -1}
-        aria-label={t('common.PanesCloseTemplate78', { value1: label })}
-        onClick={() => commands.onClose(tab)}
-      >
-        <X />
-      </Button>
     </div>
   );
 }
+
+type CloseButtonProps = {
+  tab: WorkbenchTab;
+  isSelected: boolean;
+  isPointedAt: boolean;
+  onClose: (tab: WorkbenchTab) => void;
+};
+
+function CloseButton({ tab, isSelected, isPointedAt, onClose }: CloseButtonProps) {
+  const t = useT();
+  return (
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      className="tab-close"
+      data-tab={tab.id}
+      data-shown={isSelected || isPointedAt || undefined}
+      style={{ positionAnchor: anchorOf(tab) }}
+      tabIndex={isSelected ? 0 : -1}
+      aria-label={t('common.PanesCloseTemplate78', { value1: tabLabel(tab) })}
+      onClick={() => onClose(tab)}
+      {...closedByMiddleButton(() => onClose(tab))}
+    >
+      <X />
+    </Button>
+  );
+}
+
+const anchorOf = ({ id }: WorkbenchTab) => `--${CSS.escape(triggerId(id))}`;
+
+const tabUnder = ({ target }: PointerEvent) =>
+  (target as Element).closest<HTMLElement>('[data-tab]')?.dataset.tab;
+
+const closedByMiddleButton = (close: () => void) => ({
+  // Else the browser begins to scroll.
+  onMouseDown: (event: MouseEvent) => event.button === 1 && event.preventDefault(),
+  onAuxClick: (event: MouseEvent) => event.button === 1 && close(),
+});

@@ -1,4 +1,5 @@
 import { ChevronsUpDown, Mail, Plus, Settings, Users } from 'lucide-react';
+import { useId } from 'react';
 import {
   Avatar,
   AvatarFallback,
@@ -27,28 +28,35 @@ export function AccountMenu({
   onSignOut,
 }: AccountMenuProps) {
   const t = useT();
+  const description = useId();
   const user = usePerson();
   const { orgId } = useWorkspace();
   const workspaces = useWindowState((state) => state.workspaces);
   const current = workspaces.find(({ id }) => id === orgId);
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger
-        className="account-button"
-        data-ui-action="choose-workspace"
-        aria-label={t('common.SidebarChooseWorkspace')}
-      >
-        <Avatar className="rounded-sm">
+      <div className="account">
+        <Avatar className="rounded-sm" aria-hidden>
           <AvatarFallback>{[...(current?.name || 'Trellane')][0]}</AvatarFallback>
         </Avatar>
-        <span className="flex min-w-0 flex-1 flex-col">
+        <span aria-hidden className="flex min-w-0 flex-1 flex-col">
           <strong className="truncate font-semibold text-strong">
             {current ? current.name : t('common.SidebarChooseWorkspace')}
           </strong>
           <span className="truncate text-muted text-small">{user.name || user.email}</span>
         </span>
         <ChevronsUpDown />
-      </DropdownMenuTrigger>
+        {/* It lies over the names: they say where one is, not what the button does. */}
+        <DropdownMenuTrigger
+          data-ui-action="choose-workspace"
+          aria-label={t('common.SidebarChooseWorkspace')}
+          aria-describedby={description}
+        >
+          <span id={description} hidden>
+            {current?.name} {user.name || user.email}
+          </span>
+        </DropdownMenuTrigger>
+      </div>
       <DropdownMenuContent side="top" align="start" className="w-60">
         <DropdownMenuLabel className="truncate">{user.email}</DropdownMenuLabel>
         {workspaces.map(({ id, name }) => (

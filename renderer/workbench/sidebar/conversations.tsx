@@ -87,6 +87,7 @@ function ConversationActions({ chat, onRename }: { chat: Chat; onRename: (chat: 
         <IconButton
           label={t('common.SidebarConversationActionsForTemplate84', { value1: chat.title })}
           size="icon-sm"
+          tabIndex={-1}
           data-chat-actions={chat.id}
         >
           <Ellipsis />

@@ -8,6 +8,7 @@ import { RowButton } from '../row-button.tsx';
 import { AccountMenu } from './account-menu.tsx';
 import { Conversations } from './conversations.tsx';
 import { NavigationList } from './navigation-list.tsx';
+import { moveWithinRows } from './row-keys.ts';
 import { Websites, WebsitesHeading } from './websites.tsx';
 
 type WorkbenchSidebarProps = {
@@ -29,6 +30,8 @@ type WorkbenchSidebarProps = {
   onSignOut: () => void;
 };
 
+const onMac = navigator.platform.startsWith('Mac');
+
 /** The workbench's navigation. It keeps nothing itself and reports every click. */
 export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
   const t = useT();
@@ -42,7 +45,7 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
         <button type="button" className="row-button" onClick={props.onSearch}>
           <Search />
           <span className="flex-1">{t('common.SidebarSearch')}</span>
-          <kbd>⌘ K</kbd>
+          <kbd>{onMac ? '⌘ K' : 'Ctrl K'}</kbd>
         </button>
         <RowButton
           icon={<Rocket />}
@@ -58,6 +61,7 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
         aria-label={t('common.SidebarWebsiteSessions')}
         className="min-h-0 flex-1 overflow-y-auto py-1"
         data-row-scroller
+        onKeyDown={moveWithinRows}
       >
         <Websites
           websites={data.sites}

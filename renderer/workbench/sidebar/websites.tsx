@@ -54,6 +54,7 @@ export function Websites({ websites, selectedSite, onSite, onSitePage }: Website
             <IconButton
               label={t('common.SidebarActionsForTemplate81', { value1: name })}
               size="icon-sm"
+              tabIndex={-1}
               onClick={() => onSitePage(id, 'site-actions')}
             >
               <ListChecks />
@@ -61,6 +62,7 @@ export function Websites({ websites, selectedSite, onSite, onSitePage }: Website
             <IconButton
               label={t('common.SidebarSettingsForTemplate82', { value1: name })}
               size="icon-sm"
+              tabIndex={-1}
               onClick={() => onSitePage(id, 'website-settings')}
             >
               <Settings />
