@@ -35,6 +35,12 @@ export function DropdownMenuContent({
         {...part('dropdown-menu-content', className)}
         sideOffset={sideOffset}
         collisionPadding={8}
+        // Only the person closes it, not a field that is given the focus meanwhile.
+        onFocusOutside={(event) => event.preventDefault()}
+        // Its button opens and closes it by itself, also while it still fades away.
+        onPointerDownOutside={(event) => {
+          if (trigger?.contains(event.target as Node)) event.preventDefault();
+        }}
         {...props}
       />
     </Primitive.Portal>

@@ -42,10 +42,10 @@ export const AssistantMessageView = memo(
         data-message={message.savedMessageId ?? message.id}
         tabIndex={-1}
       >
-        <p className="message-author">
+        <h2 className="message-author">
           <img src={logo} alt="" />
           Trellane
-        </p>
+        </h2>
         {showsActivity && (
           <ChatActivity
             key={message.id}

@@ -10,7 +10,7 @@ export const UserMessageView = memo(({ message }: { message: UserMessage }) => {
   const author = message.author ?? (opening === undefined ? t('chat.ChatPanelYou') : 'Trellane');
   return (
     <article className="user-message" data-message={message.id} tabIndex={-1}>
-      <p className="message-author">{author}</p>
+      <h2 className="message-author">{author}</h2>
       <MessageImages images={message.images} savedImages={message.savedImages} />
       {message.text && <p className="whitespace-pre-wrap">{opening ?? message.text}</p>}
       {message.delivery && <p className="text-faint text-small">{message.delivery}</p>}
