@@ -102,17 +102,14 @@ test('from a website to its conversations, areas and answers without a mouse', a
   await press('PageDown');
   await expect.poll(top).toBe(atEnd);
 
-  const places: unknown[] = [];
-  for (let step = 0; step < 4; step++) {
+  await press('F6');
+  expect(await page.evaluate(() => document.activeElement?.closest('aside')?.ariaLabel)).toBe(
+    'Website explorer',
+  );
+  for (const place of ['Claude Code · balanced', 'Harbor Bakery', 'Message Trellane']) {
     await press('F6');
-    places.push(await focused());
+    expect(await focused()).toBe(place);
   }
-  expect(places).toEqual([
-    'Website architecture',
-    'Claude Code · balanced',
-    'Harbor Bakery',
-    'Message Trellane',
-  ]);
   await press('Shift+F6');
   expect(await focused()).toBe('Harbor Bakery');
 });
@@ -151,7 +148,13 @@ test.each(['en', 'uk'])('axe finds nothing on the main screen (%s)', async (lang
   await page.locator('[data-ui-action="choose-workspace"]').press('Enter');
   await page.getByRole('menu').waitFor();
   expect(await faults()).toEqual([]);
-  await press('Escape', 'Control+K');
+  await press('Escape');
+  await conversation().getByRole('combobox').press('Enter');
+  await page.getByRole('option').first().waitFor();
+  expect(await faults()).toEqual([]);
+  await press('Escape');
+  await page.getByRole('option').first().waitFor({ state: 'detached' });
+  await press('Control+K');
   await page.getByRole('dialog').waitFor();
   await page.keyboard.type('basket');
   await page.locator('mark', { hasText: 'basket' }).first().waitFor();

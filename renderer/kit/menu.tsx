@@ -1,25 +1,18 @@
 import { DropdownMenu as Primitive } from 'radix-ui';
-import { type ComponentProps, createContext, useContext, useState } from 'react';
+import type { ComponentProps } from 'react';
+import { areaOf, useOpener, WithOpener } from './floating.tsx';
 import { part } from './part.ts';
 
-const Trigger = createContext<{
-  trigger: HTMLElement | null;
-  setTrigger: (element: HTMLElement | null) => void;
-}>({ trigger: null, setTrigger() {} });
-
 /** The rest of the page stays there for a screen reader, and a press on it counts at once. */
-export function DropdownMenu(props: ComponentProps<typeof Primitive.Root>) {
-  const [trigger, setTrigger] = useState<HTMLElement | null>(null);
-  return (
-    <Trigger value={{ trigger, setTrigger }}>
-      <Primitive.Root modal={false} {...props} />
-    </Trigger>
-  );
-}
+export const DropdownMenu = (props: ComponentProps<typeof Primitive.Root>) => (
+  <WithOpener>
+    <Primitive.Root modal={false} {...props} />
+  </WithOpener>
+);
 
 export function DropdownMenuTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
-  const { setTrigger } = useContext(Trigger);
-  return <Primitive.Trigger ref={setTrigger} data-slot="dropdown-menu-trigger" {...props} />;
+  const [, setOpener] = useOpener();
+  return <Primitive.Trigger ref={setOpener} data-slot="dropdown-menu-trigger" {...props} />;
 }
 
 export function DropdownMenuContent({
@@ -27,10 +20,9 @@ export function DropdownMenuContent({
   className,
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
-  const { trigger } = useContext(Trigger);
+  const [opener] = useOpener();
   return (
-    // It belongs to the part of the page that its button is in.
-    <Primitive.Portal container={trigger?.closest<HTMLElement>('main, aside')}>
+    <Primitive.Portal container={areaOf(opener)}>
       <Primitive.Content
         {...part('dropdown-menu-content', className)}
         sideOffset={sideOffset}
@@ -39,7 +31,7 @@ export function DropdownMenuContent({
         onFocusOutside={(event) => event.preventDefault()}
         // Its button opens and closes it by itself, also while it still fades away.
         onPointerDownOutside={(event) => {
-          if (trigger?.contains(event.target as Node)) event.preventDefault();
+          if (opener?.contains(event.target as Node)) event.preventDefault();
         }}
         {...props}
       />

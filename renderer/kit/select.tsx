@@ -2,9 +2,14 @@ import { Check, ChevronDown } from 'lucide-react';
 import { Select as Primitive } from 'radix-ui';
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import { Label } from './fields.tsx';
+import { areaOf, useOpener, WithOpener } from './floating.tsx';
 import { part } from './part.ts';
 
-export const Select = Primitive.Root;
+export const Select = (props: ComponentProps<typeof Primitive.Root>) => (
+  <WithOpener>
+    <Primitive.Root {...props} />
+  </WithOpener>
+);
 export const SelectGroup = Primitive.Group;
 
 export function SelectValue(props: ComponentProps<typeof Primitive.Value>) {
@@ -17,8 +22,14 @@ export function SelectTrigger({
   children,
   ...props
 }: ComponentProps<typeof Primitive.Trigger> & { size?: 'default' | 'sm' }) {
+  const [, setOpener] = useOpener();
   return (
-    <Primitive.Trigger {...part('select-trigger', className)} data-size={size} {...props}>
+    <Primitive.Trigger
+      ref={setOpener}
+      {...part('select-trigger', className)}
+      data-size={size}
+      {...props}
+    >
       {children}
       <Primitive.Icon asChild>
         <ChevronDown />
@@ -34,18 +45,23 @@ export function SelectContent({
   children,
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
+  const [opener] = useOpener();
   return (
-    <Primitive.Portal>
-      <Primitive.Content
-        {...part('select-content', className)}
-        position={position}
-        align={align}
-        sideOffset={4}
-        collisionPadding={8}
-        {...props}
-      >
-        <Primitive.Viewport>{children}</Primitive.Viewport>
-      </Primitive.Content>
+    <Primitive.Portal container={areaOf(opener)}>
+      <div className="contents">
+        {/* The page behind an open list is out of reach. */}
+        <div className="kit-select-cover" />
+        <Primitive.Content
+          {...part('select-content', className)}
+          position={position}
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+          {...props}
+        >
+          <Primitive.Viewport>{children}</Primitive.Viewport>
+        </Primitive.Content>
+      </div>
     </Primitive.Portal>
   );
 }
