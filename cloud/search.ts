@@ -67,7 +67,9 @@ export async function searchMessages(
 function snippet(excerpt: string, { q, isCut }: { q: string; isCut: boolean }): string {
   const text = excerpt.replace(/\s+/g, ' ').trim();
   const match = text.toLowerCase().indexOf(q.replace(/\s+/g, ' ').toLowerCase());
-  const start = Math.max(0, match - BEFORE_MATCH);
+  // From the beginning of a word on.
+  const start =
+    match > BEFORE_MATCH ? Math.min(text.indexOf(' ', match - BEFORE_MATCH) + 1, match) : 0;
   const end = start + SNIPPET;
   const shown = text.slice(start, end).trim();
   return `${isCut || start > 0 ? '…' : ''}${shown}${text.length > end ? '…' : ''}`;

@@ -132,17 +132,18 @@ test('an answer shows its parts apart, its numbers whole, and leads to its notes
   expect(await focused()).toBe('1');
 });
 
+async function faults() {
+  await page.evaluate(axe);
+  const { violations } = await page.evaluate(() =>
+    (window as never as { axe: { run: () => Promise<AxeResults> } }).axe.run(),
+  );
+  return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html)}`);
+}
+
 test.each(['en', 'uk'])('axe finds nothing on the main screen (%s)', async (language) => {
   await page.evaluate((next) => localStorage.setItem('test-language', next), language);
   await page.reload();
   await conversation().getByText('Once a line.').waitFor();
-  const faults = async () => {
-    await page.evaluate(axe);
-    const { violations } = await page.evaluate(() =>
-      (window as never as { axe: { run: () => Promise<AxeResults> } }).axe.run(),
-    );
-    return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html)}`);
-  };
   expect(await faults()).toEqual([]);
 
   await page.locator('[data-ui-action="choose-workspace"]').press('Enter');
@@ -160,4 +161,29 @@ test.each(['en', 'uk'])('axe finds nothing on the main screen (%s)', async (lang
   await page.locator('mark', { hasText: 'basket' }).first().waitFor();
   expect(await faults()).toEqual([]);
   await press('Escape');
+});
+
+test('a quarter of a small window has room for a message with many pictures', async () => {
+  await page.setViewportSize({ width: 760, height: 560 });
+  await press('Meta+\\', 'Meta+Shift+|');
+  await page.getByRole('tab').first().click();
+  await press('Meta+Shift+|');
+  await expect.poll(() => page.getByRole('tablist').count()).toBe(4);
+  const pictures = Array.from({ length: 9 }, (_, number) => ({
+    name: `${number}.svg`,
+    mimeType: 'image/svg+xml',
+    buffer: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'),
+  }));
+  await conversation().locator('input[type=file]').setInputFiles(pictures);
+  await conversation().locator('form img').nth(8).waitFor({ state: 'attached' });
+  const isSeen = (selector: string) =>
+    conversation()
+      .locator(selector)
+      .evaluate((element) => {
+        const { x, y, width, height } = element.getBoundingClientRect();
+        return element.contains(document.elementFromPoint(x + width / 2, y + height - 2));
+      });
+  expect(await isSeen('textarea')).toBe(true);
+  expect(await isSeen('[type=submit]')).toBe(true);
+  expect(await faults()).toEqual([]);
 });

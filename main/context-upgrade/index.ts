@@ -165,7 +165,12 @@ async function proposalOf(
           onInteraction: (method, params) =>
             aiTools.providerInteraction(method, params, {
               signal: turn,
-              send: (request) => push({ runId, type: 'provider-request', request }),
+              send: (request) =>
+                push({
+                  runId,
+                  type: 'provider-request',
+                  request: request && { ...request, asker: { website: website.name } },
+                }),
             }),
           onEvent(event) {
             if (event.type === 'error') failure = event.message;

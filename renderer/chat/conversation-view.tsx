@@ -1,6 +1,6 @@
 import { ArrowDown, Monitor } from 'lucide-react';
 import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react';
-import { Button, classes, IconButton } from '../kit/index.ts';
+import { Button, classes, IconButton, keyboardScroller } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { websiteChatNote } from '../websites/index.ts';
 import { useStore, useWindowState } from '../window/index.ts';
@@ -40,6 +40,8 @@ export function ConversationView(props: ConversationViewProps) {
     for (const file of files) composer.attachments.add(file);
   });
   useLaunch(orgId, conversation, isEnabled && !busy);
+
+  useEffect(() => keyboardScroller(viewport.current), []);
 
   // Somebody who came here while the messages were still being read waits to write.
   useEffect(() => {

@@ -17,6 +17,7 @@ export {
 export * from './empty.tsx';
 export * from './fields.tsx';
 export { enableAgain, firstShown, focusShown } from './focus.ts';
+export { keyboardScroller } from './keyboard-scroller.ts';
 export * from './menu.tsx';
 export * from './notices.tsx';
 export { classes } from './part.ts';

@@ -1,7 +1,6 @@
 import { Check, Copy } from 'lucide-react';
-import { IconButton, TooltipProvider } from '../kit/index.ts';
+import { IconButton, keyboardScroller, TooltipProvider } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { sideScroller } from './side-scroller.ts';
 import { useCopyToClipboard } from './use-copy.ts';
 
 type CodeBlockProps = { language: string; code: string };
@@ -23,7 +22,7 @@ export function CodeBlock({ language, code }: CodeBlockProps) {
           </IconButton>
         </TooltipProvider>
       </div>
-      <pre ref={sideScroller}>
+      <pre ref={keyboardScroller}>
         <code>{code}</code>
       </pre>
     </div>

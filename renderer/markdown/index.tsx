@@ -1,12 +1,12 @@
 import { isValidElement, memo, type ReactNode, useMemo } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { keyboardScroller } from '../kit/index.ts';
 import { t, useLocale } from '../language/index.ts';
 import { markdownBlocks } from './blocks.ts';
 import { CodeBlock } from './code-block.tsx';
 import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 import { ListItem, TaskBox } from './list-item.tsx';
-import { sideScroller } from './side-scroller.ts';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 export { useCopyToClipboard } from './use-copy.ts';
@@ -75,7 +75,7 @@ export const defaultComponents: Components = {
   li: ({ node: _, ...props }) => <ListItem {...props} />,
   input: ({ node: _, ...props }) => <TaskBox {...props} />,
   table: ({ node: _, ...props }) => (
-    <div ref={sideScroller} className="wide-table">
+    <div ref={keyboardScroller} className="wide-table">
       <table {...props} />
     </div>
   ),

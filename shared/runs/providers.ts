@@ -54,7 +54,8 @@ export interface ProviderQuestion {
 export interface Asker {
   /** Absent for work that belongs to no website. */
   website?: string;
-  title: string;
+  /** Of the conversation or the Action; absent for work on the website itself. */
+  title?: string;
 }
 
 /** What an AI tool asks the person: to open a page, to answer questions, or to permit something. */

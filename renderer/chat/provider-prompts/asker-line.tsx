@@ -5,9 +5,6 @@ import { useT } from '../../language/index.ts';
 export function AskerLine({ asker }: { asker: Asker | undefined }) {
   const t = useT();
   if (!asker) return null;
-  return (
-    <span className="block text-text">
-      {asker.website ?? t('common.InspectorGeneralWorkspace')} · {asker.title}
-    </span>
-  );
+  const { website = t('common.InspectorGeneralWorkspace'), title } = asker;
+  return <span className="block text-text">{title ? `${website} · ${title}` : website}</span>;
 }
