@@ -112,7 +112,9 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
         .where('content', 'like', '%Closed on Mondays.%')
         .execute();
     await expect.poll(async () => (await central()).length, { timeout: 10_000 }).toBe(1);
-    await started.app.page.getByRole('button', { name: 'menu', exact: true }).waitFor();
+    const { page } = started.app;
+    await page.getByRole('button', { name: 'notes', exact: true }).click();
+    await page.getByRole('button', { name: 'menu.md', exact: true }).waitFor();
   });
 
   test('the agent asks with buttons, and the click is the next message', async () => {
