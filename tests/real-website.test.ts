@@ -49,6 +49,7 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
     expect(await page()).toMatchObject({ status: 500 });
     // Every command that loads the website is broken with it.
     expect((await wp('option get home')).code).not.toBe(0);
+    expect((await wp('option get home --skip-plugins=simple-forms')).code).not.toBe(0);
     expect(await wp('plugin deactivate opening-hours --skip-plugins')).toMatchObject({ code: 0 });
     expect(await page()).toMatchObject({ status: 200 });
   });
@@ -61,10 +62,21 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
     expect(await wp('option get blogname')).toMatchObject({ output: 'Before the export' });
   });
 
-  test('refuses an option that the command does not have', async () => {
+  test('passes over no option', async () => {
+    expect(await wp('plugin deactivate --all --exclude=simple-forms')).toMatchObject({ code: 0 });
+    expect(await wp('plugin is-active simple-forms')).toMatchObject({ code: 0 });
+    await wp('db export options.sql --tables=wp_options');
+    expect(await ssh(relay.config, ['grep -c "^CREATE TABLE" options.sql'])).toMatchObject({
+      output: Buffer.from('1\n'),
+    });
     expect(await wp('plugin list --colour=red')).toMatchObject({
       code: 1,
       errors: expect.stringContaining('unknown --colour parameter'),
+    });
+    // The real program has this one and changes nothing in the database then.
+    expect(await wp('search-replace Harbor Haven --export=changed.sql')).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('--export'),
     });
   });
 });

@@ -1,5 +1,6 @@
 <?php
-// Every command: what it needs before it can run, which options it takes, and what it does.
+// Every command: what it needs before it can run, which options it takes, and what it does. An option with a "!" is
+// refused: the real program has it, and this one would only pass over it.
 
 require __DIR__ . '/database.php';
 require __DIR__ . '/updates.php';
@@ -13,66 +14,66 @@ return array(
 	'cli version'               => array( 'nothing', array(), fn() => say( 'WP-CLI 2.12.0' ) ),
 	'cli info'                  => array( 'nothing', array( 'format' ), fn() => say( "PHP binary:\t" . PHP_BINARY . "\nPHP version:\t" . PHP_VERSION . "\nWP-CLI version:\t2.12.0" ) ),
 
-	'core version'              => array( 'files', array( 'extra' ), fn() => say( website_version() ) ),
-	'core is-installed'         => array( 'wordpress', array( 'network' ), fn() => exit( is_blog_installed() ? 0 : 1 ) ),
-	'core check-update'         => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'minor', 'major', 'force-check' ) ), 'core_check_update' ),
-	'core update'               => array( 'wordpress', array( 'version', 'minor', 'force', 'locale', 'insecure' ), 'core_update' ),
-	'core update-db'            => array( 'wordpress', array( 'network', 'dry-run' ), 'core_update_database' ),
+	'core version'              => array( 'files', array( '!extra' ), fn() => say( website_version() ) ),
+	'core is-installed'         => array( 'wordpress', array( '!network' ), fn() => exit( is_blog_installed() ? 0 : 1 ) ),
+	'core check-update'         => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'minor', '!major', 'force-check' ) ), 'core_check_update' ),
+	'core update'               => array( 'wordpress', array( '!version', 'minor', '!force', '!locale', 'insecure' ), 'core_update' ),
+	'core update-db'            => array( 'wordpress', array( '!network', 'dry-run' ), 'core_update_database' ),
 
-	'config get'                => array( 'settings', array( 'type', 'format', 'config-file' ), 'config_get' ),
+	'config get'                => array( 'settings', array( '!type', '!format', '!config-file' ), 'config_get' ),
 	'config path'               => array( 'files', array(), fn() => say( WEBSITE . '/wp-config.php' ) ),
 
 	'option get'                => array( 'wordpress', array( 'format' ), 'option_read' ),
-	'option list'               => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'search', 'autoload', 'exclude', 'transients', 'orderby', 'order' ) ), 'option_rows' ),
-	'option add'                => array( 'wordpress', array( 'format', 'autoload' ), 'option_write' ),
-	'option update'             => array( 'wordpress', array( 'format', 'autoload' ), 'option_write' ),
+	'option list'               => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'search', '!autoload', '!exclude', 'transients', '!orderby', '!order' ) ), 'option_rows' ),
+	'option add'                => array( 'wordpress', array( 'format', '!autoload' ), 'option_write' ),
+	'option update'             => array( 'wordpress', array( 'format', '!autoload' ), 'option_write' ),
 	'option delete'             => array( 'wordpress', array(), 'option_remove' ),
 
-	'plugin list'               => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'status', 'update', 'name', 'skip-update-check', 'recently-active' ) ), fn( $names, $options ) => show( filtered( plugin_rows(), $options, array( 'status', 'update', 'name' ) ), $options, EXTENSION_FIELDS ) ),
+	'plugin list'               => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'status', 'update', 'name', 'skip-update-check', '!recently-active' ) ), fn( $names, $options ) => show( filtered( plugin_rows(), $options, array( 'status', 'update', 'name' ) ), $options, EXTENSION_FIELDS ) ),
 	'plugin status'             => array( 'wordpress', array(), fn( $names ) => show( array_filter( plugin_rows(), fn( $row ) => ! $names || in_array( $row['name'], $names, true ) ), array(), EXTENSION_FIELDS ) ),
 	'plugin get'                => array( 'wordpress', LIST_OPTIONS, fn( $names, $options ) => show( array( find_plugin( $names[0] ) ), $options ) ),
 	'plugin path'               => array( 'wordpress', array( 'dir' ), fn( $names, $options ) => say( WP_PLUGIN_DIR . '/' . ( isset( $options['dir'] ) ? dirname( find_plugin( $names[0] )['file'] ) : find_plugin( $names[0] )['file'] ) ) ),
-	'plugin is-active'          => array( 'wordpress', array( 'network' ), fn( $names ) => exit( 'active' === find_plugin( $names[0] )['status'] ? 0 : 1 ) ),
-	'plugin activate'           => array( 'wordpress', array( 'all', 'exclude', 'network' ), fn( $names, $options ) => switch_plugins( $names, $options, true ) ),
-	'plugin deactivate'         => array( 'wordpress', array( 'all', 'exclude', 'uninstall', 'network' ), fn( $names, $options ) => switch_plugins( $names, $options, false ) ),
-	'plugin update'             => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', 'version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'plugin', $names, $options ) ),
+	'plugin is-active'          => array( 'wordpress', array( '!network' ), fn( $names ) => exit( 'active' === find_plugin( $names[0] )['status'] ? 0 : 1 ) ),
+	'plugin activate'           => array( 'wordpress', array( 'all', 'exclude', '!network' ), fn( $names, $options ) => switch_plugins( $names, $options, true ) ),
+	'plugin deactivate'         => array( 'wordpress', array( 'all', 'exclude', '!uninstall', '!network' ), fn( $names, $options ) => switch_plugins( $names, $options, false ) ),
+	'plugin update'             => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', '!version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'plugin', $names, $options ) ),
 	'plugin delete'             => array( 'wordpress', array( 'all', 'exclude' ), 'plugin_delete' ),
 
 	'theme list'                => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'status', 'update', 'name', 'skip-update-check' ) ), fn( $names, $options ) => show( filtered( theme_rows(), $options, array( 'status', 'update', 'name' ) ), $options, EXTENSION_FIELDS ) ),
 	'theme activate'            => array( 'wordpress', array(), 'theme_activate' ),
-	'theme update'              => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', 'version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'theme', $names, $options ) ),
+	'theme update'              => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', '!version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'theme', $names, $options ) ),
 
 	'post list'                 => array( 'wordpress', '*', 'post_rows' ),
 	'post get'                  => array( 'wordpress', LIST_OPTIONS, 'post_read' ),
-	'post create'               => array( 'wordpress', array_merge( $post_fields, array( 'porcelain', 'meta_input' ) ), 'post_write' ),
+	'post create'               => array( 'wordpress', array_merge( $post_fields, array( 'porcelain', '!meta_input' ) ), 'post_write' ),
 	'post update'               => array( 'wordpress', array_merge( $post_fields, array( 'defer-term-counting' ) ), 'post_write' ),
 	'post delete'               => array( 'wordpress', array( 'force', 'defer-term-counting' ), 'post_remove' ),
 
-	'user list'                 => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'role', 'network' ) ), 'user_rows' ),
+	'user list'                 => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'role', '!network' ) ), 'user_rows' ),
 	'user get'                  => array( 'wordpress', LIST_OPTIONS, fn( $names, $options ) => show( array( user_row( find_user( $names[0] ) ) ), $options ) ),
 	'user create'               => array( 'wordpress', array_merge( $user_fields, array( 'porcelain', 'send-email', 'user_registered' ) ), 'user_write' ),
 	'user update'               => array( 'wordpress', array_merge( $user_fields, array( 'skip-email' ) ), 'user_write' ),
 	'user set-role'             => array( 'wordpress', array(), 'user_role' ),
-	'user delete'               => array( 'wordpress', array( 'reassign', 'yes', 'network' ), 'user_remove' ),
+	'user delete'               => array( 'wordpress', array( 'reassign', 'yes', '!network' ), 'user_remove' ),
 
 	'cron event list'           => array( 'wordpress', LIST_OPTIONS, 'cron_rows' ),
-	'cron event run'            => array( 'wordpress', array( 'due-now', 'all', 'exclude' ), 'cron_run' ),
+	'cron event run'            => array( 'wordpress', array( 'due-now', 'all', '!exclude' ), 'cron_run' ),
 	'cache flush'               => array( 'wordpress', array( 'url' ), fn() => wp_cache_flush() ? success( 'The cache was flushed.' ) : fail( 'The object cache could not be flushed.' ) ),
-	'transient delete'          => array( 'wordpress', array( 'all', 'expired', 'network' ), 'transient_remove' ),
+	'transient delete'          => array( 'wordpress', array( 'all', 'expired', '!network' ), 'transient_remove' ),
 	'rewrite flush'             => array( 'wordpress', array( 'hard' ), fn() => array( flush_rewrite_rules(), success( 'Rewrite rules flushed.' ) ) ),
 	'maintenance-mode activate' => array( 'wordpress', array( 'force' ), fn() => file_put_contents( ABSPATH . '.maintenance', '<?php $upgrading = ' . time() . ';' ) && success( 'Activated Maintenance mode.' ) ),
 	'maintenance-mode deactivate' => array( 'wordpress', array(), fn() => is_file( ABSPATH . '.maintenance' ) && unlink( ABSPATH . '.maintenance' ) ? success( 'Deactivated Maintenance mode.' ) : fail( 'Maintenance mode already deactivated.' ) ),
-	'eval'                      => array( 'wordpress', array( 'skip-wordpress', 'hook' ), fn( $words ) => eval( $words[0] ) ),
-	'eval-file'                 => array( 'wordpress', array( 'skip-wordpress', 'hook', 'use-include' ), fn( $words ) => eval( '?>' . file_get_contents( '-' === $words[0] ? 'php://stdin' : $words[0] ) ) ),
+	'eval'                      => array( 'wordpress', array( '!skip-wordpress', '!hook' ), fn( $words ) => eval( $words[0] ) ),
+	'eval-file'                 => array( 'wordpress', array( '!skip-wordpress', '!hook', 'use-include' ), fn( $words ) => eval( '?>' . file_get_contents( '-' === $words[0] ? 'php://stdin' : $words[0] ) ) ),
 
-	'search-replace'            => array( 'wordpress', array( 'dry-run', 'network', 'all-tables-with-prefix', 'all-tables', 'export', 'export_insert_size', 'skip-tables', 'skip-columns', 'include-columns', 'precise', 'recurse-objects', 'verbose', 'regex', 'regex-flags', 'regex-delimiter', 'regex-limit', 'format', 'report', 'report-changed-only', 'log' ), 'search_replace' ),
+	'search-replace'            => array( 'wordpress', array( 'dry-run', '!network', '!all-tables-with-prefix', 'all-tables', '!export', '!export_insert_size', 'skip-tables', 'skip-columns', 'include-columns', 'precise', 'recurse-objects', 'verbose', 'regex', 'regex-flags', 'regex-delimiter', '!regex-limit', 'format', 'report', 'report-changed-only', '!log' ), 'search_replace' ),
 
 	'db prefix'                 => array( 'settings', array(), fn() => say( $GLOBALS['table_prefix'] ) ),
 	'db query'                  => array( 'settings', '*', 'database_query' ),
-	'db tables'                 => array( 'wordpress', array( 'scope', 'network', 'all-tables-with-prefix', 'all-tables', 'format' ), 'database_tables' ),
-	'db size'                   => array( 'wordpress', array( 'size_format', 'tables', 'human-readable', 'format', 'scope', 'network', 'decimals', 'all-tables-with-prefix', 'all-tables', 'order', 'orderby' ), 'database_size' ),
-	'db export'                 => array( 'settings', '*', 'database_export' ),
-	'db import'                 => array( 'settings', array( 'dbuser', 'dbpass', 'skip-optimization', 'defaults' ), 'database_import' ),
+	'db tables'                 => array( 'wordpress', array( '!scope', '!network', '!all-tables-with-prefix', 'all-tables', 'format' ), 'database_tables' ),
+	'db size'                   => array( 'wordpress', array( 'size_format', 'tables', '!human-readable', 'format', '!scope', '!network', '!decimals', '!all-tables-with-prefix', '!all-tables', '!order', '!orderby' ), 'database_size' ),
+	'db export'                 => array( 'settings', array( 'tables', 'exclude_tables', 'porcelain', 'add-drop-table', 'single-transaction', 'quick', 'tablespaces', 'skip-lock-tables' ), 'database_export' ),
+	'db import'                 => array( 'settings', array( '!dbuser', '!dbpass', 'skip-optimization', '!defaults' ), 'database_import' ),
 	'db check'                  => array( 'settings', '*', fn() => database_client( array( '--execute=SELECT 1' ), null, '/dev/null' ) || success( 'Database checked.' ) ),
 );
 
@@ -118,7 +119,11 @@ function option_rows( $names, $options ) {
 }
 
 function option_write( $words, $options ) {
+	global $command_name;
 	list( $name ) = $words;
+	if ( 'option add' === $command_name && false !== get_option( $name ) ) {
+		fail( "Could not add option '$name'. Does it already exist?" );
+	}
 	$value        = given_value( $words[1] ?? null, $options );
 	if ( get_option( $name ) === $value ) {
 		return success( "Value passed for '$name' option is unchanged." );

@@ -82,17 +82,23 @@ function database_size( $names, $options ) {
 }
 
 /** Writes all tables as they are in one moment, as the server's own dump program does. */
-function database_export( $words ) {
+function database_export( $words, $options ) {
+	$open    = database();
+	$tables  = array_column( $open->query( 'SHOW TABLES' )->fetch_all(), 0 );
+	$wanted  = array_diff( isset( $options['tables'] ) ? explode( ',', $options['tables'] ) : $tables, explode( ',', $options['exclude_tables'] ?? '' ) );
+	$missing = array_diff( $wanted, $tables );
+	if ( $missing ) {
+		fail( "Couldn't find table: " . implode( ', ', $missing ) );
+	}
 	$file   = $words[0] ?? DB_NAME . '-' . gmdate( 'Y-m-d' ) . '-' . substr( md5( uniqid() ), 0, 7 ) . '.sql';
-	$target = '-' === $file ? STDOUT : fopen( $file, 'w' );
+	$target = '-' === $file ? STDOUT : @fopen( $file, 'w' );
 	if ( ! $target ) {
 		fail( "Could not write $file." );
 	}
-	$open = database();
 	$open->query( 'SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ' );
 	$open->query( 'START TRANSACTION WITH CONSISTENT SNAPSHOT' );
 	fwrite( $target, "/*M!999999\\- enable the sandbox mode */ \n-- Host: localhost    Database: " . DB_NAME . "\n/*!40101 SET NAMES utf8mb4 */;\n/*!40014 SET FOREIGN_KEY_CHECKS=0 */;\n/*!40101 SET SQL_MODE='NO_AUTO_VALUE_ON_ZERO' */;\n" );
-	foreach ( $open->query( 'SHOW TABLES' )->fetch_all() as list( $table ) ) {
+	foreach ( $wanted as $table ) {
 		$create = $open->query( "SHOW CREATE TABLE `$table`" )->fetch_row()[1];
 		fwrite( $target, "\nDROP TABLE IF EXISTS `$table`;\n$create;\n" );
 		$rows = $open->query( "SELECT * FROM `$table`", MYSQLI_USE_RESULT );
@@ -103,7 +109,9 @@ function database_export( $words ) {
 		$rows->free();
 	}
 	fwrite( $target, "\n-- Dump completed on " . gmdate( 'Y-m-d H:i:s' ) . "\n" );
-	if ( '-' !== $file ) {
+	if ( isset( $options['porcelain'] ) ) {
+		say( $file );
+	} elseif ( '-' !== $file ) {
 		success( "Exported to '$file'." );
 	}
 }
@@ -127,6 +135,7 @@ function search_replace( $words, $options ) {
 	$wanted            = array_slice( $words, 2 );
 	$tables            = $wanted ?: ( isset( $options['all-tables'] ) ? $wpdb->get_col( 'SHOW TABLES' ) : array_values( $wpdb->tables() ) );
 	$skipped           = array_merge( explode( ',', $options['skip-columns'] ?? '' ), array( 'user_pass' ) );
+	$included          = array_filter( explode( ',', $options['include-columns'] ?? '' ) );
 	$change            = isset( $options['regex'] )
 		? fn( $text ) => preg_replace( ( $options['regex-delimiter'] ?? chr( 1 ) ) . $old . ( $options['regex-delimiter'] ?? chr( 1 ) ) . ( $options['regex-flags'] ?? '' ), $new, $text )
 		: fn( $text ) => str_replace( $old, $new, $text );
@@ -136,7 +145,7 @@ function search_replace( $words, $options ) {
 		$keys    = array_column( array_filter( $columns, fn( $column ) => 'PRI' === $column['Key'] ), 'Field' );
 		foreach ( $columns as $column ) {
 			$name = $column['Field'];
-			if ( ! $keys || in_array( $name, $skipped, true ) || ! preg_match( '/char|text|blob/i', $column['Type'] ) ) {
+			if ( ! $keys || in_array( $name, $skipped, true ) || ( $included && ! in_array( $name, $included, true ) ) || ! preg_match( '/char|text|blob/i', $column['Type'] ) ) {
 				continue;
 			}
 			$count = 0;

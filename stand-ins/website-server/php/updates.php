@@ -48,14 +48,17 @@ function theme_rows() {
 	return $rows;
 }
 
-function switch_plugins( $names, $options, $on ) {
-	$verb = $on ? 'activate' : 'deactivate';
+/** Those that are named, or all but the excluded ones. */
+function chosen_names( $kind, $rows, $names, $options ) {
 	if ( isset( $options['all'] ) ) {
-		$names = array_column( plugin_rows(), 'name' );
+		return array_diff( array_column( $rows, 'name' ), explode( ',', $options['exclude'] ?? '' ) );
 	}
-	if ( ! $names ) {
-		fail( "Please specify one or more plugins, or use --all." );
-	}
+	return $names ?: fail( "Please specify one or more {$kind}s, or use --all." );
+}
+
+function switch_plugins( $names, $options, $on ) {
+	$verb  = $on ? 'activate' : 'deactivate';
+	$names = chosen_names( 'plugin', plugin_rows(), $names, $options );
 	$done = 0;
 	foreach ( $names as $name ) {
 		$plugin = null;
@@ -85,7 +88,8 @@ function switch_plugins( $names, $options, $on ) {
 	$done === $all ? success( $total ) : fail( $done ? "Only " . lcfirst( $total ) : "No plugins {$verb}d." );
 }
 
-function plugin_delete( $names ) {
+function plugin_delete( $names, $options ) {
+	$names = chosen_names( 'plugin', plugin_rows(), $names, $options );
 	foreach ( $names as $name ) {
 		$plugin = find_plugin( $name );
 		or_fail( delete_plugins( array( $plugin['file'] ) ) );
@@ -103,20 +107,22 @@ function theme_activate( $names ) {
 	success( "Switched to '{$theme->get( 'Name' )}' theme." );
 }
 
+/** Whether an update changes no more of the version's numbers than is wanted. */
+function is_small_enough( $row, $options ) {
+	$kept = isset( $options['patch'] ) ? 2 : ( isset( $options['minor'] ) ? 1 : 0 );
+	return array_slice( explode( '.', $row['version'] ), 0, $kept ) === array_slice( explode( '.', $row['update_version'] ), 0, $kept );
+}
+
 function update_extensions( $kind, $names, $options ) {
 	require_once ABSPATH . 'wp-admin/includes/class-wp-upgrader.php';
 	$rows    = 'plugin' === $kind ? plugin_rows() : theme_rows();
 	$by_name = array_column( $rows, null, 'name' );
-	if ( isset( $options['all'] ) ) {
-		$names = array_keys( $by_name );
-	} elseif ( ! $names ) {
-		fail( "Please specify one or more {$kind}s, or use --all." );
-	}
+	$names   = chosen_names( $kind, $rows, $names, $options );
 	$unknown = array_diff( $names, array_keys( $by_name ) );
 	foreach ( $unknown as $name ) {
 		warning( "The '$name' $kind could not be found." );
 	}
-	$chosen = array_filter( $rows, fn( $row ) => in_array( $row['name'], $names, true ) && 'available' === $row['update'] );
+	$chosen = array_filter( $rows, fn( $row ) => in_array( $row['name'], $names, true ) && 'available' === $row['update'] && is_small_enough( $row, $options ) );
 	if ( isset( $options['dry-run'] ) ) {
 		say( $chosen ? "Available $kind updates:" : "No $kind updates available." );
 		return $chosen && show( $chosen, $options, array( 'name', 'status', 'version', 'update_version' ) );

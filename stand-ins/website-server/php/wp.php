@@ -35,9 +35,13 @@ list( $needs, $accepted, $run ) = $commands[ $name ];
 $arguments                      = array_slice( $words, count( explode( ' ', $name ) ) );
 
 if ( '*' !== $accepted ) {
-	$unknown = array_diff( array_keys( $options ), GLOBAL_OPTIONS, $accepted );
+	$unknown = array_diff( array_keys( $options ), GLOBAL_OPTIONS, str_replace( '!', '', $accepted ) );
 	if ( $unknown ) {
 		fail( "Parameter errors:\n" . implode( "\n", array_map( fn( $option ) => " unknown --$option parameter", $unknown ) ) );
+	}
+	$unkept = array_filter( array_keys( $options ), fn( $option ) => in_array( "!$option", $accepted, true ) );
+	if ( $unkept ) {
+		fail( 'This stand-in for WP-CLI does not know what to do with --' . implode( ' and --', $unkept ) . '. Nothing was done.' );
 	}
 }
 
@@ -90,22 +94,15 @@ function load_wordpress() {
 	if ( isset( $options['url'] ) ) {
 		$_SERVER['HTTP_HOST'] = parse_url( $options['url'], PHP_URL_HOST ) ?: $options['url'];
 	}
-	$none = static fn() => array();
 	if ( isset( $options['skip-plugins'] ) ) {
-		early_filter( 'pre_option_active_plugins', $none );
-		early_filter( 'plugins_loaded', static fn() => remove_all_filters( 'pre_option_active_plugins' ) );
+		early_filter( 'option_active_plugins', static fn( $files ) => array_filter( $files, fn( $file ) => ! is_skipped( 'plugins', strtok( $file, '/' ) ) ) );
+		early_filter( 'plugins_loaded', static fn() => remove_all_filters( 'option_active_plugins' ) );
 	}
 	if ( isset( $options['skip-themes'] ) ) {
-		early_filter( 'wp_get_active_and_valid_themes', $none );
-		early_filter( 'pre_option_stylesheet', static fn() => '' );
-		early_filter( 'pre_option_template', static fn() => '' );
-		early_filter(
-			'after_setup_theme',
-			static function () {
-				remove_all_filters( 'pre_option_stylesheet' );
-				remove_all_filters( 'pre_option_template' );
-			}
-		);
+		foreach ( array( 'option_stylesheet', 'option_template' ) as $name ) {
+			early_filter( $name, static fn( $theme ) => is_skipped( 'themes', $theme ) ? '' : $theme );
+			early_filter( 'after_setup_theme', static fn() => remove_all_filters( $name ) );
+		}
 	}
 	define( 'WP_DISABLE_FATAL_ERROR_HANDLER', true );
 	register_shutdown_function(
@@ -127,6 +124,13 @@ function load_wordpress() {
 		}
 		wp_set_current_user( $user->ID );
 	}
+}
+
+/** Whether it is among those that are named, or all of them are meant. */
+function is_skipped( $kind, $name ) {
+	global $options;
+	$skipped = $options[ "skip-$kind" ];
+	return true === $skipped || in_array( basename( $name, '.php' ), explode( ',', (string) $skipped ), true );
 }
 
 function early_filter( $name, $action ) {
