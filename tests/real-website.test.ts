@@ -62,6 +62,15 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
     expect(await wp('option get blogname')).toMatchObject({ output: 'Before the export' });
   });
 
+  test('says what a command lacks, and of itself without a website', async () => {
+    expect(await wp('option get')).toMatchObject({
+      code: 1,
+      output: '',
+      errors: 'usage: wp option get <key>\n',
+    });
+    expect(await wp('--version --path=/')).toMatchObject({ code: 0, output: 'WP-CLI 2.12.0' });
+  });
+
   test('passes over no option', async () => {
     expect(await wp('plugin deactivate --all --exclude=simple-forms')).toMatchObject({ code: 0 });
     expect(await wp('plugin is-active simple-forms')).toMatchObject({ code: 0 });

@@ -16,8 +16,13 @@ for (const argument of process.argv.slice(2)) {
   else words.push(argument);
 }
 
+const VERSION = '2.12.0';
+for (const name of ['version', 'info'])
+  if (!words.length && flags.has(name)) words.push('cli', name);
+
 const COMMANDS: Record<string, (...args: string[]) => void> = {
-  'cli version': () => print('WP-CLI 2.12.0'),
+  'cli version': () => print(`WP-CLI ${VERSION}`),
+  'cli info': () => print(`PHP binary:\t/usr/bin/php\nWP-CLI version:\t${VERSION}`),
   'core version': () => print(/\$wp_version = '(.+?)'/.exec(read('wp-includes/version.php'))?.[1]),
   'core is-installed': () => void site(),
   'option get': (name = '') => {
@@ -71,7 +76,8 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
   'user list': () => list(data().users),
 };
 
-if (existsSync(join(site(), 'wp-load.php'))) {
+// What it says of itself needs no website.
+if (words[0] !== 'cli' && existsSync(join(site(), 'wp-load.php'))) {
   const scripts = process.env.EXAMPLE_SCRIPTS ?? '';
   const { status, signal } = spawnSync(
     'php',

@@ -7,12 +7,35 @@ require __DIR__ . '/updates.php';
 
 const EXTENSION_FIELDS = array( 'name', 'status', 'update', 'version', 'update_version' );
 
+/** What a command can't do without. */
+const REQUIRED = array(
+	'config get'       => '<name>',
+	'option get'       => '<key>',
+	'option add'       => '<key>',
+	'option update'    => '<key>',
+	'option delete'    => '<key>',
+	'plugin get'       => '<plugin>',
+	'plugin path'      => '<plugin>',
+	'plugin is-active' => '<plugin>',
+	'theme activate'   => '<theme>',
+	'post get'         => '<id>',
+	'post update'      => '<id>',
+	'post delete'      => '<id>',
+	'user get'         => '<user>',
+	'user create'      => '<user-login> <user-email>',
+	'user update'      => '<user>',
+	'user set-role'    => '<user>',
+	'user delete'      => '<user>',
+	'eval'             => '<php-code>',
+	'eval-file'        => '<file>',
+	'search-replace'   => '<old> <new>',
+);
+
 $post_fields = array( 'post_title', 'post_content', 'post_excerpt', 'post_status', 'post_type', 'post_name', 'post_parent', 'post_author', 'post_date', 'menu_order', 'page_template' );
 $user_fields = array( 'display_name', 'user_pass', 'user_email', 'role', 'first_name', 'last_name', 'user_url', 'description' );
 
 return array(
-	'cli version'               => array( 'nothing', array(), fn() => say( 'WP-CLI 2.12.0' ) ),
-	'cli info'                  => array( 'nothing', array( 'format' ), fn() => say( "PHP binary:\t" . PHP_BINARY . "\nPHP version:\t" . PHP_VERSION . "\nWP-CLI version:\t2.12.0" ) ),
+	'help'                      => array( 'nothing', array(), 'show_help' ),
 
 	'core version'              => array( 'files', array( '!extra' ), fn() => say( website_version() ) ),
 	'core is-installed'         => array( 'wordpress', array( '!network' ), fn() => exit( is_blog_installed() ? 0 : 1 ) ),
@@ -76,6 +99,16 @@ return array(
 	'db import'                 => array( 'settings', array( '!dbuser', '!dbpass', 'skip-optimization', '!defaults' ), 'database_import' ),
 	'db check'                  => array( 'settings', '*', fn() => database_client( array( '--execute=SELECT 1' ), null, '/dev/null' ) || success( 'Database checked.' ) ),
 );
+
+function show_help( $words ) {
+	global $commands;
+	foreach ( $commands as $name => list( , $accepted ) ) {
+		if ( 0 === strpos( "$name ", implode( ' ', $words ) ) ) {
+			$options = array_filter( (array) $accepted, fn( $option ) => preg_match( '/^\w/', $option ) );
+			say( trim( "wp $name " . ( REQUIRED[ $name ] ?? '' ) ) . implode( '', array_map( fn( $option ) => " [--$option]", $options ) ) );
+		}
+	}
+}
 
 function website_version() {
 	include WEBSITE . '/wp-includes/version.php';
@@ -223,7 +256,7 @@ function user_write( $words, $options ) {
 				wp_slash(
 					array(
 						'user_login' => $words[0],
-						'user_email' => $words[1] ?? fail( 'usage: wp user create <user-login> <user-email>', '' ),
+						'user_email' => $words[1],
 						'user_pass'  => $password,
 					) + $fields
 				)

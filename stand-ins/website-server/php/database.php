@@ -128,9 +128,6 @@ function database_import( $words ) {
 /** Replaces a text everywhere, also inside the records that PHP has packed with the length of every text. */
 function search_replace( $words, $options ) {
 	global $wpdb;
-	if ( count( $words ) < 2 ) {
-		fail( 'usage: wp search-replace <old> <new> [<table>...]', '' );
-	}
 	list( $old, $new ) = $words;
 	$wanted            = array_slice( $words, 2 );
 	$tables            = $wanted ?: ( isset( $options['all-tables'] ) ? $wpdb->get_col( 'SHOW TABLES' ) : array_values( $wpdb->tables() ) );

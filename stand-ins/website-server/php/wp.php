@@ -15,6 +15,7 @@ foreach ( array_slice( $argv, 1 ) as $argument ) {
 	}
 }
 
+$words    = $words ?: array( 'help' );
 $commands = require __DIR__ . '/commands.php';
 $name     = '';
 foreach ( array( 3, 2, 1 ) as $length ) {
@@ -28,11 +29,15 @@ if ( ! isset( $commands[ $name ] ) ) {
 	if ( $group && ! isset( $words[1] ) ) {
 		fail( 'usage: wp ' . implode( "\n   or: wp ", $group ), '' );
 	}
-	fail( $group ? "'{$words[1]}' is not a registered subcommand of '{$words[0]}'. See 'wp help {$words[0]}' for available subcommands." : "'" . ( $words[0] ?? '' ) . "' is not a registered wp command. See 'wp help' for available commands." );
+	fail( $group ? "'{$words[1]}' is not a registered subcommand of '{$words[0]}'. See 'wp help {$words[0]}' for available subcommands." : "'{$words[0]}' is not a registered wp command. See 'wp help' for available commands." );
 }
 $command_name                   = $name;
 list( $needs, $accepted, $run ) = $commands[ $name ];
 $arguments                      = array_slice( $words, count( explode( ' ', $name ) ) );
+$required                       = REQUIRED[ $name ] ?? '';
+if ( count( $arguments ) < substr_count( $required, '<' ) ) {
+	fail( "usage: wp $name $required", '' );
+}
 
 if ( '*' !== $accepted ) {
 	$unknown = array_diff( array_keys( $options ), GLOBAL_OPTIONS, str_replace( '!', '', $accepted ) );
