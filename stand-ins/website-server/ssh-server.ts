@@ -79,6 +79,12 @@ export async function startSshServer(options: {
   };
 }
 
+const TRANSFER_PROGRAMS = ['/usr/lib/openssh/sftp-server', '/usr/libexec/sftp-server'];
+
+/** The server would begin in the home folder that the system knows, which is the person's own. */
+const LOGIN =
+  'cd; if [ -n "$SSH_ORIGINAL_COMMAND" ]; then exec "$SHELL" -c "$SSH_ORIGINAL_COMMAND"; else exec "$SHELL" -l; fi';
+
 const configuration = (
   folder: string,
   { port, username, environment }: { port: number; username: string; environment: object },
@@ -100,7 +106,8 @@ PrintLastLog no
 SetEnv ${Object.entries(environment)
   .map(([name, value]) => `"${name}=${value}"`)
   .join(' ')}
-Subsystem sftp internal-sftp
+Subsystem sftp ${TRANSFER_PROGRAMS.find(existsSync) ?? 'internal-sftp'}
+ForceCommand ${LOGIN}
 `;
 
 export function keyPair(file: string) {
