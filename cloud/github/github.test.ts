@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { accountRequests, websiteSourceRequests } from '../../shared/cloud/index.ts';
@@ -67,7 +67,14 @@ test('an account that another person has connected is refused, also after they h
 
 test('people clone and push with ordinary Git, as far as a repository is theirs or shared', async () => {
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
-  await placeExampleRepositories({ database: cloud.database, gitHubFolder });
+  // A start that is interrupted leaves nothing that keeps the next one from it.
+  const half = join(gitHubFolder, 'robin-vale/pinewood-dental.git');
+  mkdirSync(dirname(half), { recursive: true });
+  writeFileSync(half, '');
+  const placed = () => placeExampleRepositories({ database: cloud.database, gitHubFolder });
+  await expect(placed()).rejects.toThrow();
+  rmSync(half);
+  await placed();
   const guest = await cloud.person('guest@example.com');
   const { key = '' } = await (await connect(guest)).allow('guest');
   const git = gitAgainst(cloud.origin);

@@ -36,11 +36,22 @@ export const GIT_ENVIRONMENT = {
 export const repositoryFolder = (gitHubFolder: string, { owner, name }: GitHubRepository) =>
   join(gitHubFolder, owner, `${name}.git`);
 
-/** Answers the folder of the new, empty repository. */
+/** Answers the folder of an empty repository that nobody knows of yet. Called again: does nothing. */
+export async function prepareRepositoryFolder(
+  gitHubFolder: string,
+  repository: GitHubRepository,
+): Promise<string> {
+  const folder = repositoryFolder(gitHubFolder, repository);
+  const settings = ['--bare', '--quiet', '--template=', '--initial-branch=main'];
+  await run('git', ['init', ...settings, folder], { env: GIT_ENVIRONMENT });
+  return folder;
+}
+
 export async function createGitHubRepository(
   { database, gitHubFolder }: { database: Database; gitHubFolder: string },
   repository: GitHubRepository,
-): Promise<string> {
+): Promise<void> {
+  await prepareRepositoryFolder(gitHubFolder, repository);
   const added = await database
     .insertInto('github_repositories')
     .values(repository)
@@ -48,10 +59,6 @@ export async function createGitHubRepository(
     .returning('name')
     .executeTakeFirst();
   if (!added) throw new Refusal(409, 'This account already has a repository of that name.');
-  const folder = repositoryFolder(gitHubFolder, repository);
-  const settings = ['--bare', '--quiet', '--template=', '--initial-branch=main'];
-  await run('git', ['init', ...settings, folder], { env: GIT_ENVIRONMENT });
-  return folder;
 }
 
 /** Those of the account, and those that others share with it. */

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import type { Database } from '../database/index.ts';
-import { createGitHubRepository } from '../github/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { prepareRepositoryFolder } from '../github/index.ts';
 import { openRepository, type RepositoryStore } from '../repositories/index.ts';
 
 /** The theme as it is on the example websites, by its paths. */
@@ -55,30 +55,41 @@ export async function placeExampleRepositories(place: {
     .executeTakeFirst();
   if (!isOwner || owned) return;
   for (const { name, website } of REPOSITORIES) {
-    const folder = await createGitHubRepository(place, { owner: EXAMPLE_OWNER, name });
-    const git = spawn('git', ['--git-dir', folder, 'fast-import', '--quiet'], {
+    const folder = await prepareRepositoryFolder(place.gitHubFolder, {
+      owner: EXAMPLE_OWNER,
+      name,
+    });
+    const git = spawn('git', ['--git-dir', folder, 'fast-import', '--quiet', '--force'], {
       stdio: ['pipe', 'ignore', 'inherit'],
     });
     git.stdin.end(importOf(website));
-    await once(git, 'exit');
+    const [code] = await once(git, 'exit');
+    if (code) throw new Error(`The repository of ${website} could not be filled.`);
   }
-  // The other one is left to be found and chosen.
-  const [{ name = '', website = '' } = {}] = REPOSITORIES;
-  await place.database
-    .insertInto('website_repositories')
-    .columns(['site_id', 'owner', 'name', 'branch'])
-    .expression(({ selectFrom, val }) =>
-      selectFrom('websites')
-        .select([
-          'id',
-          val(EXAMPLE_OWNER).as('owner'),
-          val(name).as('name'),
-          val('main').as('branch'),
-        ])
-        .where('websites.name', '=', website),
-    )
-    .onConflict((conflict) => conflict.doNothing())
-    .execute();
+  // Last and at once, since it says that the rest is done.
+  await transaction(place.database, async (open) => {
+    await open
+      .insertInto('github_repositories')
+      .values(REPOSITORIES.map(({ name }) => ({ owner: EXAMPLE_OWNER, name })))
+      .execute();
+    // The other one is left to be found and chosen.
+    const [{ name = '', website = '' } = {}] = REPOSITORIES;
+    await open
+      .insertInto('website_repositories')
+      .columns(['site_id', 'owner', 'name', 'branch'])
+      .expression(({ selectFrom, val }) =>
+        selectFrom('websites')
+          .select([
+            'id',
+            val(EXAMPLE_OWNER).as('owner'),
+            val(name).as('name'),
+            val('main').as('branch'),
+          ])
+          .where('websites.name', '=', website),
+      )
+      .onConflict((conflict) => conflict.doNothing())
+      .execute();
+  });
 }
 
 function importOf(website: string): string {
