@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -111,8 +111,11 @@ ForceCommand ${LOGIN}
 `;
 
 export function keyPair(file: string) {
-  if (!existsSync(file))
+  if (!existsSync(`${file}.pub`)) {
+    // One that was ended halfway has left its first file.
+    rmSync(file, { force: true });
     execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', 'example', '-f', file]);
+  }
   return { private: readFileSync(file, 'utf8'), public: readFileSync(`${file}.pub`, 'utf8') };
 }
 

@@ -1,6 +1,14 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join, relative } from 'node:path';
 import { EXAMPLE_WEBSITES } from '../../shared/example-websites.ts';
 
 /** What the small `wp` reads and writes in place of a database. */
@@ -17,8 +25,12 @@ export const DATA_FILE = 'site-data.json';
 /** Writes the files of the example websites, each once: one that a person has removed stays away. */
 export function placeWebsites(folderOf: (host: string) => string | undefined) {
   for (const { name, host, wordpress } of EXAMPLE_WEBSITES) {
-    const folder = folderOf(host);
-    if (!folder || existsSync(dirname(folder))) continue;
+    const website = folderOf(host);
+    if (!website || existsSync(dirname(website))) continue;
+    // Beside its place until it is whole: a start may be ended at any moment.
+    const beside = `${dirname(website)}.new`;
+    rmSync(beside, { recursive: true, force: true });
+    const folder = join(beside, basename(website));
     const write = (path: string, content: string) => {
       const file = join(folder, path);
       mkdirSync(dirname(file), { recursive: true });
@@ -61,6 +73,7 @@ export function placeWebsites(folderOf: (host: string) => string | undefined) {
     // Beside the website and not in it, as a database is.
     writeFileSync(join(folder, '..', DATA_FILE), JSON.stringify(data, null, 2));
     writeFileSync(join(folder, '..', STATE_FILE), stateOf(folder));
+    renameSync(beside, dirname(website));
   }
 }
 

@@ -121,7 +121,9 @@ export function connectWebsite(website: string, socket: string) {
   const file = join(website, 'wp-config.php');
   const text = readFileSync(file, 'utf8');
   const connected = text.replace(/'localhost:[^']*'/, `'localhost:${socket}'`);
-  if (connected !== text) writeFileSync(file, connected);
+  if (connected === text) return;
+  writeFileSync(`${file}.new`, connected);
+  renameSync(`${file}.new`, file);
 }
 
 const settings = (password: string) => `<?php
