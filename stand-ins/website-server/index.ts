@@ -57,7 +57,8 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
     const hosting = EXAMPLE_HOSTINGS.find(({ name }) => name === site?.hosting);
     return hosting && exampleSitePath(homeOf(hosting.hostname), host);
   };
-  placeWebsites(folderOf);
+  const marks = join(folder, 'placed');
+  placeWebsites(folderOf, marks);
 
   const php = new Map<string, Awaited<ReturnType<typeof startPhp>>>();
   const authority = certificates(join(folder, 'certificates'), hosts);
@@ -110,23 +111,30 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
 
     /**
      * Makes the real website out of the small one that stands for it, the first time, and starts it. Answers false
-     * when the person has worked on the small one: that stays theirs.
+     * when the person has worked on the small one: that stays theirs. Its database runs also when the website has
+     * moved.
      */
     async startRealWebsite(files: Omit<WordPressFiles, 'sources'>): Promise<boolean> {
       const website = folderOf(REAL_WEBSITE);
       if (!website) return false;
       const databaseFolder = join(folder, 'database');
-      for (const placed of [website, databaseFolder]) restoreFolder(placed);
-      if (!existsSync(join(website, 'wp-load.php'))) {
-        if (!isUntouched(website)) return false;
-        const template = await websiteTemplate({ ...files, sources });
-        replaceFolder(join(template, 'database'), databaseFolder);
-        replaceFolder(join(template, 'website'), website);
+      const mark = join(marks, 'database');
+      const isThere = () => existsSync(join(website, 'wp-load.php'));
+      if (!existsSync(mark)) {
+        for (const placed of [website, databaseFolder]) restoreFolder(placed);
+        if (!isThere()) {
+          if (!isUntouched(website)) return false;
+          const template = await websiteTemplate({ ...files, sources });
+          replaceFolder(join(template, 'database'), databaseFolder);
+          replaceFolder(join(template, 'website'), website);
+        }
+        writeFileSync(mark, '');
       }
       const database = await startDatabase({ folder: databaseFolder, place: socketPlace(folder) });
       closing.push(() => database.close());
-      connectWebsite(website, database.socket);
       await makeRoom(database, homeOf('gb12.hosting.example'));
+      if (!isThere()) return false;
+      connectWebsite(website, database.socket);
       const workers = await startPhp({ php: PHP, website, scripts, environment });
       closing.push(() => workers.close());
       php.set(REAL_WEBSITE, workers);

@@ -41,7 +41,7 @@ try {
   console.log(
     isReal
       ? `Harbor Bakery, a real WordPress: ${example.addressOf(REAL_WEBSITE)}`
-      : 'Harbor Bakery stays a small website: PHP, MariaDB and WordPress could not be installed here, or its files were changed before.',
+      : 'Harbor Bakery stays a small website: PHP, MariaDB and WordPress could not be installed here, or its files were changed or moved before.',
   );
 } catch (error) {
   console.log(

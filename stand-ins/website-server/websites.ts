@@ -22,59 +22,69 @@ export interface SiteData {
 
 export const DATA_FILE = 'site-data.json';
 
-/** Writes the files of the example websites, each once: one that a person has removed stays away. */
-export function placeWebsites(folderOf: (host: string) => string | undefined) {
-  for (const { name, host, wordpress } of EXAMPLE_WEBSITES) {
-    const website = folderOf(host);
-    if (!website || existsSync(dirname(website))) continue;
-    // Beside its place until it is whole: a start may be ended at any moment.
-    const beside = `${dirname(website)}.new`;
-    rmSync(beside, { recursive: true, force: true });
-    const folder = join(beside, basename(website));
-    const write = (path: string, content: string) => {
-      const file = join(folder, path);
-      mkdirSync(dirname(file), { recursive: true });
-      writeFileSync(file, content);
-    };
-    const data: SiteData = {
-      options: {
-        siteurl: `https://${host}`,
-        home: `https://${host}`,
-        blogname: name,
-        blogdescription: 'An example website',
-        admin_email: `hello@${host}`,
-        timezone_string: 'Europe/Kyiv',
-      },
-      activePlugins: ['simple-forms'],
-      theme: 'harbor',
-      posts: [
-        { ID: 1, post_title: 'Welcome', post_name: 'welcome', post_status: 'publish' },
-        { ID: 2, post_title: 'Opening hours', post_name: 'opening-hours', post_status: 'publish' },
-        { ID: 3, post_title: 'Winter offer', post_name: 'winter-offer', post_status: 'draft' },
-      ],
-      users: [{ ID: 1, user_login: 'robin', display_name: 'Robin Vale', roles: 'administrator' }],
-    };
-    write('wp-config.php', "<?php\ndefine( 'DB_NAME', 'example' );\n");
-    write('wp-includes/version.php', `<?php\n$wp_version = '${wordpress}';\n`);
-    write('index.php', "<?php\nrequire __DIR__ . '/wp-blog-header.php';\n");
-    write('.htaccess', '# BEGIN WordPress\n# END WordPress\n');
-    write(
-      'wp-content/plugins/simple-forms/simple-forms.php',
-      '<?php\n/*\nPlugin Name: Simple Forms\nVersion: 2.4.0\n*/\n',
-    );
-    write(
-      'wp-content/plugins/page-cache/page-cache.php',
-      '<?php\n/*\nPlugin Name: Page Cache\nVersion: 1.9.3\n*/\n',
-    );
-    write(
-      'wp-content/themes/harbor/style.css',
-      '/*\nTheme Name: Harbor\nVersion: 1.2.0\n*/\nbody { font-family: serif; }\n',
-    );
-    // Beside the website and not in it, as a database is.
-    writeFileSync(join(folder, '..', DATA_FILE), JSON.stringify(data, null, 2));
-    writeFileSync(join(folder, '..', STATE_FILE), stateOf(folder));
-    renameSync(beside, dirname(website));
+/** Writes the files of the example websites, each once: one that a person has moved or removed stays away. */
+export function placeWebsites(folderOf: (host: string) => string | undefined, marks: string) {
+  mkdirSync(marks, { recursive: true });
+  for (const site of EXAMPLE_WEBSITES) {
+    const website = folderOf(site.host);
+    const mark = join(marks, site.host);
+    if (!website || existsSync(mark)) continue;
+    if (!existsSync(dirname(website))) placeWebsite(site, website);
+    writeFileSync(mark, '');
   }
+}
+
+function placeWebsite(
+  { name, host, wordpress }: (typeof EXAMPLE_WEBSITES)[number],
+  website: string,
+) {
+  // Beside its place until it is whole: a start may be ended at any moment.
+  const beside = `${dirname(website)}.new`;
+  rmSync(beside, { recursive: true, force: true });
+  const folder = join(beside, basename(website));
+  const write = (path: string, content: string) => {
+    const file = join(folder, path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, content);
+  };
+  const data: SiteData = {
+    options: {
+      siteurl: `https://${host}`,
+      home: `https://${host}`,
+      blogname: name,
+      blogdescription: 'An example website',
+      admin_email: `hello@${host}`,
+      timezone_string: 'Europe/Kyiv',
+    },
+    activePlugins: ['simple-forms'],
+    theme: 'harbor',
+    posts: [
+      { ID: 1, post_title: 'Welcome', post_name: 'welcome', post_status: 'publish' },
+      { ID: 2, post_title: 'Opening hours', post_name: 'opening-hours', post_status: 'publish' },
+      { ID: 3, post_title: 'Winter offer', post_name: 'winter-offer', post_status: 'draft' },
+    ],
+    users: [{ ID: 1, user_login: 'robin', display_name: 'Robin Vale', roles: 'administrator' }],
+  };
+  write('wp-config.php', "<?php\ndefine( 'DB_NAME', 'example' );\n");
+  write('wp-includes/version.php', `<?php\n$wp_version = '${wordpress}';\n`);
+  write('index.php', "<?php\nrequire __DIR__ . '/wp-blog-header.php';\n");
+  write('.htaccess', '# BEGIN WordPress\n# END WordPress\n');
+  write(
+    'wp-content/plugins/simple-forms/simple-forms.php',
+    '<?php\n/*\nPlugin Name: Simple Forms\nVersion: 2.4.0\n*/\n',
+  );
+  write(
+    'wp-content/plugins/page-cache/page-cache.php',
+    '<?php\n/*\nPlugin Name: Page Cache\nVersion: 1.9.3\n*/\n',
+  );
+  write(
+    'wp-content/themes/harbor/style.css',
+    '/*\nTheme Name: Harbor\nVersion: 1.2.0\n*/\nbody { font-family: serif; }\n',
+  );
+  // Beside the website and not in it, as a database is.
+  writeFileSync(join(folder, '..', DATA_FILE), JSON.stringify(data, null, 2));
+  writeFileSync(join(folder, '..', STATE_FILE), stateOf(folder));
+  renameSync(beside, dirname(website));
 }
 
 const STATE_FILE = '.as-placed';
