@@ -126,7 +126,9 @@ function installed(name, systemPackages, find) {
   spawnSync('apt-get', ['update', '-qq'], options);
   const packages = [systemPackages].flat();
   const recommended = packages.length > 1 ? ['--no-install-recommends'] : [];
-  spawnSync('apt-get', ['install', '-qq', '-y', ...recommended, ...packages], options);
+  // Another copy of the project may be installing at this moment.
+  const waiting = ['-o', 'DPkg::Lock::Timeout=300'];
+  spawnSync('apt-get', ['install', '-qq', '-y', ...waiting, ...recommended, ...packages], options);
   return find();
 }
 
