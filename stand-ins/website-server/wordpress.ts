@@ -9,6 +9,8 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -51,9 +53,13 @@ export async function websiteTemplate(files: WordPressFiles): Promise<string> {
   const theme = join(sources, '../../shared/example-theme');
   const parts = [sources, theme, join(wordpress, 'wp-includes/version.php')];
   const template = join(cache, `harbor-bakery-${digestOf(parts)}`);
-  if (existsSync(template)) return template;
+  if (existsSync(template)) {
+    utimesSync(template, new Date(), new Date());
+    return template;
+  }
 
   mkdirSync(cache, { recursive: true });
+  removeUnused(cache);
   const made = mkdtempSync(join(cache, 'making-'));
   const place = mkdtempSync(join(tmpdir(), 'db-'));
   const website = join(made, 'website');
@@ -96,6 +102,16 @@ export async function websiteTemplate(files: WordPressFiles): Promise<string> {
   } finally {
     rmSync(made, { recursive: true, force: true });
     rmSync(place, { recursive: true, force: true });
+  }
+}
+
+const DAY = 24 * 60 * 60_000;
+
+/** Removes templates of former sources, which are large, and what was ended while it was made. */
+function removeUnused(cache: string) {
+  for (const name of readdirSync(cache).filter((entry) => /^(harbor-bakery|making)-/.test(entry))) {
+    const usedAt = statSync(join(cache, name), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    if (Date.now() - usedAt > DAY) rmSync(join(cache, name), { recursive: true, force: true });
   }
 }
 
