@@ -54,6 +54,18 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
     expect(await page()).toMatchObject({ status: 200 });
   });
 
+  test('answers pages that ask the website itself, several at once', async () => {
+    const asks = `<?php
+      add_action( 'template_redirect', function () {
+        $answer = isset( $_GET['ask'] ) ? wp_remote_get( home_url( '/our-bread/' ) ) : null;
+        $answer && die( wp_remote_retrieve_response_code( $answer ) . "\\n" );
+      } );`;
+    const plugin = 'wp-content/mu-plugins/asks.php';
+    await ssh(relay.config, [`mkdir -p wp-content/mu-plugins; cat > ${plugin}`], asks);
+    const look = `for page in 1 2 3 4 5 6; do curl -s 'https://${REAL_WEBSITE}/?ask' & done; wait; rm ${plugin}`;
+    expect((await ssh(relay.config, [look])).output.toString()).toBe('200\n'.repeat(6));
+  });
+
   test('comes back from an export of its database', async () => {
     await wp("option update blogname 'Before the export'");
     expect(await wp('db export before.sql')).toMatchObject({ code: 0 });

@@ -13,7 +13,7 @@ import { certificates } from './certificates.ts';
 import { startDatabase } from './database.ts';
 import type { Names } from './names.ts';
 import { startPasswordHost } from './password-host.ts';
-import { startPhp } from './php-server.ts';
+import { type Php, startPhp } from './php-server.ts';
 import { hasSshServer, type SshAccess, startSshServer } from './ssh-server.ts';
 import { startWebServer } from './web-server.ts';
 import { isUntouched, placeWebsites } from './websites.ts';
@@ -60,12 +60,12 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
   const marks = join(folder, 'placed');
   placeWebsites(folderOf, marks);
 
-  const php = new Map<string, Awaited<ReturnType<typeof startPhp>>>();
+  const php = new Map<string, Php>();
   const authority = certificates(join(folder, 'certificates'), hosts);
   const web = await startWebServer({
     ...authority,
     folderOf,
-    phpOf: (host) => php.get(host)?.port(),
+    phpOf: (host) => php.get(host),
   });
   const environment = {
     EXAMPLE_WEBSITES: hosts.join(' '),

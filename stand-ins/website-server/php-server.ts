@@ -1,10 +1,22 @@
 import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { spawnBound } from '../bound-process.ts';
 import { freePort } from '../free-port.ts';
+import { answers } from './ssh-server.ts';
 
-/** WordPress calls itself while it answers, and one PHP answers one request at a time. */
-const WORKERS = 4;
+const MOST_WORKERS = 16;
+/** Otherwise an update shows only seconds after it. */
+const FRESH = ['-d', 'opcache.revalidate_freq=0'];
+
+interface Worker {
+  port: number;
+  process: ChildProcess;
+  /** How many requests it has: PHP answers one after the other. */
+  requests: number;
+}
+
+export type Php = Awaited<ReturnType<typeof startPhp>>;
 
 /** Runs PHP for one website. Each worker is a server of its own, so that none is left behind by a killed one. */
 export async function startPhp(options: {
@@ -15,19 +27,30 @@ export async function startPhp(options: {
   environment: Record<string, string>;
 }) {
   const { php, website, scripts, environment } = options;
-  const workers: { port: number; process: ChildProcess }[] = [];
-  for (let count = 0; count < WORKERS; count++) {
+  const workers = new Set<Worker>();
+  async function start(): Promise<Worker> {
     const port = await freePort();
     const process = spawnBound(
-      [php, '-S', `127.0.0.1:${port}`, '-t', website, join(scripts, 'router.php')],
+      [php, ...FRESH, '-S', `127.0.0.1:${port}`, '-t', website, join(scripts, 'router.php')],
       { stdio: 'ignore', env: { PATH: '/usr/bin:/bin', ...environment } },
     );
-    workers.push({ port, process });
+    // The request that it is started for.
+    const worker = { port, process, requests: 1 };
+    workers.add(worker);
+    process.once('exit', () => workers.delete(worker));
+    while (workers.has(worker) && !(await answers(port))) await pause(20);
+    return worker;
   }
-  let turn = 0;
+  (await start()).requests--;
   return {
-    /** The next one's port, in turn. */
-    port: () => workers[turn++ % workers.length]?.port,
+    /** Hands a request to a worker that has no other. WordPress calls itself while it answers, so one more may start. */
+    async serve(request: (port: number) => Promise<void>) {
+      const [calmest] = [...workers].sort((one, other) => one.requests - other.requests);
+      const isFree = calmest && (!calmest.requests || workers.size >= MOST_WORKERS);
+      if (isFree) calmest.requests++;
+      const worker = isFree ? calmest : await start();
+      await request(worker.port).finally(() => worker.requests--);
+    },
     close() {
       for (const { process } of workers) process.kill();
     },

@@ -124,7 +124,8 @@ export function fingerprintOf(publicKey: string): string {
   return `SHA256:${createHash('sha256').update(key).digest('base64').replace(/=+$/, '')}`;
 }
 
-const answers = (port: number) =>
+/** Whether a server listens there. */
+export const answers = (port: number) =>
   new Promise<boolean>((resolve) => {
     const socket = connect(port, '127.0.0.1', () => socket.destroy());
     socket.on('error', () => resolve(false)).on('close', () => resolve(true));

@@ -11,6 +11,8 @@ import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { extname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import type { Php } from './php-server.ts';
 import { DATA_FILE, type SiteData } from './websites.ts';
 
 /** A browser leads every name that ends like this to its own computer. */
@@ -37,8 +39,8 @@ interface WebServerOptions {
   cert: string;
   /** The folder of the website with this host name. */
   folderOf: (host: string) => string | undefined;
-  /** The port of a PHP that answers for the website; nothing for one that has none. */
-  phpOf: (host: string) => number | undefined;
+  /** The PHP that answers for the website; nothing for one that has none. */
+  phpOf: (host: string) => Php | undefined;
 }
 
 /** Serves the example websites under their own names, and to a browser under the same with ".localhost" behind. */
@@ -91,8 +93,8 @@ async function serve(
     createReadStream(file).pipe(response);
     return;
   }
-  const port = phpOf(host);
-  if (!port) {
+  const php = phpOf(host);
+  if (!php) {
     response
       .writeHead(path === '/' ? 200 : 404, { 'Content-Type': TYPES['.html'] })
       .end(smallPage(folder));
@@ -103,7 +105,7 @@ async function serve(
     : { own: '', local: '' };
   // A website that calls itself says which address it means.
   const meant = isLocal ? 'https' : String(request.headers['x-forwarded-proto'] ?? scheme);
-  await forward({ host, port, scheme: meant, names }, request, response);
+  await php.serve((port) => forward({ host, port, scheme: meant, names }, request, response));
 }
 
 /** A file that is sent as it stands; nothing for programs, hidden files and what lies elsewhere. */
@@ -171,7 +173,7 @@ async function forward(way: Way, request: IncomingMessage, response: ServerRespo
   if (answered.location) answered.location = toLocal(answered.location);
   if (!names.own || !/text|json|javascript|xml/.test(answered['content-type'] ?? '')) {
     response.writeHead(answer.statusCode ?? 502, answered);
-    answer.pipe(response);
+    await pipeline(answer, response);
     return;
   }
   delete answered['content-length'];
