@@ -44,6 +44,8 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect(output.toString()).toBe(`${websites.siteFolder}\n6.9.1\n`);
     expect(code).toBe(3);
     expect(await ssh(relay.config, ['kill -TERM $$'])).toMatchObject({ code: 143 });
+    // The small website cannot sort its plugins out, so it must not answer with all of them.
+    expect((await ssh(relay.config, ['wp plugin list --status=active'])).code).toBe(1);
   });
 
   test('keep their status however quickly they end', async () => {

@@ -17,6 +17,11 @@ for (const argument of process.argv.slice(2)) {
 }
 
 const VERSION = '2.12.0';
+const OPTIONS = [
+  ...['path', 'fields', 'field', 'format', 'porcelain', 'post_title', 'post_status'],
+  // There is no code of plugins and themes here that these could leave out.
+  ...['skip-plugins', 'skip-themes', 'skip-packages', 'no-color', 'version', 'info'],
+];
 for (const name of ['version', 'info'])
   if (!words.length && flags.has(name)) words.push('cli', name);
 
@@ -59,7 +64,10 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
     print(`Plugin '${name}' deactivated.\nSuccess: Deactivated 1 of 1 plugins.`);
   },
   'theme list': () => list(installed('themes', (name) => data().theme === name)),
-  'post list': () => list(data().posts),
+  'post list': () => {
+    const wanted = flags.get('post_status');
+    list(data().posts.filter(({ post_status }) => !wanted || post_status === wanted));
+  },
   'post create': () => {
     const title = flags.get('post_title') ?? '';
     const ID = Math.max(0, ...data().posts.map((post) => post.ID)) + 1;
@@ -93,7 +101,9 @@ if (words[0] !== 'cli' && existsSync(join(site(), 'wp-load.php'))) {
 }
 
 const command = COMMANDS[words.slice(0, 2).join(' ')];
-if (command) command(...words.slice(2));
+const unknown = [...flags.keys()].find((flag) => !OPTIONS.includes(flag));
+if (command && unknown) fail(`This small stand-in for WP-CLI does not know --${unknown}.`);
+else if (command) command(...words.slice(2));
 else
   fail(
     `'${words.join(' ')}' is not a command of this small stand-in for WP-CLI. It knows: ${Object.keys(COMMANDS).join(', ')}.`,
