@@ -129,6 +129,9 @@ async function startExampleServers() {
     return undefined;
   }
   lines.on('line', (line) => console.log(line));
+  child.once('exit', () =>
+    console.log('The servers of the example websites have ended. The next start brings them back.'),
+  );
   return {
     environment: {
       TRELLANE_EXAMPLE_NAMES: join(folder, 'names.json'),
