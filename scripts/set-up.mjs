@@ -11,6 +11,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -118,6 +119,12 @@ function unpackWordPress() {
   }
 }
 
+/** What Debian's packages would run by themselves, open to the network. Only their programs are wanted. */
+const SERVICES = {
+  'openssh-server': ['ssh.service', 'ssh.socket'],
+  postgresql: ['postgresql.service'],
+};
+
 function installed(name, systemPackages, find) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return undefined;
   console.log(`Installing ${name}…`);
@@ -128,8 +135,26 @@ function installed(name, systemPackages, find) {
   const recommended = packages.length > 1 ? ['--no-install-recommends'] : [];
   // Another copy of the project may be installing at this moment.
   const waiting = ['-o', 'DPkg::Lock::Timeout=300'];
-  spawnSync('apt-get', ['install', '-qq', '-y', ...waiting, ...recommended, ...packages], options);
+  const install = ['install', '-qq', '-y', ...waiting, ...recommended, ...packages];
+  const mayStart = keepServicesStill();
+  try {
+    spawnSync('apt-get', install, options);
+  } finally {
+    mayStart();
+  }
+  const services = packages.flatMap((name) => SERVICES[name] ?? []);
+  // Nor when the computer starts the next time.
+  if (services.length) spawnSync('systemctl', ['disable', ...services], { stdio: 'ignore' });
   return find();
+}
+
+/** Forbids packages to start services, until the answer is called. */
+function keepServicesStill() {
+  const policy = '/usr/sbin/policy-rc.d';
+  // The computer's owner may have a policy of their own.
+  if (existsSync(policy)) return () => {};
+  writeFileSync(policy, '#!/bin/sh\nexit 101\n', { mode: 0o755 });
+  return () => rmSync(policy, { force: true });
 }
 
 function findChromium() {

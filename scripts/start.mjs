@@ -77,6 +77,13 @@ const app = electron
       env: { ...environment, TRELLANE_CHROMIUM: browser },
     });
 
+// A window whose service is gone would take every later start. This ends it when we are killed.
+const ending = `process.stdin.resume().on('end', () => process.kill(${app.pid}))`;
+const guard = spawn(process.execPath, ['-e', ending], {
+  stdio: ['pipe', 'ignore', 'ignore'],
+  detached: true,
+});
+
 if (!alreadyRuns) {
   console.log(`Opening Trellane. Its cloud service: ${cloudOrigin}`);
   if (!ownCloud) console.log(`The cloud service's data: ${join(workFolder, 'cloud')}`);
@@ -101,6 +108,7 @@ if (process.env.npm_lifecycle_event) {
 }
 cloud?.on('exit', () => app.kill('SIGTERM'));
 app.on('exit', (code) => {
+  guard.kill();
   cloud?.removeAllListeners('exit');
   if (!cloud || cloud.exitCode !== null) process.exit(code ?? 0);
   cloud.on('exit', () => process.exit(code ?? 0));
