@@ -10,6 +10,7 @@ import { createChatRuns } from './chat-run/index.ts';
 import { createCloseQuestion } from './closing/index.ts';
 import { createCloudCall } from './cloud-call/index.ts';
 import { createCloudGate } from './cloud-gate/index.ts';
+import { createBackgroundUploads, createWaitingEdits } from './context-save/index.ts';
 import { createContextUpgrade } from './context-upgrade/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
@@ -80,6 +81,15 @@ export function createServices(place: Place) {
   const workspaces = createWorkspacePreparation(platform.bundledCore.prepare);
   const startRelay = (options: Omit<SshRelayOptions, 'localSsh'>) =>
     startNativeSsh({ ...options, localSsh: platform.localSsh });
+  const contextUploads = createBackgroundUploads();
+  const waitingEdits = createWaitingEdits({
+    state,
+    api: cloudCall,
+    personalFolder,
+    workspace,
+    workspaces,
+    uploads: contextUploads,
+  });
   const chatRuns = createChatRuns({
     state,
     apiOrigin,
@@ -92,9 +102,11 @@ export function createServices(place: Place) {
     workspace,
     workspaces,
     startRelay,
+    uploads: contextUploads,
+    waitingEdits,
     attachments: createReplyAttachments(
       { origin: apiOrigin, cookie, workspace },
-      { ...workspaces, startNativeSsh: startRelay },
+      { ...workspaces, startNativeSsh: startRelay, waitingEdits },
     ),
   });
   const contextUpgrade = createContextUpgrade({
@@ -158,14 +170,21 @@ export function createServices(place: Place) {
     stopLocalWordPress: () => platform.localWordPress.stop?.(),
     stopWebsiteCopies: holdsNothing,
     stopWebsiteClones: holdsNothing,
-    stopContextUploads: chatRuns.stopUploads,
-    stopKeptReplies: chatRuns.stopKeptReplies,
+    finishContextUploads: contextUploads.finish,
+    stopContextUploads: contextUploads.stop,
+    stopKeptReplies() {
+      chatRuns.stopKeptReplies();
+      waitingEdits.stop();
+    },
     forgetHostingConnectors: holdsNothing,
     clearActionNotices: holdsNothing,
     clearProviderSessions: () => aiTools.clearProviderSessions(),
     signedOut: holdsNothing,
     reconcileSupport: holdsNothing,
-    sendKeptReplies: chatRuns.sendKeptReplies,
+    sendKeptReplies() {
+      chatRuns.sendKeptReplies();
+      waitingEdits.sendWaitingEdits();
+    },
   };
   const identity = createIdentity({
     state,

@@ -11,6 +11,7 @@ const names = Object.keys({
   stopLocalWordPress: true,
   stopWebsiteCopies: true,
   stopWebsiteClones: true,
+  finishContextUploads: true,
   stopContextUploads: true,
   stopKeptReplies: true,
   forgetHostingConnectors: true,
@@ -32,5 +33,5 @@ export function recordingServices() {
 
 /** What a sign-out lets go of, in its order. */
 export const letGoAtSignOut = names.filter(
-  (name) => name !== 'reconcileSupport' && name !== 'sendKeptReplies',
+  (name) => !['reconcileSupport', 'sendKeptReplies', 'finishContextUploads'].includes(name),
 );

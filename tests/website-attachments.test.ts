@@ -58,6 +58,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       },
       {
         ...createWorkspacePreparation(prepareBrightfenCore),
+        waitingEdits: { begin: async () => async () => {} },
         startNativeSsh: (options) =>
           startNativeSsh({
             ...options,

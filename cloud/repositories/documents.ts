@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
-import { localDocumentPath, safeContextPath } from '../../shared/cloud/index.ts';
+import { localDocumentPath, readableText, safeContextPath } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Row } from '../database/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
@@ -14,8 +14,6 @@ export interface DocumentPlan {
   /** Repository paths that documents have left. */
   left: string[];
 }
-
-const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 /**
  * What saving some files means for a website's documents: a document is the file at its path, so both change
@@ -75,9 +73,7 @@ function withoutTakenAliases(documents: readonly Document[], changed: readonly D
 }
 
 function readText({ path, data }: FileWrite): string {
-  try {
-    const content = text.decode(data);
-    if (!content.includes('\0')) return content;
-  } catch {}
+  const content = readableText(data);
+  if (content !== undefined) return content;
   throw new Refusal(400, `The document ${path} is not a readable text.`);
 }

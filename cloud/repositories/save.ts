@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { MOST_FILES, MOST_OBJECTS, type RepositoryFile } from '../../shared/cloud/index.ts';
-import { safeName } from '../../shared/git/index.ts';
+import { createTakenNames, safeName } from '../../shared/git/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type Document, type DocumentPlan, planDocuments } from './documents.ts';
@@ -146,22 +146,9 @@ async function writtenFiles(
     files.set(path, { path, oid, executable, bytes: data.length });
   }
   if (files.size > MOST_FILES) throw new Refusal(413, 'This repository has too many files.');
-  refuseClashes([...files.keys()]);
+  const take = createTakenNames();
+  for (const path of files.keys())
+    if (!take(path))
+      throw new Refusal(409, `The file name ${path} is taken by another file or folder.`);
   return [...files.values()].sort((one, other) => (one.path < other.path ? -1 : 1));
-}
-
-/** On some systems two names that differ by case are one file, and nowhere is a file also a folder. */
-function refuseClashes(paths: readonly string[]) {
-  const kinds = new Map<string, string>();
-  for (const path of paths) {
-    const steps = path.split('/');
-    for (let count = 1; count <= steps.length; count++) {
-      const name = steps.slice(0, count).join('/');
-      const kind = count === steps.length ? `file ${name}` : `folder ${name}`;
-      const known = kinds.get(name.toLowerCase());
-      if (known !== undefined && (known !== kind || kind.startsWith('file')))
-        throw new Refusal(409, `The file name ${path} is taken by another file or folder.`);
-      kinds.set(name.toLowerCase(), kind);
-    }
-  }
 }

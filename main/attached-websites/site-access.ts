@@ -3,7 +3,7 @@ import { accountRequests, asSent, reading, runRequests, user } from '../../share
 import type { ToolActivityStep } from '../../shared/runs/index.ts';
 import { keepProjectRunAlive } from '../access-renewal/index.ts';
 import { ask, type CloudCall, tell } from '../cloud-call/index.ts';
-import { createContextSave } from '../context-save/index.ts';
+import { createContextSave, type WaitingEdits } from '../context-save/index.ts';
 import { SafeToolError } from '../errors/index.ts';
 import { SSH_HOST, type SshRelay, type SshRelayOptions } from '../relay/index.ts';
 import type { WorkspaceApi, WorkspacePreparation } from '../workspaces/index.ts';
@@ -55,6 +55,7 @@ export interface AttachmentServices
     'prepareWebsiteWorkspace' | 'holdWorkspace' | 'readWebsiteDocuments'
   > {
   startNativeSsh: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
+  waitingEdits: Pick<WaitingEdits, 'begin'>;
 }
 
 export type GeneralSiteAccess = ReturnType<typeof generalSiteAccess>;
@@ -194,6 +195,9 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
       if (stopped) relay.close();
       assertAttached();
 
+      const { chatId } = identity;
+      const edited = { orgId: workspaceId, chatId, siteId, savesContext: true };
+      const editsArrived = await services.waitingEdits.begin(userId, edited);
       const save = createContextSave({
         api: options.uploadApi,
         folder: cwd,
@@ -202,7 +206,10 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         documents,
       });
       contexts.set(key, (until) =>
-        services.holdWorkspace(options.workspace, identity, () => save.saveContext(until)),
+        services.holdWorkspace(options.workspace, identity, async () => {
+          await save.saveContext(until);
+          await editsArrived();
+        }),
       );
       return {
         workspaceId,

@@ -5,6 +5,7 @@ import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
 import { tell } from '../cloud-call/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../providers/index.ts';
 import { whileToolIsHeld } from '../website-commands/index.ts';
+import { leftFilesMessage, nameLeftFiles } from '../workspaces/index.ts';
 import type { Continuation } from './continuation.ts';
 import type { KeptReply } from './kept-replies.ts';
 import { INTERRUPTED, replyContent } from './reply-file.ts';
@@ -22,6 +23,7 @@ interface EndingOptions {
   continuation: Continuation;
   /** Brings the agent's edits of its working folder to the cloud. */
   upload: (signal: AbortSignal) => Promise<unknown>;
+  folder: string;
   /** The id under which the reply is saved. */
   replyId: string;
   kept: KeptReply;
@@ -50,6 +52,7 @@ export function createEnding({
   providerOptions,
   continuation,
   upload,
+  folder,
   replyId,
   kept,
 }: EndingOptions) {
@@ -191,9 +194,9 @@ export function createEnding({
 
   /** The reply does not wait long for the agent's edits; their upload goes on behind it. */
   async function uploadContext() {
-    const uploaded = new Promise<void>((resolve) =>
-      options.keepInBackground((background) => upload(background).finally(resolve)),
-    );
+    const left = await nameLeftFiles(folder).catch(() => []);
+    if (left.length) reporter.send({ type: 'warning', message: leftFilesMessage(left) });
+    const uploaded = options.uploads.keep(upload);
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<void>((resolve) => {
       timer = setTimeout(resolve, CONTEXT_HEAD_START);

@@ -2,12 +2,11 @@ import type { RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts
 import { createOpenQuestions } from '../open-questions/index.ts';
 import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
-import { createBackgroundUploads } from './uploads.ts';
 
 type Push = (event: RunEvent) => void;
 
 export interface ChatRunsOptions
-  extends Omit<ChatRunOptions, 'keepInBackground' | 'keptReplies'>,
+  extends Omit<ChatRunOptions, 'keptReplies'>,
     Pick<KeptRepliesOptions, 'personalFolder'> {
   /** Whether the AI tool still waits for this answer. */
   providerRequestWaits: (id: string) => boolean;
@@ -16,13 +15,12 @@ export interface ChatRunsOptions
 /** The replies to saved conversations: starting one, and joining one that runs. */
 export function createChatRuns(options: ChatRunsOptions) {
   const { state } = options;
-  const uploads = createBackgroundUploads();
   const keptReplies = createKeptReplies(options);
   const questions = createOpenQuestions(options.providerRequestWaits);
 
   return {
     run: (input: RunInput, push: Push) =>
-      runChat({ ...options, keepInBackground: uploads.keep, keptReplies }, input, (event) => {
+      runChat({ ...options, keptReplies }, input, (event) => {
         questions.remember(event);
         push(event);
       }),
@@ -42,7 +40,6 @@ export function createChatRuns(options: ChatRunsOptions) {
       };
     },
 
-    stopUploads: uploads.stop,
     sendKeptReplies: keptReplies.sendKeptReplies,
     stopKeptReplies: keptReplies.stop,
     conversationWhole: keptReplies.conversationWhole,

@@ -132,6 +132,8 @@ async function prepareFolder(
   });
   run.attachments = attachments;
 
+  const edited = { orgId, chatId, siteId, savesContext: !draftsSkill };
+  const editsArrived = await options.waitingEdits.begin(userId, edited);
   const save = createContextSave({
     api: personalApi,
     folder,
@@ -152,6 +154,7 @@ async function prepareFolder(
         options.workspaces.holdWorkspace(root, identity, async () => {
           if (!draftsSkill) await save.saveContext(background);
           await save.saveSkills(background);
+          await editsArrived();
         }),
         attachments.flush(background),
       ]),

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { RunEvent, RunInput, ToolActivityStep } from '../../shared/runs/index.ts';
 import type { ReplyOptions } from '../attached-websites/index.ts';
+import { createBackgroundUploads } from '../context-save/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { createProviderSessions, type ProviderRunOptions } from '../providers/index.ts';
 import { createState } from '../state.ts';
@@ -75,6 +76,8 @@ async function conversation(turns: Turn[], refused?: string) {
     aiTools,
     workspace: () => folder,
     personalFolder: () => folder,
+    uploads: createBackgroundUploads(),
+    waitingEdits: { begin: async () => async () => {} },
     workspaces: {
       prepareWebsiteWorkspace: async () => folder,
       holdWorkspace: (_root: string, _identity: object, work: () => unknown) => work(),

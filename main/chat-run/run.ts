@@ -5,6 +5,7 @@ import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
 import { trellaneTools } from '../agent-tools/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../attached-websites/index.ts';
 import { ask, boundTo, type CloudCall } from '../cloud-call/index.ts';
+import type { BackgroundUploads, WaitingEdits } from '../context-save/index.ts';
 import type { AiTools, ProviderRunOptions, SessionDescriptor } from '../providers/index.ts';
 import { combineTools } from '../tools/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
@@ -41,8 +42,8 @@ export interface ChatRunOptions {
   /** Carries the agent's commands to the website's server. */
   startRelay: StartRelay;
   attachments: (reply: ReplyOptions) => ReplyAttachments;
-  /** Keeps the upload that goes on after a reply, so that sign-out can end it and wait for it. */
-  keepInBackground: (work: (signal: AbortSignal) => Promise<unknown>) => void;
+  uploads: Pick<BackgroundUploads, 'keep'>;
+  waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;
 }
 
@@ -198,6 +199,7 @@ async function startReply(run: Run) {
     continuation,
     replyId,
     upload: prepared.upload,
+    folder: prepared.folder,
     kept,
   });
   await aiTools.startTurn(providerOptions).catch((error) => {

@@ -4,11 +4,18 @@ import { dirname, join } from 'node:path';
 import { inGroups } from './groups.ts';
 import { writeIndex } from './index-file.ts';
 import { localFile, walkFiles } from './local-files.ts';
-import { type FileMap, pointTo, readBlob, replaceFile, sameFile } from './repository.ts';
+import {
+  type FileMap,
+  pointTo,
+  readBlob,
+  replaceFile,
+  sameFile,
+  type TrackedFile,
+} from './repository.ts';
 
 /**
  * Brings a working copy from one commit's files to another's without touching local work. Answers the paths
- * that stand in the way, and has then changed nothing. A file that already holds the new bytes is no conflict:
+ * that stand in the way; the copy then still belongs to the former commit. A file that already holds the new bytes is no conflict:
  * after a save every saved file does.
  */
 export async function checkOut(
@@ -26,9 +33,11 @@ export async function checkOut(
 
   const conflicts: string[] = [];
   const outdated: string[] = [];
+  const seen = new Map<string, TrackedFile | undefined>();
   await inGroups([...changed, ...deleted], async (path) => {
     const [before, after] = [from.get(path), to.get(path)];
     const local = await localFile(join(dir, path), before ?? after);
+    if (local !== 'other') seen.set(path, local);
     if (local === 'other') {
       if (await givesWay(dir, path, (taken) => from.has(taken) && !to.has(taken)))
         outdated.push(path);
@@ -38,8 +47,19 @@ export async function checkOut(
   });
   if (conflicts.length) return conflicts.sort();
 
+  // An agent may still be writing. What it changes from here on is found here, and stays.
+  const edited: string[] = [];
+  const isUntouched = async (path: string) => {
+    if (!seen.has(path)) return true;
+    const local = await localFile(join(dir, path), from.get(path) ?? to.get(path));
+    if (local !== 'other' && sameFile(local, seen.get(path))) return true;
+    edited.push(path);
+    return false;
+  };
   const removed = outdated.filter((path) => !to.has(path));
-  await inGroups(removed, (path) => rm(join(dir, path), { force: true }));
+  await inGroups(removed, async (path) => {
+    if (await isUntouched(path)) await rm(join(dir, path), { force: true });
+  });
   for (const path of removed) await removeEmptyFolders(dir, dirname(path));
   // Where "a.md" and "A.md" are one file, removing the old name has taken the new one along.
   const lost = removed.length ? absentFiles(dir, [...to.keys()]) : [];
@@ -47,8 +67,11 @@ export async function checkOut(
     const file = to.get(path);
     if (!file) return;
     const mode = file.executable ? 0o755 : 0o644;
-    await replaceFile(dir, path, await readBlob(dir, file.oid), mode);
+    const content = await readBlob(dir, file.oid);
+    if (lost.includes(path) || (await isUntouched(path)))
+      await replaceFile(dir, path, content, mode);
   });
+  if (edited.length) return edited.sort();
   await writeIndex(dir, to);
   await pointTo(dir, commit);
   return [];

@@ -1,13 +1,15 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { link, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { link, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setImmediate as immediate } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import type { ContextSaveRequest } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import {
+  leftFiles,
   type RepositoryApi,
   retainContextLocally,
   saveContextRepository,
@@ -252,26 +254,76 @@ test('a download that is refused for its size goes on in halves; a gap or a surp
   expect(await text('f29.md')).toBe('29');
 });
 
-test('links and unsafe names stop everything before a request for objects', async () => {
-  cloud.commit({ 'a.md': 'a' });
+test('what no repository takes stays here and is named, and all else is saved', async () => {
+  cloud.commit({ 'a.md': 'a', 'notes/b.md': 'b', 'Case.md': 'c' });
   await sync();
   const outside = join(dir, '..', 'outside');
-  await writeFile(outside, 'secret');
-  const linked = 'A linked context path needs attention; local files were preserved.';
-  await symlink(outside, join(dir, 'link.md'));
-  await expect(save()).rejects.toThrow(linked);
-  await rm(join(dir, 'link.md'));
-  await link(outside, join(dir, 'hard.md'));
-  await expect(sync()).rejects.toThrow(linked);
-  await rm(join(dir, 'hard.md'));
+  await mkdir(outside);
+  await writeFile(join(outside, 'b.md'), 'secret');
+  await symlink(join(outside, 'b.md'), join(dir, 'link.md'));
+  await link(join(outside, 'b.md'), join(dir, 'hard.md'));
+  await rm(join(dir, 'notes'), { recursive: true });
+  await symlink(outside, join(dir, 'notes'));
+  await write('café.md', 'x');
   await write('.env', 'x');
-  await expect(save()).rejects.toThrow('An unsupported context path was preserved locally.');
-  expect(saves()).toEqual([]);
+  await write('case.md', 'x');
+  await mkdir(join(dir, 'CASE.md'));
+  await write('CASE.md/inner.txt', 'x');
+  await writeFile(join(dir, 'latin.md'), Buffer.from([0x63, 0xe9]));
+  await writeFile(join(dir, 'large.bin'), Buffer.alloc(8_000_001));
+  await write('good.md', 'saved');
+
+  const named = Object.fromEntries(
+    (await leftFiles(dir)).map(({ path, reason }) => [path, reason]),
+  );
+  expect(named).toEqual({
+    'link.md': 'link',
+    'hard.md': 'link',
+    notes: 'link',
+    'café.md': 'name',
+    '.env': 'name',
+    'case.md': 'taken',
+    'CASE.md/inner.txt': 'taken',
+    'latin.md': 'text',
+    'large.bin': 'size',
+  });
+  expect(await save()).toBe(1);
+  expect(
+    saves().flatMap(({ body }) => (body as ContextSaveRequest).files.map(({ path }) => path)),
+  ).toEqual(['good.md']);
+  // The former folder is back, and nothing was written through the link.
+  expect(await text('notes/b.md')).toBe('b');
+  expect(await readFile(join(outside, 'b.md'), 'utf8')).toBe('secret');
+});
+
+test('a link in Git’s own folder and an unsafe name from the cloud stop everything', async () => {
+  cloud.commit({ 'a.md': 'a' });
+  await sync();
+  const linked = 'A linked context path needs attention; local files were preserved.';
+  await symlink(tmpdir(), join(dir, '.git/objects/zz'));
+  await expect(save()).rejects.toThrow(linked);
+  await expect(sync()).rejects.toThrow(linked);
+  await rm(join(dir, '.git/objects/zz'));
   cloud.answer = async () => ({
     ...cloud.snapshot(),
     files: [{ path: 'docs/con.md', oid: '0'.repeat(40), executable: false, bytes: 1 }],
   });
   await expect(sync()).rejects.toThrow('Unsafe context file path.');
+});
+
+test('what an agent writes while a newer version comes in is not overwritten', async () => {
+  const files = (text: string) =>
+    Object.fromEntries(Array.from({ length: 400 }, (_, count) => [`f${1000 + count}.md`, text]));
+  cloud.commit(files('old'));
+  await sync();
+  cloud.commit(files('new'));
+  const syncing = sync();
+  while ((await text('f1000.md')) === 'old') await immediate();
+  await write('f1399.md', 'mine');
+  const { recovery } = await syncing;
+  expect(recovery?.conflicts).toEqual(['f1399.md']);
+  expect(await readFile(join(recovery?.folder ?? '', 'f1399.md'), 'utf8')).toBe('mine');
+  expect(await text('f1399.md')).toBe('new');
 });
 
 test('a copy that must stay here is never sent', async () => {

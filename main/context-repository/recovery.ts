@@ -17,6 +17,7 @@ import { parsedJson } from '../../shared/parsed.ts';
 import { hasCode } from '../errors/index.ts';
 import { checkOut } from './checkout.ts';
 import { localFile, ownPath, walkFiles } from './local-files.ts';
+import { leadsAway, linksOf } from './plain-tree.ts';
 import {
   headOf,
   listCommit,
@@ -103,9 +104,14 @@ async function carryEdits(dir: string, staged: string, old: TreeListing, now: Tr
   // Many systems take "Notes.md" and "notes.md" for one file; the cloud never holds both.
   const taken = new Set([...current.keys()].map((path) => path.toLowerCase()));
   const local = new Set<string>();
+  const links = await linksOf(dir);
   for await (const path of walkFiles(dir, ownPath(dir, old))) local.add(path);
 
   for (const path of new Set([...previous.keys(), ...local])) {
+    if (leadsAway(links, path)) {
+      conflicts.push(path);
+      continue;
+    }
     const file = await localFile(join(dir, path), previous.get(path));
     if (file !== 'other' && sameFile(file, previous.get(path))) continue;
     if (!file || file === 'other') conflicts.push(path);

@@ -5,15 +5,17 @@ import {
   type ContextSaveRequest,
   MAX_FILE_BYTES,
   MAX_FILES_PER_SAVE,
+  readableText,
   repositoryRequestsAt,
+  safeContextPath,
 } from '../../shared/cloud/index.ts';
-import { blobId, safeName } from '../../shared/git/index.ts';
+import { blobId, createTakenNames, safeName } from '../../shared/git/index.ts';
 import { ask } from '../cloud-call/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { atomicFile } from '../files/index.ts';
 import type { RepositoryApi } from './download.ts';
 import { isExecutable, ownPath, walkFiles } from './local-files.ts';
-import { plainContextTree } from './plain-tree.ts';
+import { linksOf } from './plain-tree.ts';
 import { cloudCommitOf, headOf, listCommit, openRepository, sameFile } from './repository.ts';
 import { syncContextRepository } from './sync.ts';
 
@@ -35,6 +37,12 @@ interface Change {
   bytes: number;
   executable: boolean;
   document?: DocumentChange;
+}
+
+/** A file that no repository takes, and why. */
+export interface LeftFile {
+  path: string;
+  reason: 'link' | 'name' | 'size' | 'text' | 'taken';
 }
 
 const keptLocally = new Set<string>();
@@ -83,10 +91,10 @@ export async function saveContextDelta(
   documentChanges: readonly DocumentChange[],
   studyReceipt?: StudyReceipt,
 ): Promise<number> {
-  await plainContextTree(dir);
+  await linksOf(dir);
   await openRepository(dir);
   const base = await savedBase(dir);
-  const changes = await changesSince(dir, base, documentChanges);
+  const { changes } = await changesSince(dir, base, documentChanges);
 
   let expectedHead = base;
   for (const batch of batches(changes))
@@ -108,11 +116,23 @@ async function savedBase(dir: string) {
   return usable ? known : headOf(dir);
 }
 
+/** What no repository takes stays on this computer, and holds nothing else up. */
+export const leftFiles = async (dir: string): Promise<LeftFile[]> =>
+  (await changesSince(dir, await savedBase(dir), [])).left;
+
+/** What differs from the newest version that came from the cloud; nothing where none has come yet. */
+export async function editedFiles(dir: string): Promise<string[] | undefined> {
+  const base = await savedBase(dir);
+  if (!base) return undefined;
+  const { changes, left } = await changesSince(dir, base, []);
+  return [...changes, ...left].map(({ path }) => path);
+}
+
 async function changesSince(
   dir: string,
   base: string | null,
   documentChanges: readonly DocumentChange[],
-): Promise<Change[]> {
+): Promise<{ changes: Change[]; left: LeftFile[] }> {
   const baseline = await listCommit(dir, base);
   if (!baseline.entries.every(({ name, mode }) => safeName(name) && ADMITTED_MODES.has(mode)))
     throw new Error('The local context baseline is invalid; files were preserved.');
@@ -120,26 +140,37 @@ async function changesSince(
   const own = ownPath(dir, baseline);
   const enter = async (path: string, name: string, folder: boolean) => {
     if (!(await own(path, name, folder))) return false;
-    if (!safeName(name)) throw new Error('An unsupported context path was preserved locally.');
-    return true;
+    if (safeName(name)) return true;
+    left.push({ path, reason: 'name' });
+    return false;
   };
 
   const changes: Change[] = [];
+  const left: LeftFile[] = [];
+  const take = createTakenNames(baseline.files.keys());
   for await (const path of walkFiles(dir, enter)) {
     const state = await lstat(join(dir, path));
-    if (!state.isFile() || state.nlink !== 1 || state.size > MAX_FILE_BYTES)
-      throw new Error('An unsupported context file was preserved locally.');
+    if (!state.isFile() || state.nlink !== 1) {
+      left.push({ path, reason: 'link' });
+      continue;
+    }
+    if (state.size > MAX_FILE_BYTES) {
+      left.push({ path, reason: 'size' });
+      continue;
+    }
+    const data = await readFile(join(dir, path));
     const known = baseline.files.get(path);
-    const file = {
-      oid: blobId(await readFile(join(dir, path))),
-      executable: isExecutable(state.mode, known),
-    };
+    const file = { oid: blobId(data), executable: isExecutable(state.mode, known) };
     const document = documents.get(path);
     // An unchanged file has news only for a document that the cloud already knows.
-    if (document?.id || !sameFile(file, known))
-      changes.push({ path, ...file, bytes: state.size, document });
+    if (!document?.id && sameFile(file, known)) continue;
+    if (safeContextPath(path) && readableText(data) === undefined)
+      left.push({ path, reason: 'text' });
+    // A document that has moved makes room for itself.
+    else if (!known && !document?.id && !take(path)) left.push({ path, reason: 'taken' });
+    else changes.push({ path, ...file, bytes: state.size, document });
   }
-  return changes;
+  return { changes, left };
 }
 
 function* batches(changes: readonly Change[]): Generator<Change[]> {

@@ -7,7 +7,7 @@ import { safeName } from '../../shared/git/index.ts';
 import { ask } from '../cloud-call/index.ts';
 import { absentFiles, checkOut } from './checkout.ts';
 import { downloadHistory, type RepositoryApi } from './download.ts';
-import { plainContextTree } from './plain-tree.ts';
+import { leadsAway, linksOf } from './plain-tree.ts';
 import { finishInterruptedRecovery, type Recovery, recoverContextCheckout } from './recovery.ts';
 import { cloudCommitOf, headOf, listCommit, openRepository, pointTo } from './repository.ts';
 
@@ -31,7 +31,7 @@ export async function syncContextRepository(
   if (!snapshot.files.every(({ path }) => path.split('/').every(safeName)))
     throw new Error('Unsafe context file path.');
   await finishInterruptedRecovery(dir);
-  await plainContextTree(dir);
+  const links = await linksOf(dir);
   await openRepository(dir);
   const { head } = snapshot;
   if (!head) return snapshot;
@@ -40,7 +40,8 @@ export async function syncContextRepository(
   let missesFiles = false;
   if (localHead === head) {
     const tracked = snapshot.files.map(({ path }) => path);
-    missesFiles = absentFiles(dir, tracked).length > 0;
+    missesFiles =
+      absentFiles(dir, tracked).length > 0 || tracked.some((path) => leadsAway(links, path));
     if (!missesFiles) {
       if ((await cloudCommitOf(dir)) !== head) await pointTo(dir, head);
       return snapshot;
@@ -58,8 +59,8 @@ export async function syncContextRepository(
   }
   const from = await listCommit(dir, localHead);
   const to = await listCommit(dir, head);
-  const conflicts = await checkOut(dir, from.files, to.files, head);
-  if (!conflicts.length) return snapshot;
+  const isOpen = ![...from.files.keys(), ...to.files.keys()].some((path) => leadsAway(links, path));
+  if (isOpen && !(await checkOut(dir, from.files, to.files, head)).length) return snapshot;
   if (recoverConflicts) return rebuilt();
   throw new Error(
     'Context changed both locally and in Trellane. Your local edits and both Git versions are preserved; reconcile the files before continuing.',

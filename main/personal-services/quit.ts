@@ -43,10 +43,11 @@ export function createQuitSequence({ runs, services, closeBrowserBridge, quit }:
   };
 }
 
-/** Ends the services that write files on this computer, all at once. */
+/** Ends the services that write files on this computer, all at once, and lets edits arrive in the cloud. */
 const stopWriting = (services: PersonalServices) =>
   [
     services.stopLocalWordPress(),
     services.stopWebsiteCopies(),
     services.stopWebsiteClones(),
+    services.finishContextUploads(),
   ].filter((stop) => stop !== undefined);

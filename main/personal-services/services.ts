@@ -12,9 +12,10 @@ export interface PersonalServices {
   stopLocalWordPress(): Stopping;
   stopWebsiteCopies(): Stopping;
   stopWebsiteClones(): Stopping;
-  /** What replies have written goes on to the cloud after them. */
+  /** What replies have written goes on to the cloud after them: waiting for that, and ending it. */
+  finishContextUploads(): Stopping;
   stopContextUploads(): Stopping;
-  /** Replies that the cloud does not have yet stay on this computer, for their person. */
+  /** Replies and edits that the cloud does not have yet stay on this computer, for their person. */
   stopKeptReplies(): void;
   forgetHostingConnectors(): void;
   clearActionNotices(): void;
@@ -23,7 +24,7 @@ export interface PersonalServices {
   signedOut(): void;
   /** The person is confirmed, so support messages of theirs that still wait may go out. */
   reconcileSupport(): void;
-  /** The same for their replies. */
+  /** The same for their replies and edits. */
   sendKeptReplies(): void;
 }
 

@@ -2,9 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
-import { localDocumentPath, safeContextSegments } from '../../shared/cloud/index.ts';
+import { localDocumentPath } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import { plainContextTree, retainContextLocally } from '../context-repository/index.ts';
+import {
+  editedFiles,
+  leadsAway,
+  linksOf,
+  retainContextLocally,
+} from '../context-repository/index.ts';
 import { hasCode } from '../errors/index.ts';
 import { atomicFile, standingAt } from '../files/index.ts';
 import { intactDocument } from './documents.ts';
@@ -46,7 +51,7 @@ export async function contextFiles(folder: string): Promise<Map<string, Buffer>>
   const walk = async (prefix: string) => {
     for (const entry of await readdir(join(context, prefix), { withFileTypes: true })) {
       const path = `${prefix}${entry.name}`;
-      if (!safeContextSegments(path)) continue;
+      if (entry.name.startsWith('.')) continue;
       if (entry.isDirectory()) await walk(`${path}/`);
       else if (entry.isFile() && (await standingAt(join(context, path)))?.nlink === 1)
         files.set(path, await readFile(join(context, path)));
@@ -63,7 +68,13 @@ export async function contextFiles(folder: string): Promise<Map<string, Buffer>>
 export async function buildFallback(
   root: string,
   identity: WorkspaceIdentity,
-  options: { website: unknown; documents: readonly unknown[]; signal?: AbortSignal },
+  options: {
+    website: unknown;
+    documents: readonly unknown[];
+    /** Folders that may hold the whole context, the best first. */
+    copies?: readonly string[];
+    signal?: AbortSignal;
+  },
   key: string | undefined,
 ): Promise<string> {
   const fallbacks = join(root, 'fallbacks');
@@ -77,15 +88,19 @@ export async function buildFallback(
   await privateFolder(join(folder, '.trellane/skills'));
 
   const carried = await carriedEdits(fallbacks, key);
-  const files = new Map<string, Buffer>(carried.files);
-  const bases = { ...carried.bases };
+  const atHand = await contextAtHand(options.copies ?? []);
+  const files = new Map([...atHand.files, ...carried.files]);
+  const bases = {
+    ...Object.fromEntries([...atHand.files].map(([path, content]) => [path, hashOf(content)])),
+    ...carried.bases,
+  };
   const handled = new Set<string>();
   for (const document of options.documents.flatMap((value) => intactDocument(value) ?? [])) {
     const path = localDocumentPath(document);
     if (handled.has(path)) continue;
     handled.add(path);
     const edit = files.get(path);
-    if (edit && hashOf(edit) !== bases[path]) continue;
+    if (edit && (hashOf(edit) !== bases[path] || atHand.edited.has(path))) continue;
     files.set(path, Buffer.from(document.content));
     bases[path] = document.content_hash;
   }
@@ -105,6 +120,18 @@ export async function buildFallback(
     );
   options.signal?.throwIfAborted();
   return folder;
+}
+
+/** The context as it was prepared last, with what the agent has written in it since. */
+async function contextAtHand(copies: readonly string[]) {
+  for (const folder of copies) {
+    const context = join(folder, '.trellane/context');
+    try {
+      const edited = await editedFiles(context);
+      if (edited) return { files: await contextFiles(folder), edited: new Set(edited) };
+    } catch {}
+  }
+  return { files: new Map<string, Buffer>(), edited: new Set<string>() };
 }
 
 const pick = (bases: Record<string, string>, paths: readonly string[]) =>
@@ -160,14 +187,14 @@ export async function resumeFallbackEdits(fallbacks: string, key: string, verifi
   const previous = await previousFallback(fallbacks, key);
   if (!previous) return;
   const context = join(verified, '.trellane/context');
-  await plainContextTree(context);
+  const links = await linksOf(context);
   const preserved = new Map<string, Buffer>();
   for (const [path, edit] of await contextFiles(previous.folder)) {
     const base = previous.bases[path];
     const hash = hashOf(edit);
     if (hash === base) continue;
     const target = join(context, path);
-    const present = await digestOf(target);
+    const present = leadsAway(links, path) ? 'unreadable' : await digestOf(target);
     if (present === hash) continue;
     if (present === base) {
       await privateFolder(dirname(target));

@@ -95,7 +95,7 @@ test('edits that cannot be handed over are written down', async () => {
 
 test('nothing is read through a link', async () => {
   symlinkSync(tmpdir(), at('linked'));
-  await expect(handedOver()).rejects.toThrow('A linked context file was not uploaded.');
+  expect(await handedOver()).toEqual([]);
   const elsewhere = `${folder}-elsewhere`;
   renameSync(join(folder, '.trellane'), elsewhere);
   symlinkSync(elsewhere, join(folder, '.trellane'));

@@ -67,7 +67,6 @@ async function markdownFiles(context: string): Promise<Map<string, string>> {
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       const path = `${prefix}${entry.name}`;
       if (entry.name === '.git') continue;
-      if (entry.isSymbolicLink()) throw new Error('A linked context file was not uploaded.');
       if (entry.isDirectory()) await walk(`${path}/`);
       else if (entry.isFile() && safeContextPath(path))
         files.set(path, await readFile(join(context, path), 'utf8'));

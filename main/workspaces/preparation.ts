@@ -114,7 +114,22 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
     }
     await record(true);
     signal?.throwIfAborted();
-    return buildFallback(root, identity, options, key);
+    const own = join(root, 'conversations', keyOf(identity));
+    const { userId, orgId } = identity;
+    const ofWebsite = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
+    return buildFallback(root, identity, { ...options, copies: [own, ...ofWebsite] }, key);
+  }
+
+  /** The verified folder of a conversation, with what its replies wrote while there was none; or a failure. */
+  async function prepareWithEdits(
+    root: string,
+    identity: WorkspaceIdentity,
+    options: PreparationOptions,
+  ): Promise<string> {
+    const folder = await prepareVerifiedWebsiteWorkspace(root, identity, options);
+    const key = fallbackKey(identity, options.repositories.siteId);
+    await resumeFallbackEdits(join(root, 'fallbacks'), key, folder);
+    return folder;
   }
 
   function prepareVerifiedWebsiteWorkspace(
@@ -249,6 +264,7 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
 
   return {
     prepareWebsiteWorkspace,
+    prepareWithEdits,
     prepareVerifiedWebsiteWorkspace,
     holdWorkspace,
     readWebsiteDocuments,
@@ -290,8 +306,7 @@ async function syncWorkingCopies(
   api: WorkspaceApi,
   nearby: readonly string[],
 ) {
-  const blobs = new Map<string, string>();
-  for (const name of ['context', 'skills'] as const) {
+  const syncCopy = async (name: 'context' | 'skills') => {
     const copy = join(managed, name);
     const found = await standingAt(copy);
     if (found && !found.isDirectory())
@@ -301,7 +316,7 @@ async function syncWorkingCopies(
     if (!place) {
       await privateFolder(copy);
       await plainContextTree(copy);
-      continue;
+      return [];
     }
     const endpoint = repositoryAddress({ ...place, kind: name });
     const copies = nearby.map((folder) => join(folder, '.trellane', name));
@@ -313,9 +328,16 @@ async function syncWorkingCopies(
       undefined,
       true,
     );
-    for (const { path, oid } of files) blobs.set(`${name}/${path}`, oid);
-  }
-  return blobs;
+    return files.map(({ path, oid }) => [`${name}/${path}`, oid] as const);
+  };
+  // A folder that still changes is not handed on, whatever has become of the other.
+  const copies = await Promise.allSettled([syncCopy('context'), syncCopy('skills')]);
+  return new Map(
+    copies.flatMap((copy) => {
+      if (copy.status === 'rejected') throw copy.reason;
+      return copy.value;
+    }),
+  );
 }
 
 function documentIndex(documents: readonly unknown[], blobs: ReadonlyMap<string, string>) {
@@ -362,7 +384,12 @@ async function nameParkedCopies(folder: string, places: readonly string[]) {
   const notice = join(folder, 'context-recovery.md');
   const known = (await standingAt(notice))?.isFile() ? await readFile(notice, 'utf8') : '';
   if (parked.every((path) => known.includes(JSON.stringify(path)))) return;
-  await atomicFile(notice, recoveryNotice(parked));
+  const unknown = parked.filter((path) => !known.includes(JSON.stringify(path)));
+  const text = [
+    recoveryNotice(unknown).trimEnd(),
+    known.replace(/^# Preserved context edits\n+/, ''),
+  ];
+  await atomicFile(notice, `${text.join('\n\n').trimEnd()}\n`);
 }
 
 async function writeConnectors(managed: string, text: string) {

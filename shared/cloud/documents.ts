@@ -27,6 +27,18 @@ export const safeContextSegments = (path: string) =>
 /** Whether a document may lie in its repository under its own path. */
 export const safeContextPath = (path: string) => path.endsWith('.md') && safeContextSegments(path);
 
+const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+/** The text of a document; nothing where its bytes are none. */
+export function readableText(data: Uint8Array): string | undefined {
+  try {
+    const content = utf8.decode(data);
+    return content.includes('\0') ? undefined : content;
+  } catch {
+    return undefined;
+  }
+}
+
 export const localDocumentPath = ({ id, path }: { id: string; path: string }) =>
   safeContextPath(path) ? path : `${id}.md`;
 

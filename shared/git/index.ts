@@ -9,3 +9,4 @@ export {
   storedForm,
   writeObject,
 } from './objects.ts';
+export { createTakenNames } from './taken-names.ts';

@@ -1,0 +1,155 @@
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { hashOf } from '../../shared/hash.ts';
+import { parsedJson } from '../../shared/parsed.ts';
+import { boundTo, type CloudCall } from '../cloud-call/index.ts';
+import { CloudRequestError } from '../errors/index.ts';
+import { atomicFile } from '../files/index.ts';
+import type { AppState } from '../state.ts';
+import type { WorkspacePreparation } from '../workspaces/index.ts';
+import { createContextSave } from './context-save.ts';
+import type { BackgroundUploads } from './uploads.ts';
+
+const FIRST_PAUSE = 5_000;
+const LONGEST_PAUSE = 60_000;
+
+/** A working folder in which an agent may have edits that the cloud lacks. */
+const editedFolder = z.object({
+  orgId: z.string(),
+  chatId: z.string(),
+  siteId: z.string().nullable(),
+  /** Where a skill is written, the context is none of the agent's. */
+  savesContext: z.boolean(),
+});
+type EditedFolder = z.infer<typeof editedFolder>;
+
+export type WaitingEdits = ReturnType<typeof createWaitingEdits>;
+
+/**
+ * Remembers, over the end of the app, whose folders a reply works in until their edits are in the cloud. What is left
+ * is sent by itself, as soon as its person is signed in. What there is to send is found in the folder.
+ */
+export function createWaitingEdits(options: {
+  state: Pick<AppState, 'repositoryUser' | 'signingOut' | 'activeChatRuns'>;
+  api: CloudCall;
+  /** A private folder of this person. */
+  personalFolder: (userId: string) => string;
+  workspace: () => string;
+  workspaces: Pick<
+    WorkspacePreparation,
+    'readWebsiteDocuments' | 'prepareWithEdits' | 'holdWorkspace'
+  >;
+  uploads: Pick<BackgroundUploads, 'keep'>;
+}) {
+  const { state, api, personalFolder, workspace, workspaces, uploads } = options;
+  const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
+  /** The newest reply of each folder: an earlier one's upload says nothing about it. */
+  const newest = new Map<string, object>();
+  /** What the cloud does not take from this person any more; the next start asks once more. */
+  const refused = new Set<string>();
+  let person: string | undefined;
+  let next: NodeJS.Timeout | undefined;
+  let gap = FIRST_PAUSE;
+
+  const isWritten = ({ chatId }: EditedFolder) => {
+    // A website that a conversation works on besides has its folder under that conversation's id.
+    const [conversation = ''] = chatId.split(':');
+    return [...state.activeChatRuns.keys()].some((key) => key.endsWith(`:${conversation}`));
+  };
+
+  async function send(userId: string, file: string, signal: AbortSignal) {
+    const edited = editedFolder.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
+    if (edited && isWritten(edited)) return;
+    const reply = newest.get(file);
+    try {
+      if (edited) await upload(userId, edited, signal);
+    } catch (error) {
+      if (error instanceof CloudRequestError && [403, 404].includes(error.status))
+        refused.add(file);
+      return;
+    }
+    if (newest.get(file) === reply) await rm(file, { force: true });
+  }
+
+  async function upload(userId: string, edited: EditedFolder, signal: AbortSignal) {
+    const { orgId, chatId, siteId, savesContext } = edited;
+    const root = workspace();
+    const identity = { userId, orgId, chatId };
+    const own: CloudCall = (...request) => {
+      if (person !== userId || state.signingOut) throw new Error('The signed-in account changed.');
+      return boundTo(api, signal)(...request);
+    };
+    const documents = siteId
+      ? await workspaces.readWebsiteDocuments(root, identity, { siteId, api: own }, signal)
+      : [];
+    const folder = await workspaces.prepareWithEdits(root, identity, {
+      website: null,
+      documents,
+      connection: null,
+      repositories: { siteId, api: own },
+      signal,
+      skipModel: true,
+    });
+    const save = createContextSave({ api: own, folder, orgId, siteId, documents });
+    await workspaces.holdWorkspace(root, identity, async () => {
+      if (savesContext) await save.saveContext(signal);
+      await save.saveSkills(signal);
+    });
+  }
+
+  const filesOf = async (userId: string) => {
+    const folder = folderOf(userId);
+    const names = await readdir(folder).catch(() => []);
+    return names.map((name) => join(folder, name)).filter((file) => !refused.has(file));
+  };
+
+  async function sendAll(userId: string) {
+    next = undefined;
+    for (const file of await filesOf(userId))
+      if (person === userId) await uploads.keep((signal) => send(userId, file, signal));
+    if (person === userId && (await filesOf(userId)).length) sendLater();
+    else gap = FIRST_PAUSE;
+  }
+
+  function sendLater() {
+    const userId = person;
+    if (!userId) return;
+    next ??= setTimeout(() => void sendAll(userId), gap).unref();
+    gap = Math.min(gap * 2, LONGEST_PAUSE);
+  }
+
+  return {
+    /** An agent starts to work in a folder. The answer is called once its edits are in the cloud. */
+    async begin(userId: string, edited: EditedFolder): Promise<() => Promise<void>> {
+      const { orgId, chatId } = edited;
+      const file = join(folderOf(userId), `${hashOf(JSON.stringify([orgId, chatId]))}.json`);
+      const reply = {};
+      newest.set(file, reply);
+      refused.delete(file);
+      await mkdir(folderOf(userId), { recursive: true, mode: 0o700 });
+      await atomicFile(file, `${JSON.stringify(edited)}\n`);
+      sendLater();
+      return async () => {
+        if (newest.get(file) === reply) await rm(file, { force: true });
+      };
+    },
+
+    /** The person is confirmed. Called again, it does nothing. */
+    sendWaitingEdits() {
+      const userId = state.repositoryUser;
+      if (!userId || userId === person) return;
+      person = userId;
+      refused.clear();
+      gap = FIRST_PAUSE;
+      void sendAll(userId);
+    },
+
+    /** The person leaves; their edits stay on this computer. */
+    stop() {
+      person = undefined;
+      clearTimeout(next);
+      next = undefined;
+    },
+  };
+}
