@@ -163,8 +163,10 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   });
 
   test('goes on with what people write to it meanwhile, and leaves documents in the cloud', async () => {
+    const command =
+      "ssh -F .trellane/ssh-config trellane-site 'sleep 2; touch late' >/dev/null 2>&1 &";
     const { id, write, watch, read } = await approved({
-      details: '#think 1\n#edit .trellane/context/notes/work.md Done on Monday',
+      details: `#command ${command}\n#think 1\n#edit .trellane/context/notes/work.md Done on Monday`,
     });
     const work = computer().next();
     await expect.poll(async () => (await watch()).messages.at(-1)?.content).toMatch(/^Starting/);
@@ -176,20 +178,15 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       'user complete',
       'assistant complete',
     ]);
+    // The agent had written its report while its command still ran.
+    expect(messages[0]?.content).toContain('until the command ended, and it finished without an');
+    expect(existsSync(siteFile('late'))).toBe(true);
     expect((await read()).outcome?.summary).toContain('And this too');
     const saved = websites.cloud.database
       .selectFrom('documents')
       .select('path')
       .where('content', 'like', '%Done on Monday%');
     expect(await saved.execute()).toHaveLength(1);
-  });
-
-  test('waits for the commands that its agent has left running', async () => {
-    const command =
-      "ssh -F .trellane/ssh-config trellane-site 'sleep 2; touch late' >/dev/null 2>&1 &";
-    const { id } = await approved({ details: `#command ${command}\n#think 1` });
-    expect(await computer().next()).toEqual({ id, finished: true });
-    expect(existsSync(siteFile('late'))).toBe(true);
   });
 
   const SLOW = '```\necho $$ > pid; touch begun; sleep 30; true\n```';
