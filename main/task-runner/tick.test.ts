@@ -93,7 +93,8 @@ test('brings a question to the person, and again to a window that was loaded ane
   expect([state.runs.size, state.pollingRuns.size]).toEqual([1, 0]);
   expect(await tick({ orgId })).toEqual({ busy: true });
   const [runId] = state.runs.keys();
-  const asked = { runId, type: 'provider-request', request };
+  const asker = { website: 'Shop', title: 'Menu' };
+  const asked = { runId, type: 'provider-request', request: { ...request, asker } };
   expect(pushed).toEqual([asked, asked]);
   expect(showWindow).toHaveBeenCalledOnce();
   answer();

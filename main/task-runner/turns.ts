@@ -1,4 +1,5 @@
 import { attemptRequests } from '../../shared/cloud/index.ts';
+import type { Asker } from '../../shared/runs/index.ts';
 import { ask } from '../cloud-call/index.ts';
 import type { ProviderRunOptions, SessionDescriptor } from '../providers/index.ts';
 import {
@@ -26,6 +27,8 @@ interface AgentWork {
   /** What stays the same from turn to turn. */
   run: Pick<ProviderRunOptions, 'selection' | 'cwd' | 'instructions' | 'tools'>;
   chatId: string;
+  /** What the person knows the work by when its AI asks them. */
+  asker: Asker;
   facts: PromptFacts;
 }
 
@@ -71,7 +74,7 @@ async function newWords({ api, place, task: { attempt } }: Attempt, seal: boolea
 /** One turn of the AI tool, with all that it has left running on the website. */
 async function runTurn(
   attempt: Attempt,
-  { run, chatId }: AgentWork,
+  { run, chatId, asker }: AgentWork,
   { prompt, previousMessageId }: { prompt: string; previousMessageId: string | undefined },
 ) {
   const { options, sessionKey: key, task, view, signal } = attempt;
@@ -117,7 +120,7 @@ async function runTurn(
               retainPermissionScope: () => aiTools.retainPermissionScope(key),
               send(request) {
                 if (request) view.note({ text: 'Waiting for your answer in Trellane.' });
-                interaction(request);
+                interaction(request && { ...request, asker });
               },
             }),
         }),

@@ -40,8 +40,8 @@ export async function carryOut(attempt: Attempt) {
     : await ownFolder(attempt);
   const source = phase === 'prepare' ? await layOutSource(attempt, folder) : undefined;
   if (executes) await layOutReviewed(folder, task.delivery?.artifact);
-  const website = Object(session.context.website) as { name?: unknown };
-  const pinnedProcedures = await pinProcedures(folder, task.source, String(website.name ?? ''));
+  const websiteName = String(Object(session.context.website).name ?? '');
+  const pinnedProcedures = await pinProcedures(folder, task.source, websiteName);
   await startSsh?.();
   await view.step({ ...setUp, state: 'complete' });
   signal.throwIfAborted();
@@ -54,6 +54,7 @@ export async function carryOut(attempt: Attempt) {
       tools: readTools(attempt, session),
     },
     chatId: session.chatId,
+    asker: { website: websiteName, title: task.title },
     facts: {
       task,
       website: session.context,
