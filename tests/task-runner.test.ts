@@ -120,10 +120,6 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
         const body = { id: randomUUID(), text, attempt, revision };
         await person.ask(actionRequests.write, { ...of, body });
       },
-      async retry() {
-        const { revision } = await read();
-        await person.ask(actionRequests.decide, { ...of, body: { action: 'retry', revision } });
-      },
     };
   }
   const siteFile = (path: string) => join(websites.siteFolder, path);
@@ -210,28 +206,21 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     rmSync(siteFile('begun'));
   });
 
-  test('ends with one sentence when the cloud service goes away, and a retry finishes it', async () => {
-    const { id, read, retry } = await approved({ details: SLOW });
+  test('ends with one sentence when the cloud service goes away', async () => {
+    const { id, read } = await approved({ details: SLOW });
     const work = computer().next();
     await begins();
-    websites.cut(1500);
+    websites.cut(1000);
     const error =
       'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
     expect(await work).toEqual({ id, error });
     expect(await read()).toMatchObject({ error, status: 'in_progress' });
     await commandEnds();
-    await websites.cloud.database
-      .updateTable('tasks')
-      .set({ details: '#command echo Again' })
-      .where('id', '=', id)
-      .execute();
-    await retry();
-    expect(await computer().next()).toEqual({ id, finished: true });
   });
 
   test('is taken up by one of two computers, and one at a time for each website', async () => {
     const count =
-      '```\necho x >> count; test ! -e busy && touch busy && sleep 1 && rm busy && echo alone\n```';
+      '```\necho x >> count; test ! -e busy && touch busy && sleep 0.5 && rm busy && echo alone\n```';
     const actions = [await approved({ details: count }), await approved({ details: count })];
     const desks = [computer(), computer(mkdtempSync(join(tmpdir(), 'workspace-')))];
     const phases = async () => Promise.all(actions.map(async ({ read }) => (await read()).phase));

@@ -16,8 +16,8 @@ import { carryOut } from './work.ts';
 const HEARTBEAT = 45_000;
 /** Quitting waits for a stopped attempt, but not long. */
 const LIMIT_AFTER_STOP = 2500;
-const SAID_AGAIN_AFTER = 3000;
-const MOST_SAYINGS = 15;
+const SAID_AGAIN_AFTER = 2000;
+const MOST_SAYINGS = 20;
 
 const LEASE_LOST =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
