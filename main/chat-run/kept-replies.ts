@@ -56,7 +56,8 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
   let next: NodeJS.Timeout | undefined;
   let gap = FIRST_PAUSE;
 
-  const isHere = (userId: string) => state.repositoryUser === userId && !state.signingOut;
+  const isHere = (userId: string) =>
+    person === userId && state.repositoryUser === userId && !state.signingOut;
 
   async function find(userId: string) {
     const folder = folderOf(userId);
@@ -64,6 +65,7 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
     for (const file of names.sort().map((name) => join(folder, name))) {
       if (running.has(file) || waiting.has(file)) continue;
       const reply = await readReplyFile(file).catch(() => undefined);
+      if (person !== userId) return;
       if (reply) waiting.set(file, { userId, file, conversation: conversationOf(reply) });
     }
   }
