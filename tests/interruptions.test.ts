@@ -104,6 +104,9 @@ test('a killed app loses no word that was on the screen, and leaves nothing runn
   await expect.poll(running, { timeout: 10_000 }).toEqual([]);
 
   await conversation().getByLabel('Message Trellane').fill('Half a thought');
+  await started.app.page.waitForFunction(() =>
+    Object.values(localStorage).includes('Half a thought'),
+  );
   await started.app.stop();
 });
 
