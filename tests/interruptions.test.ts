@@ -115,7 +115,7 @@ test('quitting while the cloud says nothing takes a moment, and asks nothing', a
   started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
   const field = conversation().getByLabel('Message Trellane');
   await expect.poll(() => field.inputValue()).toBe('Half a thought');
-  await say('#stubborn');
+  await say('#edit .trellane/context/late.md Written late.\n#stubborn');
   await conversation()
     .getByRole('article')
     .last()
@@ -124,4 +124,17 @@ test('quitting while the cloud says nothing takes a moment, and asks nothing', a
   cloudIsSilent = true;
   started.app.process.kill('SIGTERM');
   await ended();
+});
+
+test('what an agent wrote before the quit reaches the cloud by itself', async () => {
+  const { app, cloud } = started;
+  cloudIsSilent = false;
+  started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+  const written = () =>
+    cloud.database
+      .selectFrom('documents')
+      .select('path')
+      .where('content', 'like', '%Written late.%')
+      .execute();
+  await expect.poll(written, { timeout: 20_000 }).toEqual([{ path: 'late.md' }]);
 });

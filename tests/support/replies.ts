@@ -102,7 +102,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
 
   test('what the agent writes into the website’s context is in the cloud and on screen a moment later', async () => {
     const message =
-      '#edit .trellane/context/trellane.md Closed on Mondays.\n#edit .trellane/context/notes/menu.md Soups';
+      '#edit .trellane/context/trellane.md Closed on Mondays.\n#edit .trellane/context/café.md Soups\n#edit .trellane/context/notes/menu.md Soups';
     await say(message);
     await savedReply(message);
     const central = () =>
@@ -115,6 +115,8 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     const { page } = started.app;
     await page.getByRole('button', { name: 'notes', exact: true }).click();
     await page.getByRole('button', { name: 'menu.md', exact: true }).waitFor();
+    // No repository takes this name, which the person hears, and it holds nothing else up.
+    await conversation().getByText('context/café.md: its name has letters').waitFor();
   });
 
   test('the agent asks with buttons, and the click is the next message', async () => {
