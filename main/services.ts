@@ -102,6 +102,7 @@ export function createServices(place: Place) {
     workspace,
     workspaces,
     startRelay,
+    source: (...request) => websiteSources.status(...request),
     uploads: contextUploads,
     waitingEdits,
     attachments: createReplyAttachments(

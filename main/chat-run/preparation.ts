@@ -10,6 +10,7 @@ import {
 import { isObject } from '../../shared/parsed.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import { createContextSave } from '../context-save/index.ts';
+import { optionalContext } from '../optional-context/index.ts';
 import { websiteProviderContext } from '../workspaces/index.ts';
 import { loadChatImages } from './images.ts';
 import { savedChatTurn } from './messages.ts';
@@ -26,6 +27,11 @@ const savedConversation = reading(
   }),
 );
 type SavedChat = z.infer<typeof savedConversation.answer>['chat'];
+
+const UNKNOWN_SOURCE = {
+  bound: false,
+  problem: 'The current source binding could not be verified. Inspect it before editing.',
+};
 
 /** Finds out what is to be answered, and for whom, and makes the place in which the AI tool works. */
 export async function prepareReply(run: Run, api: CloudCall) {
@@ -92,6 +98,13 @@ async function prepareFolder(
   const website =
     (run.access?.project.context.website as SelectedWebsite | undefined) ??
     (siteId ? { id: siteId, name: 'Selected website', url: '', status: 'unknown' } : undefined);
+  const draftsSkill = admission.skillDraft !== false;
+  const source =
+    siteId && !draftsSkill
+      ? optionalContext((limit) => options.source(orgId, siteId, limit), signal)
+      : undefined;
+  // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
+  source?.catch(() => {});
   const root = options.workspace();
   const userId = admission.userId ?? options.state.repositoryUser ?? '';
   const identity = { userId, orgId, chatId };
@@ -100,7 +113,6 @@ async function prepareFolder(
     : [];
   const connection = await run.access?.connection();
 
-  const draftsSkill = admission.skillDraft !== false;
   const indexWebsiteSkills = website !== undefined && !admission.task && !draftsSkill;
   const folder = await options.workspaces.prepareWebsiteWorkspace(root, identity, {
     website: website ?? null,
@@ -147,6 +159,7 @@ async function prepareFolder(
     connection,
     sshAttached,
     nativeContext,
+    deviceSource: source && ((await source) ?? UNKNOWN_SOURCE),
     attachTools: attachments.tools,
     /** Brings the agent's edits to the cloud, while nobody prepares the folder anew. */
     upload: (background: AbortSignal) =>

@@ -25,6 +25,8 @@ export function turnRecord(options: {
   chatId: string;
   admission: Admission;
   website: SelectedWebsite | undefined;
+  /** The website's files on this computer. */
+  deviceSource: unknown;
   messages: readonly SavedMessage[];
 }) {
   const { appVersion, orgId, chatId, messages, admission } = options;
@@ -49,7 +51,7 @@ export function turnRecord(options: {
     taskDiscussion: task,
     websiteStudyWarning: studyWarning,
     workflowSetup,
-    deviceSource: null,
+    deviceSource: options.deviceSource ?? null,
     skillDraft,
     toolHistory: replayToolMemory(messages),
     toolHistoryPolicy: HISTORY_POLICY,

@@ -8,6 +8,7 @@ import { ask, boundTo, type CloudCall } from '../cloud-call/index.ts';
 import type { BackgroundUploads, WaitingEdits } from '../context-save/index.ts';
 import type { AiTools, ProviderRunOptions, SessionDescriptor } from '../providers/index.ts';
 import { combineTools } from '../tools/index.ts';
+import type { WebsiteSources } from '../website-source/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
@@ -42,6 +43,8 @@ export interface ChatRunOptions {
   /** Carries the agent's commands to the website's server. */
   startRelay: StartRelay;
   attachments: (reply: ReplyOptions) => ReplyAttachments;
+  /** How the website's files on this computer stand. */
+  source: WebsiteSources['status'];
   uploads: Pick<BackgroundUploads, 'keep'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;
@@ -110,6 +113,7 @@ async function startReply(run: Run) {
       chatId,
       admission,
       website,
+      deviceSource: prepared.deviceSource,
       messages: turn.messages,
     }),
     project?.context ?? null,
