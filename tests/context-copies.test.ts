@@ -180,7 +180,7 @@ test.each([
   for (const path of ['note-0.md', 'note-119.md']) expect(await theirs.read(path)).toBe(text);
 });
 
-test('the largest files that may be saved come through whole, and a larger one stops the save', async () => {
+test('the largest files that may be saved come through whole, and a larger one stays here', async () => {
   const sizes = [8_000_000, 7_999_999];
   const files = sizes.map((size) => randomBytes(size));
   for (const [number, data] of files.entries())
@@ -191,5 +191,5 @@ test('the largest files that may be saved come through whole, and a larger one s
     expect(data.equals(await readFile(join(theirs.folder, `plan-${number}.pdf`)))).toBe(true);
 
   await writeFile(join(mine.folder, 'plan-0.pdf'), randomBytes(8_000_001));
-  await expect(mine.save()).rejects.toThrow('An unsupported context file was preserved locally.');
+  expect(await mine.save()).toBe(0);
 });

@@ -238,10 +238,24 @@ test('a cloud that answers 10 seconds late costs a reply 5, and the next one not
     const next = prepare(known);
     await vi.advanceTimersByTimeAsync(4000);
     expect(await next).toContain('/conversations/');
-    expect(requests).toHaveLength(1);
+    // Context and skills are asked for at once, and nothing after them.
+    expect(requests).toHaveLength(2);
   } finally {
     vi.useRealTimers();
   }
+});
+
+test('without the cloud a reply has the whole context, and what was written a moment ago', async () => {
+  const notes = '.trellane/context/notes.md';
+  const entry = '.trellane/context/trellane.md';
+  const folder = await prepare(await documents());
+  await writeFile(join(folder, notes), 'A moment ago.');
+  const fallback = await prepare([], () => Promise.reject(new Error('Away.')));
+  expect(fallback).toContain('/fallbacks/');
+  expect(await read(fallback, notes)).toBe('A moment ago.');
+  expect(await read(fallback, entry)).toBe(await read(folder, entry));
+  await writeFile(join(fallback, notes), 'Later.');
+  expect(await read(await prepare(await documents()), notes)).toBe('Later.');
 });
 
 test('a context whose every part takes longer than 5 seconds gets there in a few presses', async () => {

@@ -129,8 +129,10 @@ export function sealedCore(files: readonly RuntimeFile[]) {
         'Personal system-memory.md must be a regular file, not a link. Restore the original file before continuing.',
       );
       const generation = join(root, 'cores', identity);
-      if (!(await isIntact(generation))) await install(generation);
-      await verify(generation);
+      if (!(await isIntact(generation))) {
+        await install(generation);
+        await verify(generation);
+      }
       for (const name of ENTRIES) await linkEntry(root, name);
       await switchCurrent(root, `cores/${identity}`);
       return root;

@@ -59,6 +59,8 @@ interface PreparationOptions {
   /** Lists the website's enabled skills, and leaves the personal library out. */
   indexWebsiteSkills?: boolean;
   syncUserSkills?: boolean;
+  /** This program's texts, where they have just been installed for the person. */
+  core?: string;
 }
 
 /** Installs the verified texts of this program for a person, and answers their folder. */
@@ -159,9 +161,11 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
     const { siteId, api } = repositories;
     const { userId, orgId } = identity;
     const kind: WorkspaceKind = !siteId ? 'general' : model ? 'model' : 'website';
-    const core = await prepareCore(root, identity);
-    if (kind === 'website' && !options.skipModel)
-      await prepareWebsiteWorkspace(root, identity, { ...options, model: true, connection: null });
+    const core = options.core ?? (await prepareCore(root, identity));
+    if (kind === 'website' && !options.skipModel) {
+      const ofWebsite = { ...options, core, model: true, connection: null };
+      await prepareWebsiteWorkspace(root, identity, ofWebsite);
+    }
     const general = siteId ? undefined : await loadGeneralContext(identity, api);
     const shared = general?.shared === true;
 
