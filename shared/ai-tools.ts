@@ -15,11 +15,18 @@ export const INSTALLERS: Readonly<
     macos: { url: 'https://claude.ai/install.sh' },
     windows: { url: 'https://claude.ai/install.ps1' },
   },
-  codex: {},
+  codex: {
+    macos: { url: 'https://chatgpt.com/codex/install.sh' },
+    windows: { url: 'https://chatgpt.com/codex/install.ps1' },
+  },
 };
 
 /** An installer script, and whatever it redirects to, comes from these hosts only. */
-export const INSTALLER_HOSTS: readonly string[] = ['claude.ai', 'downloads.claude.ai'];
+export const INSTALLER_HOSTS: readonly string[] = [
+  'claude.ai',
+  'downloads.claude.ai',
+  'chatgpt.com',
+];
 
 /** The pages on which Codex may let a person sign in. */
 export const CODEX_SIGN_IN_HOSTS: readonly string[] = [

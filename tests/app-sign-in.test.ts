@@ -99,12 +99,12 @@ test('only the link that the app waits for signs somebody in, and only once', as
   await signInButton().waitFor();
 });
 
-test('a sign-out that the cloud does not confirm ends the session here, and says so', async () => {
+test('a sign-out that the cloud does not confirm ends the session here, and the next person gets in', async () => {
   await app.openLink(await signInAt(browser, await beginSignIn()));
   await bakery().waitFor();
   broken = SIGN_IN_PATHS.signOut;
   await signOut();
-  await app.page.getByText('Could not sign out. Please try again.').waitFor();
+  expect(await app.page.getByText('Could not sign out. Please try again.').count()).toBe(0);
   broken = '';
   await app.openLink(await signInAt(browser, await beginSignIn()));
   await bakery().waitFor();

@@ -138,3 +138,13 @@ test('what an agent wrote before the quit reaches the cloud by itself', async ()
       .execute();
   await expect.poll(written, { timeout: 20_000 }).toEqual([{ path: 'late.md' }]);
 });
+
+test('whoever signs out while the cloud says nothing is out at once', async () => {
+  const { page } = started.app;
+  cloudIsSilent = true;
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  await expect.poll(() => page.getByText('Harbor Bakery').count(), { timeout: 1000 }).toBe(0);
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  expect(await page.getByRole('alert').count()).toBe(0);
+});

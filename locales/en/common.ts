@@ -1,5 +1,6 @@
 export default {
   AppOpeningYourWorkspace: 'Opening your workspace…',
+  AppSigningOut: 'Signing out…',
   AppTryAgain: 'Try again',
   AppActionsAgentsAndAutoRun: 'Actions, agents and auto-run',
   AppYourWorkspaceIsWaiting: 'Your workspace is waiting',

@@ -3,6 +3,7 @@ import type { Translation } from '../messages.ts';
 
 export default {
   AppOpeningYourWorkspace: 'Відкриваємо ваш робочий простір…',
+  AppSigningOut: 'Виходимо…',
   AppTryAgain: 'Спробувати ще раз',
   AppActionsAgentsAndAutoRun: 'Дії, агенти й автоматичний запуск',
   AppYourWorkspaceIsWaiting: 'Робочий простір чекає на вас',

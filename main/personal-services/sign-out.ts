@@ -3,7 +3,7 @@ import type { IdentityState, PersonalServices } from './services.ts';
 interface SignOut {
   state: IdentityState;
   services: PersonalServices;
-  client: { cancel(): void; signOut(): Promise<void> };
+  client: { cancel(): void; signOut(): void };
   storage: { clear(): void };
 }
 
@@ -33,7 +33,7 @@ export async function signOut({ state, services, client, storage }: SignOut) {
     services.forgetHostingConnectors();
     services.clearActionNotices();
     services.clearProviderSessions();
-    await client.signOut();
+    client.signOut();
     services.signedOut();
   } finally {
     endSignOut({ state, services, storage });

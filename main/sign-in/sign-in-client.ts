@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { SignedInUser } from '../../shared/bridge/index.ts';
 import {
   currentSession,
@@ -18,6 +19,7 @@ export type SignInClient = ReturnType<typeof createSignInClient>;
 
 const COOKIE = 'trellane_cookie';
 const TIME_LIMIT = 20_000;
+const LONGEST_PAUSE = 60_000;
 
 /** Signs in through the system browser and keeps the session cookie; nothing else here can set it. */
 export function createSignInClient(options: {
@@ -107,18 +109,24 @@ export function createSignInClient(options: {
       onSignedIn();
     },
 
-    /** The cookie is gone from this computer before the cloud is asked, and stays so when that fails. */
-    async signOut() {
+    /** The cookie is gone from this computer at once, whatever the cloud says to it. */
+    signOut() {
       const cookie = getCookie();
       attempts.clear();
       storage.setItem(COOKIE, null);
-      if (!cookie) return;
-      const response = await send(SIGN_IN_PATHS.signOut, cookie, {});
-      await response.body?.cancel();
-      if (!response.ok && response.status !== 401)
-        throw new Error('The cloud did not confirm the sign-out.');
+      if (cookie) void endSession(cookie);
     },
   };
+
+  /** The cloud's own session ends as soon as it answers. After a quit before that, it runs out by itself. */
+  async function endSession(cookie: string) {
+    for (let gap = 1000; ; gap = Math.min(gap * 2, LONGEST_PAUSE)) {
+      const response = await send(SIGN_IN_PATHS.signOut, cookie, {}).catch(() => undefined);
+      await response?.body?.cancel();
+      if (response && response.status < 500) return;
+      await pause(gap, undefined, { ref: false });
+    }
+  }
 }
 
 /** The cookies that an answer sets, as the text of a request's header; an emptied cookie is a deleted one. */

@@ -203,7 +203,7 @@ test('signs out in order, after the last run has ended', async () => {
     ...letGoAtSignOut.slice(9),
     'clearProviderSessions',
   ]);
-  expect(received.at(-1)).toBe(`${SIGN_IN_PATHS.signOut} session=one%3D`);
+  await expect.poll(() => received.at(-1)).toBe(`${SIGN_IN_PATHS.signOut} session=one%3D`);
   expect(client.getCookie()).toBe('');
   expect(state).toMatchObject({ registrationHandoff: undefined, signingOut: false });
 });
@@ -225,16 +225,26 @@ test('nobody gets signed in while a sign-out runs', async () => {
   expect(client.getCookie()).toBe('');
 });
 
-test.each([...letGoAtSignOut.slice(1), 'the cloud'])(
+test('a sign-out that the cloud does not take is sent again until it does', async () => {
+  const { auth, client, signIn } = start();
+  await signIn();
+  signOutStatus = 503;
+  expect(await auth('sign-out')).toBeNull();
+  expect(client.getCookie()).toBe('');
+  const asked = () => received.filter((line) => line.startsWith(SIGN_IN_PATHS.signOut)).length;
+  await expect.poll(asked).toBe(1);
+  signOutStatus = 200;
+  await expect.poll(asked, { timeout: 3000 }).toBe(2);
+});
+
+test.each(letGoAtSignOut.slice(1))(
   'a sign-out that fails at %s still ends signed out',
   async (name) => {
     const { auth, client, state, services, signIn } = start();
     await signIn();
-    if (name === 'the cloud') signOutStatus = 503;
-    else
-      services[name as 'signedOut'] = () => {
-        throw new Error('It does not stop.');
-      };
+    services[name as 'signedOut'] = () => {
+      throw new Error('It does not stop.');
+    };
     await expect(auth('sign-out')).rejects.toThrow();
     expect(client.getCookie()).toBe('');
     expect(state).toMatchObject({ signingOut: false, confirmedSupportCookie: '' });

@@ -56,9 +56,12 @@ export async function createMainWindow(options: MainWindowOptions): Promise<void
     return { action: 'deny' };
   });
   webContents.on('will-navigate', (event) => event.preventDefault());
-  webContents.session.setPermissionRequestHandler((_contents, _permission, answer) =>
-    answer(false),
+  // The page copies texts for the person, and needs nothing else. Some permissions are only looked up.
+  const isGranted = (permission: string) => permission === 'clipboard-sanitized-write';
+  webContents.session.setPermissionRequestHandler((_contents, permission, answer) =>
+    answer(isGranted(permission)),
   );
+  webContents.session.setPermissionCheckHandler((_contents, permission) => isGranted(permission));
   webContents.on('render-process-gone', (_event, { reason }) => {
     if (reason !== 'clean-exit' && !window.isDestroyed()) void load().catch(() => {});
   });

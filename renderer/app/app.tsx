@@ -29,6 +29,7 @@ export function App() {
   const { refreshProvider } = ai;
   const [websiteRequest, setWebsiteRequest] = useState<WebsiteRequest>();
   const [isCreating, setCreating] = useState(false);
+  const [isLeaving, setLeaving] = useState(false);
 
   useArrival({
     store,
@@ -60,7 +61,8 @@ export function App() {
   const ready = orgId !== '' && readyOrg === orgId;
   const workspace = useMemo(() => ({ orgId, data, ready }), [orgId, data, ready]);
 
-  if (loading)
+  // Whoever signs out leaves at once; what still runs for them ends out of sight.
+  if (loading || isLeaving)
     return (
       <div
         role="status"
@@ -68,7 +70,7 @@ export function App() {
         className="flex h-full items-center justify-center gap-2 text-muted [-webkit-app-region:drag]"
       >
         <LoaderCircle className="size-4 animate-spin" />
-        {t('common.AppOpeningYourWorkspace')}
+        {t(isLeaving ? 'common.AppSigningOut' : 'common.AppOpeningYourWorkspace')}
       </div>
     );
   if (!user || (!desktop && hasAuthContinuation(window.location)))
@@ -84,6 +86,7 @@ export function App() {
     );
 
   async function signOut() {
+    setLeaving(true);
     try {
       await (window.trellane ? window.trellane.auth('sign-out') : signOutOfWeb());
       forgetConversations();
@@ -95,7 +98,9 @@ export function App() {
     } catch {
       // The main process may have given up the session all the same: show what is true.
       await checkSession();
-      store.fail(t('common.AppCouldNotSignOutPleaseTry'));
+      if (store.getState().user) store.fail(t('common.AppCouldNotSignOutPleaseTry'));
+    } finally {
+      setLeaving(false);
     }
   }
 

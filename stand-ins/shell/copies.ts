@@ -18,7 +18,8 @@ export function createCopies(
   unpack: (tagged: Tagged) => unknown = () => undefined,
 ): Copies {
   const { parse, stringify } = JSON;
-  const { hasOwn } = Object;
+  const { hasOwn, keys } = Object;
+  const { isArray } = Array;
   const includes = Function.prototype.call.bind(String.prototype.includes) as unknown as (
     text: string,
     part: string,
@@ -31,13 +32,26 @@ export function createCopies(
           typeof part === 'function' || typeof part === 'object' ? pack(part) : undefined;
         return tagged ? { [tag]: tagged } : part;
       }),
-    fromText: (text) =>
-      includes(text, tag)
-        ? parse(text, (_key, part: unknown) =>
-            typeof part === 'object' && part && hasOwn(part, tag)
-              ? unpack((part as Record<string, Tagged>)[tag] as Tagged)
-              : part,
-          )
-        : parse(text),
+    fromText(text) {
+      const root = { value: parse(text) };
+      if (!includes(text, tag)) return root.value;
+      // Without recursion: a value may be nested deeper than calls can be.
+      const waiting: Record<string, unknown>[] = [root];
+      while (waiting.length) {
+        const holder = waiting[waiting.length - 1] as Record<string, unknown>;
+        waiting.length--;
+        for (const key of keys(holder)) {
+          const part = holder[key];
+          if (typeof part !== 'object' || !part) continue;
+          if (!hasOwn(part, tag)) waiting[waiting.length] = part as Record<string, unknown>;
+          else {
+            const value = unpack((part as Record<string, Tagged>)[tag] as Tagged);
+            if (value === undefined && !isArray(holder)) delete holder[key];
+            else holder[key] = value;
+          }
+        }
+      }
+      return root.value;
+    },
   };
 }

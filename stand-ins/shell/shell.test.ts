@@ -15,6 +15,7 @@ import { pathToFileURL } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { freePort } from '../free-port.ts';
+import { createCopies } from './copies.ts';
 
 const packages = new URL('../../dist/node_modules', import.meta.url);
 const folder = mkdtempSync(join(tmpdir(), 'shell-'));
@@ -136,6 +137,11 @@ test('requests carry plain values both ways, and their failures a text', async (
     setTimeout(() => resolve(heard), 400);
   })`;
   expect(await run(heard)).toEqual(['one']);
+});
+
+test('a value that is nested deeper than calls can be does not end the program that receives it', () => {
+  const text = `${'['.repeat(50_000)}{"tag":["undefined"]}${']'.repeat(50_000)}`;
+  expect(createCopies('tag').fromText(text)).toHaveLength(1);
 });
 
 test('the page reaches nothing of the messaging, and a frame in it has no bridge', async () => {

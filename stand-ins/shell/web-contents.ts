@@ -39,6 +39,7 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
   readonly session = {
     // Every permission is refused by the browser's own switch; there is nobody to ask.
     setPermissionRequestHandler() {},
+    setPermissionCheckHandler() {},
   };
   /** Where the person last asked for a menu. */
   pointer = { x: 0, y: 0 };
