@@ -48,7 +48,7 @@ beforeEach(() => {
   program(
     'wp',
     `case "$*" in
-      'db size --size_format=b') echo $((\${SIZE_MB:-1} * 1048576)) ;;
+      'db size --size_format=b --skip-plugins --skip-themes') echo $((\${SIZE_MB:-1} * 1048576)) ;;
       'db export - --single-transaction --quick') eval "\${EXPORT:-echo 'CREATE TABLE wp_posts;'}" ;;
       'db import -') cat > "$HOME/imported.sql" ;;
       *) exit 64 ;;
@@ -129,12 +129,15 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     expect(existsSync(join(home, copyOf('20240101')))).toBe(true);
   });
 
-  test.each(['~/public_html/backups', '~'])('refuse to keep copies in %s', (folder) => {
-    const mode = statSync(home).mode;
-    const result = run(backUp.replace('backups=~/db-backups', `backups=${folder}`));
-    expect(result).toMatchObject({ status: 1, stdout: '' });
-    expect(statSync(home).mode).toBe(mode);
-  });
+  test.each(['~/public_html/backups', '~', '~/www/copies'])(
+    'refuse to keep copies in %s',
+    (folder) => {
+      const mode = statSync(home).mode;
+      const result = run(backUp.replace('backups=~/db-backups', `backups=${folder}`));
+      expect(result).toMatchObject({ status: 1, stdout: '' });
+      expect(statSync(home).mode).toBe(mode);
+    },
+  );
 
   test('restore the named copy, after a fresh one that removes nothing', () => {
     keep([copyOf('20240101'), today], 'wanted');
