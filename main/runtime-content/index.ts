@@ -17,6 +17,8 @@ export const {
   systemAuthoringProcedure,
 } = contentLookups(bundle);
 export const composeBrightfenInstructions = instructionComposer(bundle);
+// A changed text stops the start, not the first reply.
+composeBrightfenInstructions();
 
 /** What every chat turn reports of the content that this program carries. */
 export const brightfenRuntime = {

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { chatProject, chatProviderPrompts } from './turn-context.ts';
+import { bundle } from '../../content/index.ts';
+import { chatProject, chatProviderPrompts, websiteProviderContext } from './turn-context.ts';
+
+test('a reply gets the entry document also where no installed core can be read', async () => {
+  const identity = { userId: 'u', orgId: 'o' };
+  const context = await websiteProviderContext('/nowhere', identity, '/nowhere/website', []);
+  expect(context).toContain(bundle.entrypoint.text);
+});
 
 test('a conversation only gets the website that it belongs to', async () => {
   const run = { id: 'r', context: { website: { id: 'w' } }, tools: [] };

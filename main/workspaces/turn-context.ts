@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { bundle } from '../../content/index.ts';
 import { localDocumentPath, reading, runRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud-call/index.ts';
 import { brightfenProfile, coreIdentity } from '../runtime-content/index.ts';
@@ -95,11 +96,12 @@ export async function websiteProviderContext(
     '.trellane/context',
     entry ? localDocumentPath(entry) : 'trellane.md',
   );
-  const [rules, start, context] = await Promise.all(
-    [join(core, 'brightfen.md'), join(folder, 'trellane.md'), authored].map((file) =>
+  const [rules, start, context] = await Promise.all([
+    readFile(join(core, 'brightfen.md'), 'utf8').catch(() => bundle.entrypoint.text),
+    ...[join(folder, 'trellane.md'), authored].map((file) =>
       readFile(file, 'utf8').catch(() => ''),
     ),
-  );
+  ]);
   return [
     `Brightfen entry point: ${core}/brightfen.md`,
     `Website entry point: ${folder}/trellane.md`,
