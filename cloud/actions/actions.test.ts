@@ -152,6 +152,9 @@ test('whoever only looks at the website may do so for as long as it takes', asyn
   await report(await claimed(), { summary: 'Done' });
   const body = { attempt: await claimed() };
   const run = await owner.ask(attemptRequests.openSession, { org, task, body });
+  expect(run.context).toMatchObject({
+    website: { delivery: { workflow: 'Direct to production' } },
+  });
   await cloud.database
     .updateTable('project_runs')
     .set({ renewed_at: new Date(Date.now() - 14 * 60_000) })
