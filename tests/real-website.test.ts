@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { bundle } from '../content/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { installedWordPress } from '../stand-ins/website-server/index.ts';
 import {
@@ -12,6 +13,17 @@ import {
 const files = installedWordPress(resolve());
 if (!hasSshServer || !files)
   console.warn('WordPress could not be installed: work on a real website was NOT tested.');
+
+/** The first commands of a document, as they stand there. */
+function commandsOf(path: string) {
+  const text = bundle.files.find((file) => file.path === path)?.text ?? '';
+  const commands = /```bash\n(.*?)```/s.exec(text)?.[1] ?? '';
+  // They are put between single quotes.
+  expect(commands).toMatch(/^[^']+$/);
+  return commands;
+}
+const update = commandsOf('system-skills/brightfen-project/SKILL.md');
+const backUp = commandsOf('trellane-website-template/.trellane/backup.md');
 
 describe.skipIf(!hasSshServer || !files)('a real website', () => {
   let websites: ServedWebsites;
@@ -35,6 +47,66 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
     const { output, errors, code } = await ssh(relay.config, [`wp ${command}`]);
     return { code, output: output.toString().trim(), errors: errors.toString() };
   }
+
+  async function run(command: string) {
+    const { output, errors, code } = await ssh(relay.config, [command]);
+    return { code, output: output.toString().trim(), errors: errors.toString().trim() };
+  }
+  const status = async () =>
+    (await run(`curl -s -o /dev/null -w '%{http_code}' https://${REAL_WEBSITE}`)).output;
+  const version = async (plugin: string) =>
+    (await run(`wp plugin get ${plugin} --field=version`)).output;
+
+  test('gets a plugin updated, also after an update that was cut off', async () => {
+    const copy = '~/db-backups/plugin-simple-forms.tar.gz';
+    const cutOff = `mkdir -p ~/db-backups && tar -czf ${copy} -C wp-content/plugins simple-forms &&
+      rm -r wp-content/plugins/simple-forms && echo '<?php $upgrading = time();' > .maintenance`;
+    const former = await version('simple-forms');
+    expect(await run(cutOff)).toMatchObject({ code: 0 });
+    expect(await status()).toBe('503');
+
+    expect(await run(update)).toMatchObject({
+      code: 0,
+      output: expect.stringMatching(/was cut off[\s\S]*version 2\.4\.1, and the website works/),
+    });
+    expect(await version('simple-forms')).toBe('2.4.1');
+    expect(await status()).toBe('200');
+    expect(await run(`ls ${copy} .maintenance`)).toMatchObject({ output: '' });
+
+    expect(await run(update.replace('purpose=update', 'purpose=put-back'))).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('answers with 200'),
+    });
+    expect(await version('simple-forms')).toBe(former);
+  }, 60_000);
+
+  test('gets a plugin put back whose new version breaks the website, and nothing else', async () => {
+    const former = await version('opening-hours');
+    const updating = run(update.replace('plugin=simple-forms', 'plugin=opening-hours'));
+    await run("wp option update blogdescription 'Written meanwhile' --skip-plugins");
+    expect(await updating).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('Its former version is back, and the website works.'),
+    });
+    expect(await version('opening-hours')).toBe(former);
+    expect(await status()).toBe('200');
+    expect(await run('wp option get blogdescription')).toMatchObject({
+      output: 'Written meanwhile',
+    });
+  }, 60_000);
+
+  test('gets a backup while a must-use plugin keeps WordPress from loading', async () => {
+    const crash = 'wp-content/mu-plugins/crash.php';
+    await run(`mkdir -p wp-content/mu-plugins; echo '<?php crash();' > ${crash}`);
+    expect((await run('wp option get home')).code).not.toBe(0);
+    const wordpress = (await run('pwd')).output;
+    const result = await run(backUp.replace('wordpress=~/public_html', `wordpress="${wordpress}"`));
+    await run(`rm ${crash}`);
+    expect(result).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('Copy made and verified'),
+    });
+  });
 
   test('shows what an agent changes on its server, and breaks as one does', async () => {
     expect(await page()).toMatchObject({
