@@ -9,11 +9,20 @@ import { startSignedIn } from './support/signed-in-app.ts';
 
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 let isOffline = false;
+let isRefused = false;
 beforeAll(async () => {
   const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
   started = await startSignedIn(
     {},
-    { gitHubFolder, fault: () => (isOffline ? { kind: 'half-json' } : undefined) },
+    {
+      gitHubFolder,
+      fault: (_, path) =>
+        isOffline
+          ? { kind: 'half-json' }
+          : isRefused && path.endsWith('/repositories/context')
+            ? { kind: 'status', status: 403 }
+            : undefined,
+    },
   );
   await placeExampleRepositories({ database: started.cloud.database, gitHubFolder });
   started.app.page.setDefaultTimeout(15_000);
@@ -76,6 +85,19 @@ test('a document is written, found by its words, changed and brought back', asyn
 
   await page.getByLabel('Search project').fill('closed on FRI');
   await page.getByRole('button', { name: /holidays\.md/ }).waitFor();
+});
+
+test('a context that was refused for a while is there again after a retry', async () => {
+  const { page } = started.app;
+  const retry = page.getByRole('button', { name: /^Retry/ });
+  await page.getByLabel('Search project').fill('');
+  isRefused = true;
+  await page.getByRole('button', { name: 'Refresh website context' }).click();
+  await retry.first().waitFor();
+  isRefused = false;
+  await retry.first().click();
+  await page.getByRole('button', { name: 'architecture.md', exact: true }).waitFor();
+  await retry.first().waitFor({ state: 'detached' });
 });
 
 test('one press brings the website’s own files, which are searched by their words', async () => {

@@ -61,6 +61,11 @@ export async function saveFiles(
   changed(scope);
 }
 
+/** Brings the local copy up to date, also where the cloud has refused it before. How that went, its status tells. */
+export async function refreshRepository(scope: RepositoryScope) {
+  if (isLocal()) await local({ scope, action: 'refresh' }).catch(() => {});
+}
+
 export const openFolder = (scope: RepositoryScope) => local({ scope, action: 'open-folder' });
 export const followRepository = (scope: RepositoryScope) => local({ scope, action: 'status' });
 
@@ -69,9 +74,11 @@ const raise = (name: string, detail: object) =>
 
 export const changed = (scope: RepositoryScope) =>
   raise(scope.kind === 'context' ? DOCUMENTS_CHANGED : SKILLS_CHANGED, scope);
-/** An agent may have worked on them, or somebody has saved one. */
-export const tellDocumentsChanged = (detail: { orgId: string; siteId: string }) =>
+/** An agent may have worked on them, or somebody has saved one. The local copy follows first, as views read it. */
+export async function tellDocumentsChanged(detail: { orgId: string; siteId: string | null }) {
+  await refreshRepository({ ...detail, kind: 'context' });
   raise(DOCUMENTS_CHANGED, detail);
+}
 
 /** The documents of a website's context, with the texts that the local copy holds. */
 export const localDocuments = (orgId: string, siteId: string): Promise<CloudDocument[]> =>

@@ -35,7 +35,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
         site: siteId,
         body: { ...known, path, title, content },
       });
-      tellDocumentsChanged({ orgId, siteId });
+      await tellDocumentsChanged({ orgId, siteId });
       onSaved(saved);
     } catch (failure) {
       setError((failure as Error).message || t('common.InspectorCouldNotSaveDocument'));

@@ -7,6 +7,7 @@ import {
   isLocal,
   openFolder,
   type RepositoryScope,
+  refreshRepository,
   repositoryBase,
   useRepository,
   useRepositoryRevision,
@@ -37,7 +38,14 @@ export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
   const revision = useRepositoryRevision(scope);
   const state = useRepository(scope, [refreshKey, refresh, revision].join(':'));
   const { value: snapshot, local, error } = state ?? {};
-  const retry = () => setRefresh((count) => count + 1);
+  const [isRetrying, setRetrying] = useState(false);
+  const reload = () => setRefresh((count) => count + 1);
+  async function retry() {
+    setRetrying(true);
+    await refreshRepository(scope);
+    setRetrying(false);
+    reload();
+  }
   const needsAttention = ['offline', 'attention', 'blocked'].includes(local?.state ?? '');
   const isCompact = scope.kind === 'context' && onCreate !== undefined;
   const place = repositoryBase(scope);
@@ -62,14 +70,14 @@ export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
   const problem = error && (
     <p role="alert" className="px-4 py-2 text-danger">
       {errorText(error)}{' '}
-      <Button variant="link" size="sm" onClick={retry}>
+      <Button variant="link" size="sm" disabled={isRetrying} onClick={retry}>
         {t('websites.OwnedRepositoryRetry')}
       </Button>
     </p>
   );
   const tree = snapshot && <ProjectTree files={entries} query={query} onOpen={open} />;
   const retrySync = needsAttention && (
-    <Button variant="link" size="sm" onClick={retry}>
+    <Button variant="link" size="sm" disabled={isRetrying} onClick={retry}>
       {t('websites.OwnedRepositoryRetrySync')}
     </Button>
   );
@@ -191,7 +199,7 @@ export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
           onClose={() => setDialog(undefined)}
           onSaved={() => {
             setDialog(undefined);
-            retry();
+            reload();
           }}
         />
       )}
