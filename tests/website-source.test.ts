@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   cpSync,
@@ -92,6 +93,28 @@ test('an update brings the newest version beside the old one, and keeps work tha
   await publish('later');
   await expect(get(true)).rejects.toThrow('changes of its own');
   expect(await ask('status')).toMatchObject({ bound: true, upToDate: false });
+});
+
+test('an update leaves no copy that holds work on another branch, or that can’t be examined', async () => {
+  const copy = await get();
+  if (!copy.bound) throw new Error('There is no copy.');
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Ana', '-c', 'user.email=ana@example.com', ...args], {
+      cwd: copy.path,
+      stdio: 'ignore',
+    });
+  git('checkout', '-b', 'redesign');
+  git('commit', '--allow-empty', '-m', 'Mine');
+  git('checkout', 'main');
+  await publish(`${Date.now()} newer`);
+  await expect(get(true)).rejects.toThrow('commits of its own');
+  git('branch', '-D', 'redesign');
+  // Another copy was bound before, and this one lies beside it.
+  expect(await get(true)).toMatchObject({ upToDate: true });
+  const second = await ask<WebsiteSourceStatus>('status');
+  if (second.bound) symlinkSync('style.css', join(second.path, 'linked.css'));
+  await publish(`${Date.now()} newest`);
+  await expect(get(true)).rejects.toThrow('linked file');
 });
 
 test('the binding follows a copy of the folder that says the same, and no other', async () => {

@@ -24,12 +24,18 @@ export async function headOf(dir: string): Promise<{ revision?: string; branch?:
   return { ...(revision && { revision }), ...(branch && { branch }) };
 }
 
-/** Whether the copy has moved on from what was downloaded. */
+/** Whether any branch, the stash or a detached HEAD holds something else than what was downloaded. */
 export async function hasOwnCommits(dir: string): Promise<boolean> {
-  const { revision, branch = '' } = await headOf(dir);
   const git = await gitLibrary();
-  const ref = `refs/remotes/origin/${branch}`;
-  return (await git.resolveRef({ fs, dir, ref }).catch(() => undefined)) !== revision;
+  const tipOf = (ref: string) => git.resolveRef({ fs, dir, ref }).catch(() => undefined);
+  const downloaded = await git.listBranches({ fs, dir, remote: 'origin' });
+  const known = new Set(
+    await Promise.all(downloaded.map((branch) => tipOf(`refs/remotes/origin/${branch}`))),
+  );
+  const branches = await git.listBranches({ fs, dir });
+  const own = ['HEAD', 'refs/stash', ...branches.map((branch) => `refs/heads/${branch}`)];
+  const tips = await Promise.all(own.map(tipOf));
+  return tips.some((tip) => tip !== undefined && !known.has(tip));
 }
 
 export const sourceHistory = (dir: string): Promise<'full' | 'latest-only'> =>

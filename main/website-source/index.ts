@@ -165,7 +165,7 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       check();
       if (present.bound && !present.problem) {
         if (!update) return status(site, signal);
-        await refuseToLeave(site, present.bound, signal);
+        await refuseToLeave(present.bound, signal);
       }
       const folder = await folderFor(site, present.user, address);
       await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -327,12 +327,14 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
   }
 
   /** Work that only this copy holds would be out of sight in a new one. */
-  async function refuseToLeave(site: Site, bound: WebsiteSourceBinding, signal?: AbortSignal) {
-    const found = await describe(site, signal);
-    if (!found.bound) return;
+  async function refuseToLeave(bound: WebsiteSourceBinding, signal?: AbortSignal) {
     if (bound.adopted)
       throw new Error('This is your own folder. Update it with Git; nothing was changed.');
-    if (found.localChanges)
+    const { revision = '' } = await headOf(bound.path);
+    const wanted = signal ?? new AbortController().signal;
+    // What can't be examined may hold work as well.
+    const found = await existingCopy(bound.path, revision, wanted);
+    if (!found || found.localChanges)
       throw new Error(
         'This copy has changes of its own. Publish or undo them, then update; nothing was changed.',
       );
