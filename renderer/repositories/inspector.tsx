@@ -244,7 +244,7 @@ function SkillPackages({ orgId, siteId, query, refreshKey, onClose }: SkillPacka
           <Button variant="link" size="sm" className="self-start" onClick={() => setPath('')}>
             {t('common.InspectorBackToPackages')}
           </Button>
-          <OwnedRepositoryFile scope={scope} path={path} onOpen={setPath} />
+          <OwnedRepositoryFile key={path} scope={scope} path={path} onOpen={setPath} />
         </>
       ) : (
         <OwnedRepositoryTree

@@ -47,7 +47,12 @@ type Loaded = {
 type Suggestion = AnswerOf<typeof websiteSourceRequests.suggestion>;
 
 /** The files of a website's own repository, on this computer where the app runs there. */
-export function RepositoryExplorer(props: RepositoryExplorerProps) {
+export const RepositoryExplorer = (props: RepositoryExplorerProps) => (
+  // Nothing that was begun for one website shows at another.
+  <Explorer key={`${props.orgId} ${props.siteId}`} {...props} />
+);
+
+function Explorer(props: RepositoryExplorerProps) {
   const { orgId, siteId, address, query, refreshKey, onRepositorySettings, onGitHubSettings } =
     props;
   const t = useT();
