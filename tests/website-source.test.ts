@@ -81,6 +81,27 @@ test('a website’s files come whole, with their history, and are read and searc
   await expect(ask('file', { path: '.git/config' })).rejects.toThrow('Choose a file inside');
 });
 
+test('another repository that was chosen shows at once, and so does the former one', async () => {
+  await get();
+  const choose = (name: string) =>
+    example.cloud.database
+      .updateTable('website_repositories')
+      .set({ name })
+      .where('site_id', '=', example.siteId)
+      .execute();
+  await choose('pinewood-dental');
+  expect(await ask('status')).toMatchObject({
+    bound: false,
+    repository: 'robin-vale/pinewood-dental',
+    problem: 'The website now uses another repository. Get its files again.',
+  });
+  await choose('harbor-bakery');
+  expect(await ask('status')).toMatchObject({
+    bound: true,
+    repository: 'robin-vale/harbor-bakery',
+  });
+});
+
 test('an update brings the newest version beside the old one, and keeps work that is only here', async () => {
   const first = await get();
   await publish(`${Date.now()}`);

@@ -33,6 +33,8 @@ interface Site {
   siteId: string;
 }
 interface Access {
+  /** When the cloud said so. */
+  at: number;
   user: string;
   repository: string;
   branch: string | null;
@@ -48,7 +50,7 @@ const treeAnswer = z.object({
 /** The copies of websites' own repositories on this computer, each bound to the person who got it. */
 export function createWebsiteSources(options: WebsiteSourcesOptions) {
   const { file, workspaceRoot, user, api, origin, checkout, showInFolder } = options;
-  const known = new Map<string, Access & { at: number }>();
+  const known = new Map<string, Access>();
   /** One at a time: they all change the one list. */
   const inTurn = exclusiveQueue();
   const keyOf = ({ orgId, siteId }: Site, owner: string) => `${owner}:${orgId}:${siteId}`;
@@ -97,8 +99,16 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     signal?: AbortSignal,
     isSecond = false,
   ): Promise<WebsiteSourceStatus> {
-    const { bound, problem, repository, branch, user: owner } = await copy(site, signal);
-    if (!bound || problem) return { bound: false, repository, branch, ...(problem && { problem }) };
+    const began = Date.now();
+    const { at, bound, problem, repository, branch, user: owner } = await copy(site, signal);
+    if (!bound || problem) {
+      // Without a usable copy no other answer tells that another repository was chosen meanwhile.
+      if (at < began && !isSecond) {
+        known.delete(keyOf(site, owner));
+        return status(site, signal, true);
+      }
+      return { bound: false, repository, branch, ...(problem && { problem }) };
+    }
     const head = await headOf(bound.path);
     const askAgain = async () => {
       known.delete(keyOf(site, owner));
