@@ -8,13 +8,18 @@ import {
   realpathSync,
   rmSync,
   symlinkSync,
+  writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { commitFiles, headOf } from '../cloud/github/index.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
-import { checkoutGitHubSource, createWebsiteSources } from '../main/website-source/index.ts';
+import {
+  checkoutGitHubSource,
+  createWebsiteSources,
+  importThemeSource,
+} from '../main/website-source/index.ts';
 import type { SourceTree, WebsiteSourceStatus } from '../shared/bridge/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
 
@@ -178,4 +183,22 @@ test('a broken download leaves nothing half, and the next one succeeds', async (
     problem: 'The folder was moved or deleted. Get the files again.',
   });
   expect(await get()).toMatchObject({ bound: true });
+});
+
+test('a verified theme begins an empty repository, and never replaces source', async () => {
+  const { orgId, siteId, api } = example;
+  const endpoint = `/api/workspaces/${orgId}/sites/${siteId}/repository`;
+  const cwd = realpathSync(root);
+  mkdirSync(join(cwd, 'theme'));
+  writeFileSync(join(cwd, 'theme/style.css'), '/* Theme Name: Tide */');
+  writeFileSync(join(cwd, 'theme/.env'), 'PASSWORD=1');
+  const { signal } = new AbortController();
+  const seed = () => importThemeSource({ cwd, path: 'theme', endpoint, api, signal });
+  await expect(seed()).rejects.toThrow('already holds source');
+  await api(`${endpoint}/create`, 'POST', { repository: 'robin-vale/tide' });
+  expect(await seed()).toMatchObject({ files: 1, leftOut: { total: 1 } });
+  await get();
+  expect(await ask('file', { path: 'style.css' })).toMatchObject({
+    content: '/* Theme Name: Tide */',
+  });
 });

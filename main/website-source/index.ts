@@ -12,6 +12,7 @@ import { sourceFingerprint } from './fingerprint.ts';
 import { searchSource, sourceFile, sourceTree } from './reading.ts';
 
 export { type CheckoutOptions, checkoutGitHubSource } from './checkout.ts';
+export { importThemeSource } from './theme-import.ts';
 
 const ACCESS_MILLISECONDS = 60_000;
 const MISSING = "The website's files are not on this computer yet.";
