@@ -180,7 +180,7 @@ test.each<[string, number, unknown?, string?]>([
   [`${org}/sites/${id}/repositories/context/objects`, 120],
   [`${org}/sites/${id}/repositories/skills/files`, 120],
   [`${org}/repositories/skills/files`, 120],
-  [`${org}/repositories/context/files`, 20],
+  [`${org}/repositories/context/files`, 120],
   [`${org}/connectors/figma/context`, 65],
   [`${org}/sites`, 65],
   [`${org}/sites`, 20, undefined, 'GET'],

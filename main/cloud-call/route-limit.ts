@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { cloudPath, REPOSITORY_PATHS } from '../cloud-path/index.ts';
+import { cloudPath, REPOSITORY_TRANSFER_PATHS } from '../cloud-path/index.ts';
 
 const SECOND = 1000;
 const slowConnectors = /\/connectors\/figma\/(?:check|context)$/;
@@ -31,7 +31,7 @@ const routes: [string, number | ((body: unknown) => number | undefined)][] = [
   ['/api/support', 90 * SECOND],
   ['/api/support/chats/{any}/reports/{any}/send', 90 * SECOND],
   ['/api/workspaces/{id}/sites/{id}/repository/seed', 65 * SECOND],
-  ...REPOSITORY_PATHS.flatMap((repository): [string, number][] => [
+  ...REPOSITORY_TRANSFER_PATHS.flatMap((repository): [string, number][] => [
     [`${repository}/objects`, 120 * SECOND],
     [`${repository}/files`, 120 * SECOND],
   ]),

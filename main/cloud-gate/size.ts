@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { assertImages, objectId } from '../../shared/cloud/index.ts';
 import { imageName, relativeFile } from '../../shared/file-names.ts';
-import { cloudPath, REPOSITORY_PATHS } from '../cloud-path/index.ts';
+import { cloudPath, REPOSITORY_TRANSFER_PATHS } from '../cloud-path/index.ts';
 import type { WindowRequest } from './admission.ts';
 
 const MiB = 1024 * 1024;
@@ -46,7 +46,9 @@ const repositoryFileWrite = z.strictObject({
 });
 
 const chatMessages = cloudPath('/api/workspaces/{id}/chats/{id}/messages');
-const repositoryFiles = cloudPath(...REPOSITORY_PATHS.map((repository) => `${repository}/files`));
+const repositoryFiles = cloudPath(
+  ...REPOSITORY_TRANSFER_PATHS.map((repository) => `${repository}/files`),
+);
 
 export const isChatMessageUpload = (path: string, method: string) =>
   method === 'POST' && chatMessages(path) !== undefined;

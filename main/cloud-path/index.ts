@@ -32,3 +32,9 @@ export const REPOSITORY_PATHS = [
   '/api/workspaces/{id}/sites/{id}/repositories/context',
   '/api/workspaces/{id}/sites/{id}/repositories/skills',
 ];
+
+/** The window reads the workspace's own context on this computer only, but its files travel like any others. */
+export const REPOSITORY_TRANSFER_PATHS = [
+  ...REPOSITORY_PATHS,
+  '/api/workspaces/{id}/repositories/context',
+];
