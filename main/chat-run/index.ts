@@ -29,12 +29,13 @@ export function createChatRuns(options: ChatRunsOptions) {
     attach({ orgId, chatId }: { orgId: string; chatId: string }, push: Push): RunSnapshot | null {
       const live = state.activeChatRuns.get(`${orgId}:${chatId}`);
       if (!state.repositoryUser || !live) return null;
-      const { runId, messageId, text, usage, activity } = live;
+      const { runId, messageId, text, startedAt, usage, activity } = live;
       questions.showAgain(runId, push);
       return {
         runId,
         messageId,
         text,
+        startedAt,
         ...(usage && { usage }),
         activity: structuredClone(activity),
       };

@@ -46,6 +46,7 @@ export function reserveChatResponse(
     chatId,
     messageId: messageId ?? null,
     text: '',
+    startedAt: Date.now(),
     activity: [],
   };
   runs.set(runId, entry);

@@ -17,7 +17,8 @@ export async function holdReplyOpen(options: {
   interval?: number;
 }): Promise<string[]> {
   const { activity, signal, show, interval } = options;
-  const step = { id: randomUUID(), name: WAITING_FOR_COMMAND };
+  const progress = { kind: 'working', message: WAITING_FOR_COMMAND } as const;
+  const step = { id: randomUUID(), name: WAITING_FOR_COMMAND, progress };
   const waited = await websiteCommandsEnded({
     steps: () => activity,
     signal,

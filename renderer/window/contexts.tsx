@@ -22,6 +22,8 @@ type Navigation = { route: Route; navigate: Navigate };
 /** The AI tools of this computer, and the one that the person works with. */
 export type Ai = {
   providers: readonly ProviderStatus[];
+  /** False until the computer has told of them for the first time. */
+  isKnown: boolean;
   selection: AiSelection | undefined;
   selectModel: (selection: AiSelection) => void;
   refreshProvider: () => Promise<void>;

@@ -43,13 +43,14 @@ export function TabSurface({
   ...conversation
 }: TabSurfaceProps) {
   const { tab } = conversation;
-  const { providers } = useAi();
+  const { providers, isKnown } = useAi();
   const { orgId, data } = useWorkspace();
   const userId = usePerson().id;
   switch (tab.kind) {
     case 'chat':
       return (
         <ChatSetupGate
+          aiKnown={isKnown}
           aiReady={providers.some(canWrite)}
           setup={!isChatPage}
           onSetup={onConnections}

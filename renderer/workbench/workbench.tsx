@@ -80,6 +80,7 @@ export function Workbench(props: WorkbenchProps) {
   const { providers, selection } = useAi();
   const store = useWindowStore();
   const error = useWindowState((state) => state.error);
+  const workspacesLoaded = useWindowState((state) => state.workspacesLoaded);
   const chats = useChatList();
   const { page } = route;
   const [notice, setNotice] = useState('');
@@ -330,7 +331,7 @@ export function Workbench(props: WorkbenchProps) {
               {isChatPage && !(ready && hydrated) && (
                 <LoadingBlock
                   failed={error !== ''}
-                  hasWorkspace={orgId !== ''}
+                  hasWorkspace={orgId !== '' || !workspacesLoaded}
                   onRetry={() => store.retry()}
                 />
               )}

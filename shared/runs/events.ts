@@ -45,6 +45,7 @@ export interface RunSnapshot {
   /** The message that is being answered, once it is known. */
   messageId: string | null;
   text: string;
+  startedAt: number;
   usage?: TokenUsage;
   activity: ToolActivityStep[];
 }

@@ -45,7 +45,7 @@ export type ThreadMessage = UserMessage | AssistantMessage;
 export type ReplyUpdate = Partial<
   Pick<
     AssistantMessage,
-    'text' | 'activity' | 'usage' | 'warning' | 'savedMessageId' | 'savedImages'
+    'text' | 'startedAt' | 'activity' | 'usage' | 'warning' | 'savedMessageId' | 'savedImages'
   >
 >;
 

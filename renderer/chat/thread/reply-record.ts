@@ -29,10 +29,10 @@ export class ReplyRecord {
   }
 
   /** Takes over a reply that was written in part before. */
-  resume({ activity, text, usage: used }: RunSnapshot): ReplyUpdate {
+  resume({ activity, text, startedAt, usage: used }: RunSnapshot): ReplyUpdate {
     this.activity = activity;
     const usage = cleanTokenUsage(used);
-    return { activity, ...(usage && { usage }), ...(text && { text }) };
+    return { activity, startedAt, ...(usage && { usage }), ...(text && { text }) };
   }
 
   /** What an event changes in the reply; nothing for those that only count for its end. */

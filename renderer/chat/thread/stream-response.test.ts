@@ -141,7 +141,13 @@ test('a stop is sent once, and comes too late for a reply that has ended', async
 });
 
 test('a reply that runs already is joined where it stands', async () => {
-  const live: RunSnapshot = { runId: 'r9', messageId: 'm1', text: 'So far', activity: [] };
+  const live: RunSnapshot = {
+    runId: 'r9',
+    messageId: 'm1',
+    text: 'So far',
+    startedAt: 7,
+    activity: [],
+  };
   const joined = reply({ live });
   await joined.send(text('So far, so good'), done());
   expect(await joined.outcome).toEqual({ kind: 'complete' });
@@ -150,7 +156,9 @@ test('a reply that runs already is joined where it stands', async () => {
 });
 
 test('a stop before the running reply is found still stops it', async () => {
-  const joined = reply({ live: { runId: 'r9', messageId: 'm1', text: '', activity: [] } });
+  const joined = reply({
+    live: { runId: 'r9', messageId: 'm1', text: '', startedAt: 7, activity: [] },
+  });
   joined.stop();
   expect(await joined.outcome).toEqual({ kind: 'stopped' });
   expect(joined.bridge.cancel).toHaveBeenCalledWith('r9');

@@ -11,6 +11,8 @@ import {
 import { useT } from '../../language/index.ts';
 
 type ChatSetupGateProps = {
+  /** This computer has told of its AI tools. */
+  aiKnown: boolean;
   /** Some AI tool is connected and offers a model. */
   aiReady: boolean;
   /** A setup page shows the conversation; there it helps to connect the rest. */
@@ -20,13 +22,17 @@ type ChatSetupGateProps = {
 };
 
 /** Keeps a conversation out of sight, but alive, until an AI tool and GitHub are connected. */
-export function ChatSetupGate({ aiReady, setup, onSetup, children }: ChatSetupGateProps) {
+export function ChatSetupGate(props: ChatSetupGateProps) {
+  const { aiKnown, aiReady, setup, onSetup, children } = props;
   const { connection, failed, retry } = useAccountConnections();
   const isAllowed = setup || (aiReady && connection?.connected === true);
   return (
     <>
       {!isAllowed && (
-        <Missing {...{ aiReady, failed, isKnown: connection !== null, retry, onSetup }} />
+        <Missing
+          {...{ aiReady, failed, retry, onSetup }}
+          isKnown={aiKnown && (!aiReady || connection !== null)}
+        />
       )}
       <div style={{ display: isAllowed ? 'contents' : 'none' }}>{children}</div>
     </>
@@ -52,7 +58,7 @@ function Missing({ aiReady, failed, isKnown, retry, onSetup }: MissingProps) {
         onClick={retry}
       />
     );
-  if (aiReady && !isKnown) return <Notice title={t('onboarding.checkingConnections')} />;
+  if (!isKnown) return <Notice title={t('onboarding.checkingConnections')} />;
   return (
     <Notice
       title={t('onboarding.connectAccounts')}
