@@ -94,9 +94,13 @@ describe('the documents for agents', () => {
         const resolved = posix.join(posix.dirname(path), target);
         // A template document also stands in a website's own folder, without the rest of the core.
         const leaves = path.startsWith(template) && !resolved.startsWith(template);
+        // An Action gets a copy of its library skills, each in its own folder alone.
+        const skill = /^brightfen-skills\/[^/]+\//.exec(path)?.[0] ?? '';
         // Every working folder gets a copy of the Actions guide, without its neighbours.
         const isAlone = path === 'system-skills/brightfen-app/actions.md';
-        return installed.has(resolved) && !leaves && !isAlone ? [] : [`${path}: ${target}`];
+        return installed.has(resolved) && resolved.startsWith(skill) && !leaves && !isAlone
+          ? []
+          : [`${path}: ${target}`];
       }),
     );
     expect(broken).toEqual([]);
