@@ -1,4 +1,8 @@
-import { resolve } from 'node:path';
+import { execFile } from 'node:child_process';
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { bundle } from '../content/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
@@ -23,6 +27,9 @@ function commandsOf(path: string) {
   return commands;
 }
 const update = commandsOf('system-skills/brightfen-project/SKILL.md');
+const themeGuidePath = 'system-skills/brightfen-git/providers/github/new-repository-from-theme.md';
+const themeGuide = bundle.files.find(({ path }) => path === themeGuidePath)?.text ?? '';
+const makeChildTheme = commandsOf(themeGuidePath);
 const backUp = commandsOf('trellane-website-template/.trellane/backup.md');
 
 describe.skipIf(!hasSshServer || !files)('a real website', () => {
@@ -106,6 +113,42 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
       code: 0,
       output: expect.stringContaining('Copy made and verified'),
     });
+  });
+
+  test('looks the same under a child theme, with its edited templates, and after the return', async () => {
+    const edit = `<?php
+      delete_transient( 'global_styles_harbor' );
+      $styles = '{"version":2,"isGlobalStylesUserThemeJSON":true,"styles":{"color":{"background":"#123456"}}}';
+      wp_update_post( array( 'ID' => WP_Theme_JSON_Resolver::get_user_global_styles_post_id(), 'post_content' => $styles ) );`;
+    expect(await ssh(relay.config, ['wp eval-file - --user=1'], edit)).toMatchObject({ code: 0 });
+    const look = async () => {
+      const { output } = await run(`curl -s "https://${REAL_WEBSITE}/?look=$(date +%N)"`);
+      const words = output
+        .replace(/<(style|script)[\s\S]*?<\/\1>|<[^>]*>/g, '')
+        .replace(/\s+/g, ' ');
+      return { words, background: output.includes('#123456') };
+    };
+    const before = await look();
+    expect(before).toMatchObject({
+      words: expect.stringContaining('harbor festival'),
+      background: true,
+    });
+    expect(await run(makeChildTheme)).toMatchObject({ code: 0 });
+    expect(await wp('theme activate harbor-child')).toMatchObject({ code: 0 });
+    expect(await wp('option get stylesheet')).toMatchObject({ output: 'harbor-child' });
+    expect(await look()).toEqual(before);
+    expect(await wp('theme activate harbor')).toMatchObject({ code: 0 });
+    expect(await look()).toEqual(before);
+  });
+
+  test('gives its theme to the working folder', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'working folder '));
+    mkdirSync(join(folder, '.trellane'));
+    copyFileSync(relay.config, join(folder, '.trellane/ssh-config'));
+    const copyTheme = /```sh\n(.*?)```/s.exec(themeGuide)?.[1] ?? '';
+    await promisify(execFile)('bash', ['-c', copyTheme], { cwd: folder });
+    expect(readFileSync(join(folder, 'theme-source/harbor/style.css'), 'utf8')).toContain('Harbor');
+    rmSync(folder, { recursive: true });
   });
 
   test('shows what an agent changes on its server, and breaks as one does', async () => {
