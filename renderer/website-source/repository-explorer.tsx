@@ -13,7 +13,8 @@ import {
   websiteSourceRequests,
 } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { ask } from '../cloud/index.ts';
+import { ask, githubSignInEvent } from '../cloud/index.ts';
+import { githubConnectionChangedEvent } from '../connections/index.tsx';
 import { Alert, AlertDescription, Button, IconButton, Modal } from '../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { ProjectTree } from '../repositories/index.ts';
@@ -392,6 +393,9 @@ function useGitHubAccount(orgId: string, refreshKey: unknown, onReconnected: () 
     }
   }, [orgId, refreshKey, count].join(':'));
   useWindowEvent('focus', retry);
+  useWindowEvent(githubConnectionChangedEvent, retry);
+  // The service has just refused for want of it.
+  useWindowEvent(githubSignInEvent, () => setAccount({ connected: false, login: '' }));
   return { account, error, retry };
 }
 
