@@ -12,6 +12,7 @@ import {
   gitHubRequests,
   websiteSourceRequests,
 } from '../../shared/cloud/index.ts';
+import { GITHUB_APP_PAGE } from '../../shared/product.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask, githubSignInEvent } from '../cloud/index.ts';
 import { githubConnectionChangedEvent } from '../connections/index.tsx';
@@ -293,11 +294,13 @@ function Explorer(props: RepositoryExplorerProps) {
           )}
         </p>
       )}
-      {!isCompact && !tree && !isLoading && !isMissing && gitHub.account?.connected === false && (
+      {!isCompact && !tree && !isLoading && !isMissing && (
         <div className="flex flex-col items-start gap-2">
-          <Button variant="outline" disabled={isBusy} onClick={connect}>
-            {t('websites.RepositoryExplorerConnectGitHub')}
-          </Button>
+          {gitHub.account?.connected === false && (
+            <Button variant="outline" disabled={isBusy} onClick={connect}>
+              {t('websites.RepositoryExplorerConnectGitHub')}
+            </Button>
+          )}
           {authorization && (
             <p>
               <a href={authorization} target="_blank" rel="noopener noreferrer">
@@ -306,6 +309,9 @@ function Explorer(props: RepositoryExplorerProps) {
               {t('websites.RepositoryExplorerThenChooseARepositoryBelow')}
             </p>
           )}
+          <a href={GITHUB_APP_PAGE} target="_blank" rel="noopener noreferrer">
+            {t('websites.RepositoryExplorerChooseRepositoriesForTrellaneInGitHub')}
+          </a>
         </div>
       )}
       {tree && (
