@@ -122,6 +122,16 @@ test('what was not verified stops the Action, and a retry goes on there', async 
   expect((await read()).error).toBeUndefined();
 });
 
+test('a stopped Action with a new order is carried out anew, not only verified', async () => {
+  await decide('approve');
+  await report(await claimed(), { summary: 'Updated' });
+  await report(await claimed(), { summary: 'Seems fine', checks: [] });
+  await decide('update', { details: 'Simple Forms and Gallery' });
+  expect(await read()).toMatchObject({ status: 'needs_approval' });
+  await decide('retry');
+  expect(await claim()).toMatchObject({ phase: 'execute' });
+});
+
 test('an attempt whose computer went away ends, and nothing of it counts any more', async () => {
   await decide('approve');
   const attempt = await claimed();

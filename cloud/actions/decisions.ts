@@ -34,8 +34,9 @@ const ALLOWED: Record<ActionDecision, readonly ActionStatus[]> = {
 
 export async function decide(store: Store, taskId: string, userId: string, decision: Decision) {
   const { site_id } = await taskOf(store.database, taskId);
-  const paths =
-    decision.action === 'approve' ? await sourcePathsOf(store, site_id) : new Set<string>();
+  const paths = ['approve', 'retry'].includes(decision.action)
+    ? await sourcePathsOf(store, site_id)
+    : new Set<string>();
   return transaction(store.database, async (open) => {
     const task = await lockedTask(open, taskId);
     const { action, revision } = decision;
@@ -47,6 +48,9 @@ export async function decide(store: Store, taskId: string, userId: string, decis
       case 'approve':
         return queue(open, task, userId, { kind: 'approve', sourcePaths: paths });
       case 'retry':
+        // Its order has changed since it stopped: what was done for the old one doesn't count.
+        if (task.status === 'needs_approval')
+          return queue(open, task, userId, { kind: 'retry', sourcePaths: paths });
         return changeTask(
           open,
           task,
