@@ -122,6 +122,16 @@ test('what was not verified stops the Action, and a retry goes on there', async 
   expect((await read()).error).toBeUndefined();
 });
 
+test('a retry works on what its verification found wrong', async () => {
+  await decide('approve');
+  await report(await claimed(), { summary: 'Updated' });
+  const checks = [{ name: 'Form', passed: false, evidence: 'It sends nothing.' }];
+  await report(await claimed(), { summary: 'Broken', checks });
+  expect(await read()).toMatchObject({ error: 'Verification did not pass: Form.' });
+  await decide('retry');
+  expect(await claim()).toMatchObject({ phase: 'execute', outcome: { checks } });
+});
+
 test('a stopped Action with a new order is carried out anew, not only verified', async () => {
   await decide('approve');
   await report(await claimed(), { summary: 'Updated' });

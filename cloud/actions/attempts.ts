@@ -198,7 +198,14 @@ async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary'
   if (failed.length || !outcome.checks.length) {
     const names = failed.join(', ') || 'nothing was checked';
     const error = `Verification did not pass: ${names}.`;
-    await changeTask(open, task, { error, outcome }, { kind: 'verification_failed', note: error });
+    // Looking again doesn't mend what was found wrong. A prepared change stays as it was reviewed.
+    const isRedone = failed.length > 0 && !task.delivery?.artifact;
+    await changeTask(
+      open,
+      task,
+      { error, outcome, ...(isRedone && { phase: 'execute' }) },
+      { kind: 'verification_failed', note: error },
+    );
     return;
   }
   const status = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
