@@ -11,7 +11,7 @@ type TaskHistoryProps = { task: WorkflowTask; events: readonly TaskEvent[] };
 export function TaskHistory({ task, events }: TaskHistoryProps) {
   const t = useT();
   return (
-    <div className="flex flex-col gap-4 pt-3">
+    <div className="wrap-anywhere flex flex-col gap-4 pt-3">
       {task.outcome && (
         <section className="flex flex-col gap-2">
           <h3 className="font-semibold text-strong">{t('actions.TaskPageResults')}</h3>
