@@ -99,14 +99,14 @@ function installBridge() {
   };
   // The main process outlives a reload of the page.
   const running = {
-    get live(): (Run & { activity: [] }) | null {
+    get live(): (Run & { startedAt: number; activity: [] }) | null {
       return JSON.parse(sessionStorage.getItem('test-run') ?? 'null');
     },
     set live(run) {
       sessionStorage.setItem('test-run', JSON.stringify(run));
     },
     start(input: Omit<Run, 'text'>) {
-      this.live = { ...input, text: '', activity: [] };
+      this.live = { ...input, text: '', startedAt: Date.now(), activity: [] };
       emit({ type: 'started', ...input });
     },
     say(text: string) {
