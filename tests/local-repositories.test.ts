@@ -71,6 +71,19 @@ test('a website’s context is read from this computer, also offline and after a
   expect(await text(path)).toBe(`${before}\nMore.\n`);
 });
 
+test('a file that can’t be saved holds nothing up, and is named', async () => {
+  await ask('snapshot');
+  const { folder } = await status();
+  writeFileSync(join(folder, 'crème.txt'), 'Vanilla.');
+  writeFileSync(join(folder, 'vanilla.txt'), 'Vanilla.');
+  const { state, detail } = await ask<LocalRepositoryStatus>('refresh');
+  expect({ state, detail }).toEqual({
+    state: 'attention',
+    detail: expect.stringContaining('crème.txt'),
+  });
+  expect(await text('vanilla.txt')).toBe('Vanilla.');
+});
+
 test('a refused repository shows nothing until a refresh is let in', async () => {
   await ask('snapshot');
   example.faults.next = () => ({ kind: 'status', status: 403, error: 'Forbidden' });

@@ -1,17 +1,22 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
-import { readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { appendFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { saveContextRepository } from '../main/context-repository/index.ts';
-import { createContextSave } from '../main/context-save/index.ts';
+import {
+  createBackgroundUploads,
+  createContextSave,
+  createWaitingEdits,
+} from '../main/context-save/index.ts';
 import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
 import {
   createContextAvailabilityRequest,
   createWorkspacePreparation,
   loadWebsiteDocuments,
+  nameLeftFiles,
   syncWebsiteContext,
   type WorkspaceApi,
 } from '../main/workspaces/index.ts';
@@ -193,6 +198,53 @@ test('what a save had to set aside is named in every later reply', async () => {
     expect(await read(await setAside(folder), 'trellane.md')).toBe('Mine.');
     expect(await read(folder, 'website-context.md')).toContain('# Context recovery');
   }
+});
+
+test('the list of files that can’t be saved leaves alone what else the notice says', async () => {
+  const folder = await prepare();
+  const notice = join(folder, 'context-recovery.md');
+  const file = join(folder, '.trellane/context/crème.txt');
+  await writeFile(file, 'Vanilla.');
+  expect(await nameLeftFiles(folder)).toHaveLength(1);
+  await appendFile(notice, '\nEdits made earlier are preserved elsewhere.\n');
+  expect(await nameLeftFiles(folder)).toEqual([]);
+  expect(await read(folder, 'context-recovery.md')).toContain('crème.txt');
+  await rm(file);
+  expect(await nameLeftFiles(folder)).toEqual([]);
+  expect(await readFile(notice, 'utf8')).toBe('Edits made earlier are preserved elsewhere.\n');
+});
+
+test('a reply that begins while older edits are sent keeps its access to the website', async () => {
+  const folder = await prepare();
+  const edited = { orgId, chatId, siteId, savesContext: true };
+  const activeChatRuns = new Map<string, never>();
+  const uploads = createBackgroundUploads();
+  let isAsked = false;
+  let goOn = () => {};
+  const begun = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const edits = createWaitingEdits({
+    state: { repositoryUser: userId, signingOut: false, activeChatRuns },
+    api: async (path, method, body) => {
+      isAsked = true;
+      await begun;
+      return example.api(path, method, body);
+    },
+    personalFolder: () => join(root, 'person'),
+    workspace: () => root,
+    workspaces: preparation,
+    uploads,
+  });
+  await edits.begin(userId, edited);
+  edits.sendWaitingEdits();
+  await vi.waitFor(() => expect(isAsked).toBe(true));
+  activeChatRuns.set(`${orgId}:${chatId}`, {} as never);
+  await writeFile(join(folder, '.trellane/ssh-config'), 'Host trellane-site\n');
+  goOn();
+  await uploads.finish();
+  edits.stop();
+  expect(await readdir(join(folder, '.trellane'))).toContain('ssh-config');
 });
 
 test('an edit of the person’s own skills that the workspace’s replaced is named too', async () => {

@@ -13,6 +13,7 @@ import {
 import { basename, dirname, join } from 'node:path';
 import { z } from 'zod';
 import { objectId } from '../../shared/cloud/index.ts';
+import { createTakenNames } from '../../shared/git/index.ts';
 import { parsedJson } from '../../shared/parsed.ts';
 import { hasCode } from '../errors/index.ts';
 import { checkOut } from './checkout.ts';
@@ -102,7 +103,7 @@ async function carryEdits(dir: string, staged: string, old: TreeListing, now: Tr
   const retained: string[] = [];
   const conflicts: string[] = [];
   // Many systems take "Notes.md" and "notes.md" for one file; the cloud never holds both.
-  const taken = new Set([...current.keys()].map((path) => path.toLowerCase()));
+  const take = createTakenNames(current.keys());
   const local = new Set<string>();
   const links = await linksOf(dir);
   for await (const path of walkFiles(dir, ownPath(dir, old))) local.add(path);
@@ -117,7 +118,7 @@ async function carryEdits(dir: string, staged: string, old: TreeListing, now: Tr
     if (!file || file === 'other') conflicts.push(path);
     else if (!sameFile(previous.get(path), current.get(path))) {
       if (!(await holds(staged, path, file.oid))) conflicts.push(path);
-    } else if (!current.has(path) && taken.has(path.toLowerCase())) conflicts.push(path);
+    } else if (!current.has(path) && !take(path)) conflicts.push(path);
     else if (await copied(join(dir, path), join(staged, path))) retained.push(path);
     else conflicts.push(path);
   }

@@ -64,7 +64,8 @@ export function canPublishContext(dir: string): boolean {
 
 /**
  * Saves every changed file of a working copy to its cloud repository and answers how many there were. Where
- * somebody else saved first, both are joined once and the rest is saved on top.
+ * somebody else saved first, both are joined once and the rest is saved on top. Of the files that no repository takes
+ * only `tellLeft` hears.
  */
 export async function saveContextRepository(
   dir: string,
@@ -72,14 +73,15 @@ export async function saveContextRepository(
   api: RepositoryApi,
   documentChanges: readonly DocumentChange[],
   studyReceipt?: StudyReceipt,
+  tellLeft?: (files: readonly LeftFile[]) => void,
 ): Promise<number> {
   if (!canPublishContext(dir)) return 0;
   try {
-    return await saveContextDelta(dir, endpoint, api, documentChanges, studyReceipt);
+    return await saveContextDelta(dir, endpoint, api, documentChanges, studyReceipt, tellLeft);
   } catch (error) {
     if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
     await syncContextRepository(dir, endpoint, api, undefined, undefined, true);
-    return saveContextDelta(dir, endpoint, api, [], studyReceipt);
+    return saveContextDelta(dir, endpoint, api, [], studyReceipt, tellLeft);
   }
 }
 
@@ -90,11 +92,13 @@ export async function saveContextDelta(
   api: RepositoryApi,
   documentChanges: readonly DocumentChange[],
   studyReceipt?: StudyReceipt,
+  tellLeft?: (files: readonly LeftFile[]) => void,
 ): Promise<number> {
   await linksOf(dir);
   await openRepository(dir);
   const base = await savedBase(dir);
-  const { changes } = await changesSince(dir, base, documentChanges);
+  const { changes, left } = await changesSince(dir, base, documentChanges);
+  tellLeft?.(left);
 
   let expectedHead = base;
   for (const batch of batches(changes))

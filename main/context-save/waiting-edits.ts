@@ -80,19 +80,28 @@ export function createWaitingEdits(options: {
       if (person !== userId || state.signingOut) throw new Error('The signed-in account changed.');
       return boundTo(api, signal)(...request);
     };
+    // A reply that begins meanwhile prepares the folder for itself, and must not lose its access to the website again.
+    const leaveToReply = () => {
+      if (isWritten(edited)) throw new Error('A reply works in this folder again.');
+    };
+    const preparing: CloudCall = (...request) => {
+      leaveToReply();
+      return own(...request);
+    };
     const documents = siteId
-      ? await workspaces.readWebsiteDocuments(root, identity, { siteId, api: own }, signal)
+      ? await workspaces.readWebsiteDocuments(root, identity, { siteId, api: preparing }, signal)
       : [];
     const folder = await workspaces.prepareWithEdits(root, identity, {
       website: null,
       documents,
       connection: null,
-      repositories: { siteId, api: own },
+      repositories: { siteId, api: preparing },
       signal,
       skipModel: true,
     });
     const save = createContextSave({ api: own, folder, orgId, siteId, documents });
     await workspaces.holdWorkspace(root, identity, async () => {
+      leaveToReply();
       if (savesContext) await save.saveContext(signal);
       await save.saveSkills(signal);
     });

@@ -13,6 +13,7 @@ import {
 import { userErrorMessage } from '../../shared/errors/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import {
+  type LeftFile,
   plainContextTree,
   type RepositoryApi,
   saveContextRepository,
@@ -20,6 +21,7 @@ import {
 } from '../context-repository/index.ts';
 import { CloudRequestError, hasCode } from '../errors/index.ts';
 import { atomicFile, standingAt } from '../files/index.ts';
+import { describeLeftFile, leftFilesMessage } from '../workspaces/index.ts';
 import { plainParents, refuseLinks } from './place.ts';
 
 const SYNC_EVERY = 30_000;
@@ -188,9 +190,19 @@ export class Mirror {
     const { snapshot } = repositoryRequestsAt(this.#endpoint);
     const newest = () => ask(api, snapshot, { query: {} });
     let remote = await newest();
+    let left: readonly LeftFile[] = [];
     if (former) {
       await plainContextTree(folder);
-      const saved = await saveContextRepository(folder, this.#endpoint, api, []).catch((error) => {
+      const saved = await saveContextRepository(
+        folder,
+        this.#endpoint,
+        api,
+        [],
+        undefined,
+        (files) => {
+          left = files;
+        },
+      ).catch((error) => {
         if (error instanceof CloudRequestError && error.status === 409) return 1;
         throw error;
       });
@@ -217,11 +229,13 @@ export class Mirror {
     this.#setAside = held.recovery?.folder ?? this.#setAside;
     if (this.#setAside && !(await standingAt(this.#setAside))) this.#setAside = undefined;
     const setAside = this.#setAside;
+    const news = [
+      ...(setAside ? [`Your own edits were set aside in ${setAside}.`] : []),
+      ...(left.length ? [leftFilesMessage(left.map(describeLeftFile))] : []),
+    ];
     this.#tell({
-      state: 'ready',
-      detail: setAside
-        ? `Synced with Trellane. Your own edits were set aside in ${setAside}.`
-        : 'Synced with Trellane',
+      state: left.length ? 'attention' : 'ready',
+      detail: ['Synced with Trellane', ...news].join('. '),
       snapshot: held,
       lastSynced,
     });

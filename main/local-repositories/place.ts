@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { RepositoryScope } from '../../shared/bridge/index.ts';
+import { safeName } from '../../shared/git/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { standingAt } from '../files/index.ts';
 
@@ -45,8 +46,4 @@ export async function plainParents(root: string, folder: string) {
   }
 }
 
-const PART = /^(?:[A-Za-z0-9_][A-Za-z0-9._ -]*|\.gitignore|\.gitattributes)$/;
-const DEVICE = /^(?:con|prn|aux|nul|com[0-9]|lpt[0-9])(?:\.|$)/i;
-
-export const isRepositoryPath = (path: string) =>
-  path.split('/').every((part) => PART.test(part) && !/[. ]$/.test(part) && !DEVICE.test(part));
+export const isRepositoryPath = (path: string) => path.split('/').every(safeName);

@@ -1,7 +1,7 @@
 export { createContextAvailabilityRequest } from './availability.ts';
 export { loadWebsiteDocuments, type WorkspaceApi } from './documents.ts';
 export { syncWebsiteContext } from './hand-off.ts';
-export { leftFilesMessage, nameLeftFiles } from './left-files.ts';
+export { describeLeftFile, leftFilesMessage, nameLeftFiles } from './left-files.ts';
 export { createWorkspacePreparation, type WorkspacePreparation } from './preparation.ts';
 export {
   chatProject,

@@ -4,7 +4,11 @@ import { type LeftFile, leftFiles } from '../context-repository/index.ts';
 import { atomicFile, standingAt } from '../files/index.ts';
 
 const MOST_NAMED = 20;
-const HEADING = '# Files that stay on this computer';
+const INTRODUCTION = `# Files that stay on this computer
+
+Everything else is saved. Rename or convert these where the user needs them in Trellane too:
+
+`;
 const REASONS: Record<LeftFile['reason'], string> = {
   link: 'a link, which could lead anywhere',
   name: 'its name has letters or signs that a repository does not take',
@@ -12,6 +16,8 @@ const REASONS: Record<LeftFile['reason'], string> = {
   text: 'not a text in UTF-8',
   taken: 'another file or folder has this name, perhaps in other letters',
 };
+
+export const describeLeftFile = ({ path, reason }: LeftFile) => `${path}: ${REASONS[reason]}`;
 
 /**
  * Tells the agent which of its files can't be saved, and why. Answers what it has not been told before, so that the
@@ -22,24 +28,21 @@ export async function nameLeftFiles(folder: string): Promise<string[]> {
   for (const name of ['context', 'skills']) {
     const copy = join(folder, '.trellane', name);
     if (!(await standingAt(copy))?.isDirectory()) continue;
-    for (const { path, reason } of await leftFiles(copy))
-      lines.push(`${name}/${path}: ${REASONS[reason]}`);
+    for (const file of await leftFiles(copy)) lines.push(`${name}/${describeLeftFile(file)}`);
   }
   const notice = join(folder, 'context-recovery.md');
   const known = (await standingAt(notice))?.isFile() ? await readFile(notice, 'utf8') : '';
-  const [others = '', former = ''] = known.split(HEADING);
-  const text = [others.trim(), lines.length ? section(lines) : ''].filter(Boolean).join('\n\n');
-  if (text) await atomicFile(notice, `${text}\n`);
+  const [before = '', former] = known.split(INTRODUCTION);
+  // What has been added behind the list belongs to others.
+  const [list = '', ...after] = (former ?? '').split('\n\n');
+  const named = lines.map((line) => `- .trellane/${line}`);
+  const own = named.length ? INTRODUCTION + named.join('\n') : '';
+  const text = [before, ...after, own].map((part) => part.trim()).filter(Boolean);
+  if (text.length) await atomicFile(notice, `${text.join('\n\n')}\n`);
   else if (known) await rm(notice);
-  const told = new Set(former.split('\n'));
-  return lines.filter((line) => !told.has(`- .trellane/${line}`));
+  const told = new Set(list.split('\n'));
+  return lines.filter((_, index) => !told.has(named[index] ?? ''));
 }
-
-const section = (lines: readonly string[]) => `${HEADING}
-
-Everything else is saved. Rename or convert these where the user needs them in Trellane too:
-
-${lines.map((line) => `- .trellane/${line}`).join('\n')}`;
 
 /** The same for the person. */
 export function leftFilesMessage(lines: readonly string[]) {
