@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import type { attemptRequests } from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
+import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { queue } from './decisions.ts';
-import { type Store, sourcePathsOf } from './route.ts';
+import { sourcePathsOf } from './route.ts';
 import { changeTask, lockedTask, recordEvent, settingOf, type Task, taskRecord } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;

@@ -1,7 +1,8 @@
 import type { ActionDecision, ActionFields, ActionStatus } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
+import type { Store } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
-import { firstPhase, type Store, sourcePathsOf } from './route.ts';
+import { firstPhase, sourcePathsOf } from './route.ts';
 import { changeTask, lockedTask, type Task, taskOf } from './tasks.ts';
 
 interface Decision extends Partial<ActionFields> {

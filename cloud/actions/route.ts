@@ -1,12 +1,7 @@
 import { isSafeSourcePath } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
-import { boundRepository, filesAt, headOf, repositoryFolder } from '../github/index.ts';
+import { boundRepository, filesAt, headOf, repositoryFolder, type Store } from '../github/index.ts';
 import { settingOf, type Task } from './tasks.ts';
-
-export interface Store {
-  database: Database;
-  gitHubFolder: string;
-}
 
 /**
  * How an approved Action goes to its website: by way of the website's workflow, and over its repository where the

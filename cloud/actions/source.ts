@@ -1,16 +1,15 @@
-import { isSafeSourcePath } from '../../shared/cloud/index.ts';
+import { isSafeSourcePath, readableText } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import {
   commitFiles,
   contentsOf,
   filesAt,
   headOf,
-  textOf,
+  type Store,
   websiteSource,
 } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type Attempt, endAttempt } from './attempts.ts';
-import type { Store } from './route.ts';
 import { changeTask, taskOf } from './tasks.ts';
 
 const MOST_BYTES = 256_000;
@@ -43,7 +42,7 @@ export async function reviewedSource(store: Store, attempt: Attempt) {
     eligible.map(({ sha }) => sha),
   );
   const files = eligible.flatMap(({ path }, index) => {
-    const content = textOf(contents[index] ?? Buffer.alloc(0));
+    const content = readableText(contents[index] ?? Buffer.alloc(0));
     return content === undefined ? [] : [{ path, content }];
   });
   const source = JSON.stringify({ repository, revision });

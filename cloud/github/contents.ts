@@ -60,18 +60,6 @@ export async function contentsOf(folder: string, objects: readonly string[]): Pr
   return contents;
 }
 
-const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
-
-/** Nothing when the content is no text. */
-export function textOf(content: Buffer): string | undefined {
-  try {
-    const text = utf8.decode(content);
-    return text.includes('\0') ? undefined : text;
-  } catch {
-    return undefined;
-  }
-}
-
 export interface Change {
   branch: string;
   /** The commit that it stands on; nothing for the first one. */

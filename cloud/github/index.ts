@@ -1,5 +1,5 @@
 export { beginGitHubConnection, gitHubPages } from './authorize.ts';
-export { commitFiles, contentsOf, filesAt, headOf, textOf } from './contents.ts';
+export { commitFiles, contentsOf, filesAt, headOf } from './contents.ts';
 export { gitHubServer } from './git-server.ts';
 export {
   createGitHubRepository,
@@ -9,11 +9,13 @@ export {
   reachableRepositories,
   repositoryFolder,
   repositoryNamed,
+  type Store,
 } from './repositories.ts';
 export { websiteSourceProxy } from './source-proxy.ts';
 export {
   bindRepository,
   boundRepository,
+  gitHubConnection,
   gitHubLogin,
   searchSource,
   suggestedRepository,

@@ -33,6 +33,12 @@ export const GIT_ENVIRONMENT = {
   GIT_CONFIG_GLOBAL: '/dev/null',
 };
 
+/** What the repositories in GitHub's place are found with. */
+export interface Store {
+  database: Database;
+  gitHubFolder: string;
+}
+
 export const repositoryFolder = (gitHubFolder: string, { owner, name }: GitHubRepository) =>
   join(gitHubFolder, owner, `${name}.git`);
 
@@ -48,7 +54,7 @@ export async function prepareRepositoryFolder(
 }
 
 export async function createGitHubRepository(
-  { database, gitHubFolder }: { database: Database; gitHubFolder: string },
+  { database, gitHubFolder }: Store,
   repository: GitHubRepository,
 ): Promise<void> {
   await prepareRepositoryFolder(gitHubFolder, repository);

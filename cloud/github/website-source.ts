@@ -6,12 +6,8 @@ import {
   reachableRepositories,
   repositoryFolder,
   repositoryNamed,
+  type Store,
 } from './repositories.ts';
-
-interface Store {
-  database: Database;
-  gitHubFolder: string;
-}
 
 export interface WebsiteSource {
   /** "owner/name", as people read it. */
@@ -35,15 +31,21 @@ export const boundRepository = (database: Database, siteId: string) =>
     .where('site_id', '=', siteId)
     .executeTakeFirst();
 
-/** The GitHub account that a person has connected. */
-export async function gitHubLogin(database: Database, userId: string): Promise<string> {
+export async function gitHubConnection(database: Database, userId: string) {
   const person = await database
     .selectFrom('users')
     .select('github_login')
     .where('id', '=', userId)
     .executeTakeFirst();
-  if (!person?.github_login) throw new Refusal(403, NOT_CONNECTED, 'github_authorization_required');
-  return person.github_login;
+  const login = person?.github_login ?? '';
+  return { connected: login !== '', login };
+}
+
+/** The GitHub account that a person has connected. */
+export async function gitHubLogin(database: Database, userId: string): Promise<string> {
+  const { connected, login } = await gitHubConnection(database, userId);
+  if (!connected) throw new Refusal(403, NOT_CONNECTED, 'github_authorization_required');
+  return login;
 }
 
 /** The repository of a website’s source, as far as the person’s own GitHub account reaches it. */

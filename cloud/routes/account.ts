@@ -1,5 +1,5 @@
 import type { accountRequests } from '../../shared/cloud/index.ts';
-import { beginGitHubConnection } from '../github/index.ts';
+import { beginGitHubConnection, gitHubConnection } from '../github/index.ts';
 import type { Routes } from '../http/route.ts';
 import { anyone, signedIn } from '../rights/index.ts';
 
@@ -24,14 +24,7 @@ export const accountRoutes: Routes<typeof accountRequests> = {
     return { consent };
   }),
 
-  gitHubConnection: signedIn(async ({ database, user }) => {
-    const { github_login } = await database
-      .selectFrom('users')
-      .select('github_login')
-      .where('id', '=', user.id)
-      .executeTakeFirstOrThrow();
-    return { connected: github_login !== null, login: github_login ?? '' };
-  }),
+  gitHubConnection: signedIn(({ database, user }) => gitHubConnection(database, user.id)),
 
   connectGitHub: signedIn(async ({ database, origin, user }) => ({
     url: await beginGitHubConnection(database, origin, user.id),

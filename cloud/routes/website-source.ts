@@ -1,4 +1,8 @@
-import type { gitHubRequests, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import {
+  type gitHubRequests,
+  readableText,
+  type websiteSourceRequests,
+} from '../../shared/cloud/index.ts';
 import {
   beginGitHubConnection,
   bindRepository,
@@ -7,13 +11,13 @@ import {
   contentsOf,
   createGitHubRepository,
   filesAt,
+  gitHubConnection,
   gitHubLogin,
   headOf,
   reachableRepositories,
   repositoryNamed,
   searchSource,
   suggestedRepository,
-  textOf,
   websiteSource,
 } from '../github/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -60,7 +64,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
     if (!found) throw notFound('file');
     if (found.size > MOST_TEXT) throw new Refusal(413, 'This file is too large to be shown here.');
     const [content] = await contentsOf(folder, [found.sha]);
-    const text = content && textOf(content);
+    const text = content && readableText(content);
     if (text === undefined) throw new Refusal(400, 'This file is not a text.');
     return { path: found.path, revision: body.revision, content: text };
   }),
@@ -138,12 +142,5 @@ export const gitHubRoutes: Routes<typeof gitHubRequests> = {
     url: await beginGitHubConnection(database, origin, user.id),
   })),
 
-  connection: inWorkspace('see', async ({ database, user }) => {
-    const { github_login } = await database
-      .selectFrom('users')
-      .select('github_login')
-      .where('id', '=', user.id)
-      .executeTakeFirstOrThrow();
-    return { connected: github_login !== null, login: github_login ?? '' };
-  }),
+  connection: inWorkspace('see', ({ database, user }) => gitHubConnection(database, user.id)),
 };

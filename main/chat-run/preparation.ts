@@ -154,6 +154,7 @@ async function prepareFolder(
     documents,
   });
   return {
+    userId,
     website,
     folder,
     connection,

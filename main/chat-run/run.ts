@@ -194,8 +194,13 @@ async function startReply(run: Run) {
     },
   };
   const { provider, model } = selection;
-  const person = admission.userId ?? options.state.repositoryUser ?? '';
-  const kept = options.keptReplies.begin(person, { orgId, chatId, replyId, provider, model });
+  const kept = options.keptReplies.begin(prepared.userId, {
+    orgId,
+    chatId,
+    replyId,
+    provider,
+    model,
+  });
   reporter.keepIn(kept);
   const ending = createEnding({
     run,

@@ -14,8 +14,8 @@ import {
 } from './repository.ts';
 
 /**
- * Brings a working copy from one commit's files to another's without touching local work. Answers the paths
- * that stand in the way; the copy then still belongs to the former commit. A file that already holds the new bytes is no conflict:
+ * Brings a working copy from one commit's files to another's without touching local work. Answers the paths that stand
+ * in the way; the copy then still belongs to the former commit. A file that already holds the new bytes is no conflict:
  * after a save every saved file does.
  */
 export async function checkOut(

@@ -58,7 +58,7 @@ export const createContextUpgrade =
       { userId: actor, signal: controller.signal, push },
     );
     const entry = {
-      cancel: () => controller.abort(),
+      cancel: () => controller.abort(new Error('Context upgrade canceled.')),
       settled: work.then(
         () => {},
         () => {},
@@ -153,7 +153,7 @@ async function proposalOf(
   try {
     await new Promise<void>((resolve, reject) => {
       let failure: string | undefined;
-      signal.addEventListener('abort', () => reject(new Error('Context upgrade canceled.')));
+      signal.addEventListener('abort', () => reject(signal.reason));
       aiTools
         .startTurn({
           cwd: folder,

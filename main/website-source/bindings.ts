@@ -1,3 +1,4 @@
+import fs from 'node:fs';
 import { lstat, mkdir, readFile, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { z } from 'zod';
@@ -56,7 +57,6 @@ export async function problemOf(
 }
 
 async function originOf(dir: string): Promise<string | undefined> {
-  const { default: fs } = await import('node:fs');
   const git = await gitLibrary();
   return git.getConfig({ fs, dir, path: 'remote.origin.url' }).catch(() => undefined);
 }

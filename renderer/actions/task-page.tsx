@@ -67,13 +67,12 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
     try {
       const body = { action, revision, ...changes, ...(chatId && { chatId }) };
       await ask(actionRequests.decide, { org: orgId, task: taskId, body });
-      await remote.reload();
+      const answer = await remote.reload();
       setDraft(undefined);
       discussion.dropProposal();
-      const { task: now } = await ask(actionRequests.read, { org: orgId, task: taskId });
       setNotice(
         text(
-          action === 'update' && now.status === 'needs_approval'
+          action === 'update' && answer?.task.status === 'needs_approval'
             ? 'actions.TaskPageChangesSavedReadyForYourApproval'
             : 'actions.TaskPageTaskUpdated',
         ),

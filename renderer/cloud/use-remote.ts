@@ -17,6 +17,7 @@ export function useRemote<Value>(path: string) {
   const [latest, setLatest] = useState<Outcome<Value>>({ path });
   const request = useRef(0);
 
+  /** Answers what was read, as far as nothing newer was asked for meanwhile. */
   const reload = useCallback(async () => {
     const own = ++request.current;
     const store = (next: (previous: Outcome<Value>) => Outcome<Value>) => {
@@ -27,6 +28,7 @@ export function useRemote<Value>(path: string) {
       if (request.current !== own) return;
       keepAnswer(path, value);
       store(() => ({ path, value }));
+      return value;
     } catch (failure) {
       const error = failure instanceof Error ? failure.message : String(failure);
       const isRefused = forgetRefused(path, failure);
@@ -57,9 +59,7 @@ export function useRemote<Value>(path: string) {
   }, [path, reload]);
 
   const { value, error } = outcomeOf(path, latest);
-  /** Answered since it was asked for here, and not only known from before. */
-  const isCurrent = latest.path === path && 'value' in latest;
-  return { value, error, isCurrent, reload };
+  return { value, error, reload };
 }
 
 /** The outcome for the path, or what was read of it before. */

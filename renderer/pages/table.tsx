@@ -52,9 +52,9 @@ const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 const notBuilt = (screen: string) => () => <NotBuilt screen={screen} />;
 
-/** Every page of the window, by its name in the address. Its screen finds what it needs by the window's hooks. */
 const actions = whenOpened(async () => (await import('../actions/index.tsx')).Actions);
 
+/** Every page of the window, by its name in the address. Its screen finds what it needs by the window's hooks. */
 export const PAGES = {
   /** The workbench's own panes; it has no screen beside them. */
   chat: {

@@ -35,13 +35,13 @@ export function RepositoryHistory({ path, onOpen, ...props }: RepositoryHistoryP
 
   useLoad(
     async (isWanted) => {
-      const first = await repositoryRead<RepositoryCommit[]>(scope, '/history').catch(
-        (failure: Error) => {
-          if (isWanted()) setError(failure.message);
-          return [];
-        },
+      const [first, problem] = await repositoryRead<RepositoryCommit[]>(scope, '/history').then(
+        (listed) => [listed, ''] as const,
+        (failure: Error) => [[], failure.message] as const,
       );
-      if (isWanted()) setCommits(first);
+      if (!isWanted()) return;
+      setCommits(first);
+      setError(problem);
     },
     [repositoryBase(scope), revision].join(':'),
   );
