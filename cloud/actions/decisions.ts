@@ -1,4 +1,9 @@
-import type { ActionDecision, ActionFields, ActionStatus } from '../../shared/cloud/index.ts';
+import {
+  ACTION_FIELDS,
+  type ActionDecision,
+  type ActionFields,
+  type ActionStatus,
+} from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
@@ -10,8 +15,6 @@ interface Decision extends Partial<ActionFields> {
   revision: number;
   chatId?: string | undefined;
 }
-
-const FIELDS = ['title', 'details', 'priority', 'acceptance', 'risks'] as const;
 
 /** Where a person may decide so. An attempt that has stopped may be tried again wherever it stands. */
 const ALLOWED: Record<ActionDecision, readonly ActionStatus[]> = {
@@ -108,10 +111,13 @@ const waitingFor = (userId: string) => ({ waiting: true, user_id: userId, device
 
 /** Another order needs a fresh approval; another priority does not. */
 async function edit(open: Database, task: Task, { chatId, ...given }: Decision) {
-  const changed = FIELDS.filter((name) => given[name] !== undefined && given[name] !== task[name]);
+  const changed = ACTION_FIELDS.filter(
+    (name) => given[name] !== undefined && given[name] !== task[name],
+  );
   const changes: Partial<Task> = Object.fromEntries(changed.map((name) => [name, given[name]]));
   const isAsked = changed.some((name) => name !== 'priority');
-  const reopened = task.status === 'declined' && FIELDS.every((name) => given[name] === undefined);
+  const reopened =
+    task.status === 'declined' && ACTION_FIELDS.every((name) => given[name] === undefined);
   if (!changed.length && !reopened && !chatId) return task;
   if (changed.length) changes.revision = task.revision + 1;
   if ((isAsked && task.status !== 'backlog') || reopened)

@@ -1,9 +1,9 @@
 import {
+  ACTION_FIELDS,
   ACTION_PRIORITIES,
   type ActionDecision,
   type ActionFields,
   type ActionStatus,
-  actionFields,
   type TaskEvent,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
@@ -12,9 +12,8 @@ import { ownedCopy, t, uiLabel } from '../language/index.ts';
 export const taskNames = (status: string) => uiLabel(status);
 export const priorities = ACTION_PRIORITIES;
 
-const FIELDS = Object.keys(actionFields.shape) as (keyof ActionFields)[];
 export const fields = (task: ActionFields) =>
-  Object.fromEntries(FIELDS.map((name) => [name, task[name]])) as ActionFields;
+  Object.fromEntries(ACTION_FIELDS.map((name) => [name, task[name]])) as ActionFields;
 
 const EDITABLE: readonly ActionStatus[] = [
   'backlog',

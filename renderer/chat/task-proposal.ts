@@ -1,5 +1,10 @@
 import { z } from 'zod';
-import { type ActionFields, actionFields, type WorkflowTask } from '../../shared/cloud/index.ts';
+import {
+  ACTION_FIELDS,
+  type ActionFields,
+  actionFields,
+  type WorkflowTask,
+} from '../../shared/cloud/index.ts';
 
 const OPENING = /^```task-json[ \t]*\r?$/;
 const CLOSING = /^```[ \t]*\r?$/;
@@ -48,9 +53,8 @@ export function taskDiscussionProse(text: string): string {
     .join('\n');
 }
 
-const FIELDS = Object.keys(actionFields.shape) as (keyof ActionFields)[];
 const isSame = (one: ActionFields, other: ActionFields) =>
-  FIELDS.every((name) => one[name] === other[name]);
+  ACTION_FIELDS.every((name) => one[name] === other[name]);
 
 export const proposalApplied = (task: WorkflowTask, proposed: TaskProposal): boolean =>
   (proposed.revision < task.revision && isSame(task, proposed)) ||

@@ -36,6 +36,7 @@ const editable = {
 };
 export const actionFields = z.object(editable);
 export type ActionFields = z.infer<typeof actionFields>;
+export const ACTION_FIELDS = Object.keys(editable) as (keyof ActionFields)[];
 
 const textFiles = z.record(z.string(), z.string());
 const procedure = {
