@@ -4,11 +4,11 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { chatRequests, type NewMessage, runRequests } from '../../shared/cloud/index.ts';
 import { type CloudCall, tell } from '../cloud-call/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
+import { createRepetition } from '../repetition/index.ts';
 import type { AppState } from '../state.ts';
 import { type BegunReply, createReplyFile, type ReplyFile, readReplyFile } from './reply-file.ts';
 
-const FIRST_PAUSE = 2_000;
-const LONGEST_PAUSE = 60_000;
+const PAUSES = { first: 2_000, longest: 60_000 };
 /** Who opens a conversation or writes in it waits no longer for a reply that is on its way. */
 const LONGEST_HOLD = 3_000;
 
@@ -53,8 +53,7 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
   /** Whose replies are being sent. */
   let person: string | undefined;
   let found: Promise<unknown> = Promise.resolve();
-  let next: NodeJS.Timeout | undefined;
-  let gap = FIRST_PAUSE;
+  const resending = createRepetition(PAUSES, () => void sendAll());
 
   const isHere = (userId: string) =>
     person === userId && state.repositoryUser === userId && !state.signingOut;
@@ -100,16 +99,10 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
   }
 
   async function sendAll() {
-    next = undefined;
     await found;
     for (const reply of [...waiting.values()]) await send(reply);
-    if (waiting.size && person) sendLater();
-    else gap = FIRST_PAUSE;
-  }
-
-  function sendLater() {
-    next ??= setTimeout(() => void sendAll(), gap).unref();
-    gap = Math.min(gap * 2, LONGEST_PAUSE);
+    if (waiting.size && person) resending.again();
+    else resending.ended();
   }
 
   return {
@@ -143,7 +136,7 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
           else {
             running.delete(file);
             waiting.set(file, { userId, file, conversation: conversationOf(reply) });
-            if (person) sendLater();
+            if (person) resending.again();
           }
           return isSaved;
         },
@@ -160,7 +153,6 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
       if (!userId || userId === person) return;
       person = userId;
       waiting.clear();
-      gap = FIRST_PAUSE;
       found = find(userId);
       void sendAll();
     },
@@ -177,8 +169,7 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
     /** The person leaves; their replies stay on this computer. */
     stop() {
       person = undefined;
-      clearTimeout(next);
-      next = undefined;
+      resending.stop();
     },
   };
 }

@@ -6,13 +6,13 @@ import { parsedJson } from '../../shared/parsed.ts';
 import { boundTo, type CloudCall } from '../cloud-call/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { atomicFile } from '../files/index.ts';
+import { createRepetition } from '../repetition/index.ts';
 import type { AppState } from '../state.ts';
 import type { WorkspacePreparation } from '../workspaces/index.ts';
 import { createContextSave } from './context-save.ts';
 import type { BackgroundUploads } from './uploads.ts';
 
-const FIRST_PAUSE = 5_000;
-const LONGEST_PAUSE = 60_000;
+const PAUSES = { first: 5_000, longest: 60_000 };
 
 /** A working folder in which an agent may have edits that the cloud lacks. */
 const editedFolder = z.object({
@@ -49,8 +49,7 @@ export function createWaitingEdits(options: {
   /** What the cloud does not take from this person any more; the next start asks once more. */
   const refused = new Set<string>();
   let person: string | undefined;
-  let next: NodeJS.Timeout | undefined;
-  let gap = FIRST_PAUSE;
+  const resending = createRepetition(PAUSES, () => person && void sendAll(person));
 
   const isWritten = ({ chatId }: EditedFolder) => {
     // A website that a conversation works on besides has its folder under that conversation's id.
@@ -114,18 +113,10 @@ export function createWaitingEdits(options: {
   };
 
   async function sendAll(userId: string) {
-    next = undefined;
     for (const file of await filesOf(userId))
       if (person === userId) await uploads.keep((signal) => send(userId, file, signal));
-    if (person === userId && (await filesOf(userId)).length) sendLater();
-    else gap = FIRST_PAUSE;
-  }
-
-  function sendLater() {
-    const userId = person;
-    if (!userId) return;
-    next ??= setTimeout(() => void sendAll(userId), gap).unref();
-    gap = Math.min(gap * 2, LONGEST_PAUSE);
+    if (person === userId && (await filesOf(userId)).length) resending.again();
+    else resending.ended();
   }
 
   return {
@@ -138,7 +129,7 @@ export function createWaitingEdits(options: {
       refused.delete(file);
       await mkdir(folderOf(userId), { recursive: true, mode: 0o700 });
       await atomicFile(file, `${JSON.stringify(edited)}\n`);
-      sendLater();
+      if (person) resending.again();
       return async () => {
         if (newest.get(file) === reply) await rm(file, { force: true });
       };
@@ -150,15 +141,13 @@ export function createWaitingEdits(options: {
       if (!userId || userId === person) return;
       person = userId;
       refused.clear();
-      gap = FIRST_PAUSE;
       void sendAll(userId);
     },
 
     /** The person leaves; their edits stay on this computer. */
     stop() {
       person = undefined;
-      clearTimeout(next);
-      next = undefined;
+      resending.stop();
     },
   };
 }
