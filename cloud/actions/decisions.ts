@@ -3,6 +3,7 @@ import {
   type ActionDecision,
   type ActionFields,
   type ActionStatus,
+  EDITABLE_STATUSES,
 } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
@@ -21,16 +22,7 @@ const ALLOWED: Record<ActionDecision, readonly ActionStatus[]> = {
   approve: ['needs_approval', 'backlog'],
   backlog: ['needs_approval', 'queued'],
   decline: ['needs_approval', 'queued', 'backlog'],
-  update: [
-    'backlog',
-    'needs_approval',
-    'queued',
-    'declined',
-    'waiting_for_user',
-    'impossible',
-    'review_staging',
-    'ready_for_review',
-  ],
+  update: [...EDITABLE_STATUSES, 'review_staging', 'ready_for_review'],
   retry: [],
   publish: ['review_staging'],
   complete: ['ready_for_review'],

@@ -4,6 +4,7 @@ import {
   type ActionDecision,
   type ActionFields,
   type ActionStatus,
+  EDITABLE_STATUSES,
   type TaskEvent,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
@@ -15,15 +16,7 @@ export const priorities = ACTION_PRIORITIES;
 export const fields = (task: ActionFields) =>
   Object.fromEntries(ACTION_FIELDS.map((name) => [name, task[name]])) as ActionFields;
 
-const EDITABLE: readonly ActionStatus[] = [
-  'backlog',
-  'needs_approval',
-  'queued',
-  'declined',
-  'waiting_for_user',
-  'impossible',
-];
-export const editable = (status: ActionStatus) => EDITABLE.includes(status);
+export const editable = (status: ActionStatus) => EDITABLE_STATUSES.includes(status);
 export const editableTask = ({ status, error }: Pick<WorkflowTask, 'status' | 'error'>) =>
   editable(status) ||
   status === 'review_staging' ||

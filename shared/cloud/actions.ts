@@ -21,6 +21,15 @@ export const ACTION_STATUSES = [
 ] as const;
 const status = z.enum(ACTION_STATUSES);
 export type ActionStatus = z.infer<typeof status>;
+/** Where people may change what an Action says, before or without a worker. */
+export const EDITABLE_STATUSES: readonly ActionStatus[] = [
+  'backlog',
+  'needs_approval',
+  'queued',
+  'declined',
+  'waiting_for_user',
+  'impossible',
+];
 
 /** In the order in which people choose. */
 export const ACTION_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
