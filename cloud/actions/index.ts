@@ -1,3 +1,4 @@
+export { assess } from './assessment.ts';
 export { acceptReport, claim, endLapsedAttempts, failAttempt, liveAttempt } from './attempts.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide } from './decisions.ts';

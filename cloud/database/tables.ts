@@ -3,9 +3,12 @@ import type {
   AccessLevel,
   ActionSource,
   ActionStatus,
+  Cadence,
   HostingConnection,
   HostingProvider,
   RepositoryFile,
+  RunnerPolicy,
+  SkillParameters,
   TaskEvent,
   ToolStep,
   Website,
@@ -13,6 +16,7 @@ import type {
   WorkflowTask,
   WorkspaceRole,
 } from '../../shared/cloud/index.ts';
+import type { AiSelection } from '../../shared/runs/index.ts';
 
 /** Written as JSON text, read as the value. */
 type Json<Value> = ColumnType<Value, string | undefined, string>;
@@ -245,6 +249,77 @@ export interface Tables {
     name: string;
     seen_at: Time;
   };
+  skills: {
+    id: Generated<string>;
+    workspace_id: string;
+    site_id: string | null;
+    version: Generated<number>;
+    active: Generated<boolean>;
+    kind: Generated<'review' | 'execution'>;
+    category: string | null;
+    catalog_key: string | null;
+    package_version: string | null;
+    author_id: string | null;
+    created_at: Time;
+  };
+  skill_versions: {
+    skill_id: string;
+    version: number;
+    name: string;
+    description: Generated<string>;
+    instructions: string;
+    files: Json<Record<string, string>>;
+    defaults: Json<SkillParameters>;
+    capabilities: Json<string[]>;
+    suggested_cadence: 'daily' | 'weekly' | 'monthly' | null;
+    change_note: Generated<string>;
+    author_id: string | null;
+    created_at: Time;
+  };
+  site_skills: {
+    site_id: string;
+    skill_id: string;
+    enabled: Generated<boolean>;
+    skill_version: number;
+    revision: Generated<number>;
+    parameters: Json<SkillParameters>;
+    extra_context: Generated<string>;
+    auto_accept: Generated<boolean>;
+  };
+  site_agents: {
+    id: Generated<string>;
+    site_id: string;
+    agent_id: string;
+    connected: Generated<boolean>;
+    revision: Generated<number>;
+    parameters: Json<SkillParameters>;
+    additional_context: Generated<string>;
+    runner_policy: Json<RunnerPolicy | null>;
+    last_error: string | null;
+  };
+  schedules: {
+    id: Generated<string>;
+    workspace_id: string;
+    site_id: string;
+    kind: 'saved' | 'skill' | 'agent';
+    skill_id: string | null;
+    task_id: string | null;
+    site_agent_id: string | null;
+    cadence: Cadence;
+    interval_hours: number | null;
+    timezone: string;
+    starts_at: Date;
+    next_due: Date | null;
+    status: Generated<'active' | 'paused'>;
+    last_error: string | null;
+    user_id: string | null;
+    device_id: string | null;
+    selection: Json<AiSelection | null>;
+    revision: Generated<number>;
+    created_at: Time;
+  };
+  schedule_runs: { schedule_id: string; due_at: Date; task_id: string };
+  answered_requests: { id: string; user_id: string; answer: Json<unknown>; created_at: Time };
   task_inputs: { message_id: string; attempt_id: string; received: Generated<boolean> };
   project_runs: {
     id: Generated<string>;

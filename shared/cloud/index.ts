@@ -13,6 +13,7 @@ export * from './repositories.ts';
 export * from './request.ts';
 export * from './roles.ts';
 export * from './runs.ts';
+export * from './schedules.ts';
 export * from './sign-in.ts';
 export * from './skills.ts';
 export * from './snapshot.ts';

@@ -1,6 +1,10 @@
 import { z } from 'zod';
 import { id, request } from './request.ts';
 
+/** What a skill or agent can be set to, by name; the skill's own are its defaults. */
+export const skillParameters = z.record(z.string(), z.json());
+export type SkillParameters = z.infer<typeof skillParameters>;
+
 /** Which version of a skill a website uses, and whether it does. */
 const skillBinding = z.object({
   site_id: id,

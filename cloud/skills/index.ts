@@ -1,0 +1,1 @@
+export { skillSource } from './source.ts';

@@ -1,0 +1,41 @@
+import type { ActionSource } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
+import type { Database } from '../database/index.ts';
+import { notFound } from '../http/refusal.ts';
+
+/**
+ * A skill as an Action is made from it: with everything that it says now, so that a later version or setting changes
+ * no work that has begun. A website that uses the skill has its own version and settings for it.
+ */
+export async function skillSource(
+  database: Database,
+  { siteId, skillId }: { siteId: string; skillId: string },
+): Promise<ActionSource> {
+  const skill = await database
+    .selectFrom('skills')
+    .leftJoin('site_skills', (join) =>
+      join.onRef('site_skills.skill_id', '=', 'skills.id').on('site_skills.site_id', '=', siteId),
+    )
+    .innerJoin('skill_versions', (join) =>
+      join
+        .onRef('skill_versions.skill_id', '=', 'skills.id')
+        .on((version) =>
+          version(
+            'skill_versions.version',
+            '=',
+            version.fn.coalesce('site_skills.skill_version', 'skills.version'),
+          ),
+        ),
+    )
+    .select(['skill_versions.name', 'skill_versions.version', 'instructions', 'files', 'defaults'])
+    .select(['parameters', 'extra_context'])
+    .where('skills.id', '=', skillId)
+    .executeTakeFirst();
+  if (!skill) throw notFound('skill');
+  const { name, version, instructions, files, defaults, parameters, extra_context } = skill;
+  return {
+    kind: 'skill',
+    skill: { id: skillId, name, version, instructions, files, sha256: hashOf(instructions) },
+    instance: { parameters: { ...defaults, ...parameters }, extraContext: extra_context ?? '' },
+  };
+}
