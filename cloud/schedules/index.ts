@@ -1,0 +1,1 @@
+export { setSkillSchedule, skillSchedule, skillSchedulesOf } from './skill-schedules.ts';
