@@ -11,6 +11,7 @@ import { webBuild } from './http/web-build.ts';
 import type { DeliverMail } from './mail.ts';
 import { sweepGitFolders } from './repositories/index.ts';
 import { ROUTES } from './routes/index.ts';
+import { startDueWork } from './schedules/index.ts';
 import { type Secrets, secretsWithKeyIn } from './secrets.ts';
 import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
 import { WebsiteServers } from './website-server/index.ts';
@@ -84,6 +85,10 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ],
       fault: options.fault,
     });
+    const dueWork = setInterval(
+      () => startDueWork(services).catch((error) => console.error('Due work:', error)),
+      60_000,
+    ).unref();
     const prepared = options.prepare?.({ database, origin, signIn, secrets });
     server.on(
       'request',
@@ -101,6 +106,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       signIn,
       secrets,
       async close() {
+        clearInterval(dueWork);
         servers.close();
         await new Promise((resolve) => {
           server.close(resolve);

@@ -3,6 +3,7 @@ import type { WorkspaceSnapshot } from '../shared/cloud/index.ts';
 import type { Database, Row } from './database/index.ts';
 import type { Sendable } from './http/route.ts';
 import { type Access, atLeast } from './rights/index.ts';
+import { savedScheduleRows } from './schedule-rows.ts';
 
 /**
  * All that a person may see of a workspace. It is read several times a minute, so the number of queries
@@ -81,6 +82,13 @@ export async function readSnapshot(
     .orderBy('created_at', 'desc')
     .execute();
 
+  const schedules = (
+    await savedScheduleRows(database)
+      .where('schedules.workspace_id', '=', workspace)
+      .orderBy('schedules.created_at')
+      .execute()
+  ).filter(ofSeenSite);
+
   const { members, invites } = access.shared
     ? { members: [], invites: [] }
     : await readTeam(database, workspace);
@@ -113,8 +121,19 @@ export async function readSnapshot(
       description,
     })),
     site_skills: [],
-    schedules: [],
-    schedule_sites: [],
+    schedules: schedules.map(
+      ({ id, name, skill_id, site_id, status, cadence, timezone, next_due }) => ({
+        id,
+        name,
+        skill_id,
+        site_id,
+        status,
+        cadence,
+        timezone,
+        next_due,
+      }),
+    ),
+    schedule_sites: schedules.map(({ id, site_id }) => ({ schedule_id: id, site_id })),
     handoff_sites: [],
   };
 }

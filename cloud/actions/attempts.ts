@@ -26,20 +26,10 @@ export async function claim(
     claim: asked,
   }: { workspaceId: string; userId: string; workable: readonly string[]; claim: Claim },
 ) {
-  const { deviceId, deviceName, assessmentId, siteId } = asked;
+  const { deviceId, assessmentId, siteId } = asked;
   // An assessment runs beside other work; whoever asks for just any Action has none any more.
   const idle = assessmentId ? undefined : { user_id: userId, device_id: deviceId };
   await endLapsedAttempts(database, idle);
-  const device = { workspace_id: workspaceId, user_id: userId, device_id: deviceId };
-  const seen = { name: deviceName, seen_at: new Date() };
-  await database
-    .insertInto('runner_devices')
-    .values({ ...device, ...seen })
-    .onConflict((conflict) =>
-      conflict.columns(['workspace_id', 'user_id', 'device_id']).doUpdateSet(seen),
-    )
-    .execute();
-
   if (!workable.length) return null;
   return transaction(database, async (open) => {
     let waiting = open

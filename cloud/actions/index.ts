@@ -1,8 +1,9 @@
-export { assess } from './assessment.ts';
 export { acceptReport, claim, endLapsedAttempts, failAttempt, liveAttempt } from './attempts.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide } from './decisions.ts';
+export { assess, carryOut, repeat, type Worker } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
+export { sourcePathsOf } from './route.ts';
 export { setExecution } from './settings.ts';
 export { acceptPrepared, reviewedSource } from './source.ts';
 export {

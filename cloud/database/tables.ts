@@ -19,7 +19,8 @@ import type {
 import type { AiSelection } from '../../shared/runs/index.ts';
 
 /** Written as JSON text, read as the value. */
-type Json<Value> = ColumnType<Value, string | undefined, string>;
+type Json<Value> = ColumnType<Value, JsonText<Value> | undefined, JsonText<Value>>;
+type JsonText<Value> = string | (null extends Value ? null : never);
 type Time = ColumnType<Date, Date | undefined, Date>;
 
 export interface Tables {
@@ -295,7 +296,6 @@ export interface Tables {
     parameters: Json<SkillParameters>;
     additional_context: Generated<string>;
     runner_policy: Json<RunnerPolicy | null>;
-    last_error: string | null;
   };
   schedules: {
     id: Generated<string>;

@@ -14,8 +14,10 @@ import {
   REMOVE_WORD,
   registrationRequests,
   runRequests,
+  scheduleRequests,
   skillRequests,
   teamRequests,
+  websiteAgentRequests,
   websiteRepositoryRequests,
   websiteRequests,
   websiteSourceRequests,
@@ -148,6 +150,47 @@ const REPOSITORY_CASES: readonly Case[] = [
     { reviewer: 403, stranger: 404 },
     { ...ofOrg, body: saved },
   ),
+];
+
+const ofAgent = { org, site: otherSite, agent: 'agent-security' };
+const selection = { provider: 'codex', model: 'm' } as const;
+const editorsOnly = { editor: 404, reviewer: 403, guest: 403, stranger: 404 } as const;
+const REPEATING_CASES: readonly Case[] = [
+  refusal(scheduleRequests.list, { stranger: 404 }, { org, query: {} }),
+  refusal(scheduleRequests.save, editorsOnly, {
+    org,
+    body: {
+      revision: 0,
+      siteId: otherSite,
+      target: { kind: 'task', id: task },
+      cadence: 'daily',
+      timezone: 'UTC',
+      deviceId: entry,
+      selection,
+      enabled: true,
+      requestId: entry,
+    },
+  }),
+  refusal(scheduleRequests.act, editorsOnly, {
+    org,
+    schedule: entry,
+    body: { revision: 1, action: 'run', requestId: entry },
+  }),
+  refusal(websiteAgentRequests.list, { stranger: 404 }, { org }),
+  refusal(websiteAgentRequests.ofWebsite, ownerOnly, ofAgent),
+  refusal(websiteAgentRequests.save, ownerOnly, {
+    ...ofAgent,
+    body: { revision: 0, connected: true, parameters: {}, additionalContext: '' },
+  }),
+  refusal(websiteAgentRequests.run, ownerOnly, {
+    ...ofAgent,
+    body: { revision: 1, requestId: entry, selection },
+  }),
+  refusal(websiteAgentRequests.activate, ownerOnly, {
+    ...ofAgent,
+    body: { revision: 1, enabled: true },
+  }),
+  refusal(websiteAgentRequests.openSetupChat, ownerOnly, ofAgent),
 ];
 
 const ofTask = { org, task };
@@ -303,6 +346,7 @@ const CASES: readonly Case[] = [
   refusal(chatRequests.purpose, ownerOnly, { org, chat }),
   refusal(chatRequests.search, ownerOnly, { org, query: { q: 'secret', site: otherSite } }),
   ...REPOSITORY_CASES,
+  ...REPEATING_CASES,
   refusal(runRequests.admit, ownerOnly, { org, chat }),
   refusal(runRequests.settle, ownerOnly, { org, chat, body: { canceled: true } }),
   refusal(runRequests.createProjectRun, ownerOnly, { org, chat, body: {} }),

@@ -20,11 +20,13 @@ import {
   useReadTool,
   writeToWorker,
 } from '../actions/index.ts';
+import { noteComputer } from '../computers.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { liveProjectRun, renewRunsOfTask } from '../project-runs.ts';
 import { openRepository } from '../repositories/index.ts';
 import { type Access, atLeast, inWorkspace } from '../rights/index.ts';
+import { startDueWork } from '../schedules/index.ts';
 import { chatRecord } from '../snapshot.ts';
 import { grantWebsiteAccess } from '../website-access.ts';
 import { saveContextFiles } from './repositories.ts';
@@ -117,14 +119,14 @@ export const actionRoutes: Routes<typeof actionRequests> = {
 };
 
 export const attemptRoutes: Routes<typeof attemptRequests> = {
-  claim: inWorkspace('see', async ({ database, user, access, body }) => ({
-    task: await claim(database, {
-      workspaceId: access.workspaceId,
-      userId: user.id,
-      workable: await visibleSites({ database }, access, 'operate'),
-      claim: body,
-    }),
-  })),
+  claim: inWorkspace('see', async (request) => {
+    const { database, user, access, body } = request;
+    const owner = { workspaceId: access.workspaceId, userId: user.id };
+    await noteComputer(database, owner, body);
+    await startDueWork(request);
+    const workable = await visibleSites({ database }, access, 'operate');
+    return { task: await claim(database, { ...owner, workable, claim: body }) };
+  }),
 
   syncSkillSources: inWorkspace('see', async () => ({})),
 

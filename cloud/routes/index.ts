@@ -12,8 +12,10 @@ import {
   invitationRequests,
   registrationRequests,
   runRequests,
+  scheduleRequests,
   skillRequests,
   teamRequests,
+  websiteAgentRequests,
   websiteRepositoryRequests,
   websiteRequests,
   websiteSourceRequests,
@@ -32,8 +34,10 @@ import { invitationRoutes } from './invitations.ts';
 import { registrationRoutes } from './registration.ts';
 import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
 import { runRoutes } from './runs.ts';
+import { scheduleRoutes } from './schedules.ts';
 import { skillRoutes } from './skills.ts';
 import { teamRoutes } from './team.ts';
+import { websiteAgentRoutes } from './website-agents.ts';
 import { gitHubRoutes, websiteSourceRoutes } from './website-source.ts';
 import { websiteRoutes } from './websites.ts';
 import { workspaceRoutes } from './workspaces.ts';
@@ -57,6 +61,8 @@ export const ROUTES = [
   ...family(websiteRepositoryRequests, websiteRepositoryRoutes),
   ...family(runRequests, runRoutes),
   ...family(skillRequests, skillRoutes),
+  ...family(scheduleRequests, scheduleRoutes),
+  ...family(websiteAgentRequests, websiteAgentRoutes),
   ...family(connectorRequests, connectorRoutes),
   ...family(documentRequests, documentRoutes),
   ...family(contextTemplateRequests, contextTemplateRoutes),

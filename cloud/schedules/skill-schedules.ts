@@ -3,7 +3,7 @@ import { cadence, id, intervalHours, timeZone } from '../../shared/cloud/index.t
 import { selection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { afterOneInterval } from './recurrence.ts';
+import { afterOneInterval } from '../recurrence.ts';
 
 /** How often a website's skill runs by itself. */
 export const skillSchedule = z.strictObject({

@@ -20,6 +20,7 @@ export * from './snapshot.ts';
 export * from './source-path.ts';
 export * from './ssh-channel.ts';
 export * from './team.ts';
+export * from './website-agents.ts';
 export * from './website-source.ts';
 export * from './websites.ts';
 export * from './workspaces.ts';

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { selection } from '../runs/index.ts';
-import { id } from './request.ts';
+import { ACTION_STATUSES } from './actions.ts';
+import { id, request, time } from './request.ts';
 
 export const CADENCES = ['once', 'daily', 'weekly', 'monthly', 'custom'] as const;
 export const cadence = z.enum(CADENCES);
@@ -26,3 +27,67 @@ export const runnerPolicy = z.strictObject({
   excludedUserIds: z.array(z.string()).max(500),
 });
 export type RunnerPolicy = z.infer<typeof runnerPolicy>;
+
+const revision = z.int().min(1);
+const recurrence = {
+  cadence,
+  interval_hours: intervalHours,
+  timezone: z.string(),
+  /** While paused, the planned one. */
+  next_due: time.nullable(),
+};
+const workflowSchedule = z.object({
+  id,
+  site_id: id,
+  site_name: z.string(),
+  title: z.string(),
+  target_kind: z.enum(['skill', 'task']),
+  target_id: id,
+  ...recurrence,
+  status: z.enum(['active', 'paused']),
+  /** Why the last run did not take place. */
+  last_error: z.string().nullable(),
+  /** When its computer was last heard of. */
+  seen_at: time.nullable(),
+  device_id: z.string(),
+  device_name: z.string().nullable(),
+  last_run: z.object({ id, status: z.enum(ACTION_STATUSES) }).nullable(),
+  can_manage: z.boolean(),
+  revision,
+  selection,
+});
+export type WorkflowSchedule = z.infer<typeof workflowSchedule>;
+
+export const scheduleAction = z.enum(['run', 'remove', 'pause', 'resume']);
+export type ScheduleAction = z.infer<typeof scheduleAction>;
+
+export const savedSchedule = z.strictObject({
+  /** Only of one that is there already. */
+  id: id.optional(),
+  revision: z.int().min(0),
+  siteId: id,
+  target: z.strictObject({ kind: z.enum(['skill', 'task']), id }),
+  cadence,
+  hours: intervalHours.optional(),
+  timezone: timeZone,
+  /** Without one, a new schedule starts after one interval, and a known one keeps its planned run. */
+  startAt: time.optional(),
+  deviceId: id,
+  selection,
+  enabled: z.boolean(),
+  requestId: id,
+});
+
+export const scheduleRequests = {
+  list: request('GET', '/api/workspaces/{org}/workflow/schedules', {
+    query: z.strictObject({ siteId: id.optional() }),
+    answer: z.object({ schedules: z.array(workflowSchedule) }),
+  }),
+  save: request('POST', '/api/workspaces/{org}/workflow/schedules', {
+    body: savedSchedule,
+    answer: z.object({ schedule: workflowSchedule }),
+  }),
+  act: request('POST', '/api/workspaces/{org}/workflow/schedules/{schedule}', {
+    body: z.strictObject({ revision, action: scheduleAction, requestId: id }),
+  }),
+};

@@ -8,7 +8,6 @@ create table site_agents (
   parameters jsonb not null default '{}',
   additional_context text not null default '',
   runner_policy jsonb,
-  last_error text,
   unique (site_id, agent_id)
 );
 

@@ -1,5 +1,5 @@
 import { Temporal } from 'temporal-polyfill';
-import type { Cadence } from '../../shared/cloud/index.ts';
+import type { Cadence } from '../shared/cloud/index.ts';
 
 export interface Recurrence {
   cadence: Cadence;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Cadence } from '../../shared/cloud/index.ts';
+import type { Cadence } from '../shared/cloud/index.ts';
 import { afterOneInterval, nextRun } from './recurrence.ts';
 
 const at = (text: string) => new Date(text);

@@ -1,0 +1,85 @@
+import type { ActionSource } from '../../shared/cloud/index.ts';
+import type { AiSelection } from '../../shared/runs/index.ts';
+import type { Database } from '../database/index.ts';
+import { queue } from './decisions.ts';
+import { lockedTask, recordEvent } from './tasks.ts';
+
+/** Whose computer does the work, with whose AI account. */
+export interface Worker {
+  userId: string;
+  deviceId: string;
+  selection: AiSelection;
+}
+
+interface Order {
+  workspaceId: string;
+  siteId: string;
+  title: string;
+  source: ActionSource;
+}
+
+/**
+ * Has a skill or agent look at the website. It changes nothing there; what it finds becomes proposed Actions. Without a
+ * worker it waits for one.
+ */
+export async function assess(open: Database, order: Order & Partial<Worker>): Promise<string> {
+  const task = await create(open, order, {
+    phase: 'generate',
+    waiting: true,
+    user_id: order.userId ?? null,
+    device_id: order.deviceId ?? null,
+  });
+  return task.id;
+}
+
+/** Has a skill carried out. Its Action says so, since an attempt does what its Action says and nothing else. */
+export async function carryOut(open: Database, order: Order & Worker): Promise<string> {
+  const task = await create(open, order, {
+    details: `Carry out the skill “${order.title}” on this website: all that its procedure asks for, with the website’s own settings for it.`,
+    acceptance: 'Everything that the procedure asks for is done, and its own checks pass.',
+  });
+  await queue(open, task, order.userId, { ...SCHEDULED, sourcePaths: new Set() });
+  await give(open, task.id, order);
+  return task.id;
+}
+
+/** Has an Action done once more. Nothing happens while it is still on its way. */
+export async function repeat(
+  open: Database,
+  { taskId, sourcePaths, ...worker }: Worker & { taskId: string; sourcePaths: ReadonlySet<string> },
+): Promise<boolean> {
+  const task = await lockedTask(open, taskId);
+  if (task.waiting || (task.status === 'in_progress' && !task.error)) return false;
+  await queue(open, task, worker.userId, { ...SCHEDULED, sourcePaths });
+  await give(open, taskId, worker);
+  return true;
+}
+
+const SCHEDULED = { kind: 'approve', note: 'Schedule' };
+
+async function create(open: Database, order: Order & Partial<Worker>, fields: object) {
+  const task = await open
+    .insertInto('tasks')
+    .values({
+      workspace_id: order.workspaceId,
+      site_id: order.siteId,
+      title: order.title.slice(0, 200),
+      status: 'queued',
+      origin: 'agent',
+      source: JSON.stringify(order.source),
+      selection: order.selection ? JSON.stringify(order.selection) : null,
+      queued_at: new Date(),
+      ...fields,
+    })
+    .returningAll()
+    .executeTakeFirstOrThrow();
+  await recordEvent(open, task, { kind: 'generated' });
+  return task;
+}
+
+const give = (open: Database, taskId: string, { userId, deviceId, selection }: Worker) =>
+  open
+    .updateTable('tasks')
+    .set({ user_id: userId, device_id: deviceId, selection: JSON.stringify(selection) })
+    .where('id', '=', taskId)
+    .execute();

@@ -1,0 +1,60 @@
+import type { scheduleRequests } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import type { Routes } from '../http/route.ts';
+import { type Access, atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
+import { actOnSchedule, savedSchedules, saveSchedule } from '../schedules/index.ts';
+
+export const scheduleRoutes: Routes<typeof scheduleRequests> = {
+  list: inWorkspace('see', async ({ database, access, query: { siteId } }) => ({
+    schedules: await savedSchedules(database, access, await sitesOf(database, access, siteId)),
+  })),
+
+  save: inWorkspace('edit', async ({ database, user, access, body }) => {
+    await requireWork(database, access, body.siteId);
+    const { workspaceId } = access;
+    const id = await saveSchedule(database, { workspaceId, userId: user.id }, body);
+    const sites = new Map([[body.siteId, { canManage: true }]]);
+    const schedule = (await savedSchedules(database, access, sites)).find((one) => one.id === id);
+    if (!schedule) throw notFound('schedule');
+    return { schedule };
+  }),
+
+  act: inWorkspace('edit', async (request) => {
+    const { database, user, access, parts, body } = request;
+    const { workspaceId } = access;
+    const schedule = await database
+      .selectFrom('schedules')
+      .select('site_id')
+      .where('id', '=', parts.schedule)
+      .where('workspace_id', '=', workspaceId)
+      .executeTakeFirst();
+    // One that has gone answers the request that removed it, and no other.
+    if (schedule) await requireWork(database, access, schedule.site_id);
+    const scheduleId = parts.schedule;
+    await actOnSchedule(request, { workspaceId, userId: user.id, scheduleId }, body);
+    return {};
+  }),
+};
+
+async function requireWork(database: Database, access: Access, siteId: string) {
+  const site = await visibleSite(database, access, siteId);
+  if (!atLeast(access.toSite(site), 'operate'))
+    throw new Refusal(403, 'You can view this, but not change it.');
+}
+
+async function sitesOf(database: Database, access: Access, siteId?: string) {
+  const sites = await database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id'])
+    .where('workspace_id', '=', access.workspaceId)
+    .execute();
+  return new Map(
+    sites
+      .filter((site) => (!siteId || site.id === siteId) && atLeast(access.toSite(site), 'view'))
+      .map((site) => [
+        site.id,
+        { canManage: access.edits && atLeast(access.toSite(site), 'operate') },
+      ]),
+  );
+}

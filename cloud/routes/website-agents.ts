@@ -1,0 +1,67 @@
+import type { websiteAgentRequests } from '../../shared/cloud/index.ts';
+import type { Routes } from '../http/route.ts';
+import { inWorkspace } from '../rights/index.ts';
+import { CHAT_FIELDS, chatRecord } from '../snapshot.ts';
+import {
+  AGENTS,
+  activateAgent,
+  agentById,
+  agentCatalog,
+  runAgentOnce,
+  saveAgent,
+} from '../website-agents/index.ts';
+
+export const websiteAgentRoutes: Routes<typeof websiteAgentRequests> = {
+  list: inWorkspace('see', async () => ({ definitions: [...AGENTS] })),
+
+  ofWebsite: inWorkspace('see', ({ database, ...request }) =>
+    agentCatalog(database, placeOf(request)),
+  ),
+
+  save: inWorkspace('edit', async ({ database, body, ...request }) => {
+    await saveAgent(database, placeOf(request), body);
+    return {};
+  }),
+
+  run: inWorkspace('edit', async ({ database, body, ...request }) => ({
+    id: await runAgentOnce(database, placeOf(request), body),
+  })),
+
+  activate: inWorkspace('edit', async ({ database, body, ...request }) => {
+    await activateAgent(database, placeOf(request), body);
+    return {};
+  }),
+
+  openSetupChat: inWorkspace('edit', async ({ database, user, access, parts }) => {
+    const { name } = agentById(parts.agent);
+    const chat = await database
+      .insertInto('chats')
+      .values({
+        workspace_id: access.workspaceId,
+        site_id: parts.site,
+        user_id: user.id,
+        title: `Set up ${name}`,
+      })
+      .returning(CHAT_FIELDS)
+      .executeTakeFirstOrThrow();
+    return {
+      ...chatRecord(chat),
+      prompt: `Help me set up the website agent “${name}” for this website: its settings, who runs it, and how often.`,
+    };
+  }),
+};
+
+const placeOf = <Parts extends { site: string; agent?: string }>({
+  access,
+  user,
+  parts,
+}: {
+  access: { workspaceId: string };
+  user: { id: string };
+  parts: Parts;
+}) => ({
+  workspaceId: access.workspaceId,
+  siteId: parts.site,
+  agentId: parts.agent ?? '',
+  userId: user.id,
+});

@@ -1,0 +1,73 @@
+import { type Database, type Row, transaction } from '../database/index.ts';
+import type { Store } from '../github/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { nextRun } from '../recurrence.ts';
+import { assignAgentRuns } from '../website-agents/index.ts';
+import { pathsFor, run } from './runs.ts';
+
+/** Makes work of everything that is due. Whatever was missed meanwhile is made up for by one run. */
+export async function startDueWork(store: Store, now = new Date()) {
+  const { database } = store;
+  const due = await database
+    .selectFrom('schedules')
+    .selectAll()
+    .where('status', '=', 'active')
+    .where('next_due', '<=', now)
+    .orderBy('next_due')
+    .execute();
+  for (const schedule of due)
+    await startRun(store, schedule, now).catch((error) =>
+      console.error(`Schedule ${schedule.id}:`, error),
+    );
+  await assignAgentRuns(database, now);
+}
+
+async function startRun(store: Store, read: Row<'schedules'>, now: Date) {
+  const { id } = read;
+  const paths = await pathsFor(store, read);
+  await transaction(store.database, async (open) => {
+    // Somebody else may be looking at this moment, or has changed it since it was read.
+    const schedule = await open
+      .selectFrom('schedules')
+      .selectAll()
+      .where('id', '=', id)
+      .where('status', '=', 'active')
+      .where('next_due', '<=', now)
+      .forUpdate()
+      .skipLocked()
+      .executeTakeFirst();
+    if (!schedule?.next_due) return;
+    const failure = (await isWaiting(open, id))
+      ? null
+      : await refusalOf(run(open, schedule, { dueAt: schedule.next_due, paths }));
+    await open
+      .updateTable('schedules')
+      .set({ next_due: nextRun(schedule, now), last_error: failure })
+      .where('id', '=', id)
+      .execute();
+  });
+}
+
+/** Its computer has not been on since the run before. */
+async function isWaiting(open: Database, scheduleId: string) {
+  const run = await open
+    .selectFrom('schedule_runs')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .select('waiting')
+    .where('schedule_id', '=', scheduleId)
+    .orderBy('due_at', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+  return run?.waiting ?? false;
+}
+
+/** What can't be ordered is told beside the schedule. Anything else is a fault of the service. */
+async function refusalOf(work: Promise<unknown>) {
+  try {
+    await work;
+    return null;
+  } catch (error) {
+    if (error instanceof Refusal) return error.message;
+    throw error;
+  }
+}

@@ -1,0 +1,60 @@
+import { assess, carryOut, repeat, sourcePathsOf } from '../actions/index.ts';
+import type { Database, Row } from '../database/index.ts';
+import type { Store } from '../github/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { atLeast, readAccess, visibleSite } from '../rights/index.ts';
+import { skillSource } from '../skills/index.ts';
+import { runAgent } from '../website-agents/index.ts';
+
+type Schedule = Row<'schedules'>;
+
+/** What a run has to know of the website's repository; read before its transaction, which waits for no file. */
+export const pathsFor = async (store: Store, { task_id, site_id }: Schedule) =>
+  task_id ? sourcePathsOf(store, site_id) : new Set<string>();
+
+/**
+ * Gives the work of one due time to the schedule's computer, where it waits until that is on. Answers false where the
+ * same Action is still on its way.
+ */
+export async function run(
+  open: Database,
+  schedule: Schedule,
+  { dueAt, paths }: { dueAt: Date; paths: ReadonlySet<string> },
+) {
+  const task = await orderWork(open, schedule, paths);
+  if (!task) return false;
+  await open
+    .insertInto('schedule_runs')
+    .values({ schedule_id: schedule.id, due_at: dueAt, task_id: task })
+    .execute();
+  return true;
+}
+
+async function orderWork(open: Database, schedule: Schedule, paths: ReadonlySet<string>) {
+  const { kind, workspace_id, site_id, skill_id, task_id, site_agent_id } = schedule;
+  if (kind === 'agent') return site_agent_id && runAgent(open, site_agent_id);
+  const worker = await workerOf(open, schedule);
+  if (task_id) {
+    const begun = await repeat(open, { ...worker, taskId: task_id, sourcePaths: paths });
+    return begun ? task_id : undefined;
+  }
+  if (!skill_id) return;
+  const source = await skillSource(open, { siteId: site_id, skillId: skill_id });
+  const title = source.skill?.name ?? '';
+  const order = { ...worker, workspaceId: workspace_id, siteId: site_id, title, source };
+  return kind === 'skill' ? assess(open, order) : carryOut(open, order);
+}
+
+/** Work is done in the name of whoever scheduled it, so it ends with their access to the website. */
+async function workerOf(open: Database, schedule: Schedule) {
+  const { workspace_id, site_id, user_id, device_id, selection } = schedule;
+  const access = user_id ? await readAccess(open, workspace_id, user_id) : undefined;
+  const site = access && (await visibleSite(open, access, site_id).catch(() => undefined));
+  if (!user_id || !device_id || !selection || !site || !atLeast(access.toSite(site), 'operate'))
+    throw new Refusal(
+      403,
+      'The person whose computer runs this can no longer work on the website. Remove this schedule and make it again.',
+    );
+  if (site.status === 'disabled') throw new Refusal(409, 'This website is disabled.');
+  return { userId: user_id, deviceId: device_id, selection };
+}

@@ -1,0 +1,237 @@
+import type { z } from 'zod';
+import type { ScheduleAction, savedSchedule, WorkflowSchedule } from '../../shared/cloud/index.ts';
+import { answeredOnce } from '../answered-once.ts';
+import { computersOf } from '../computers.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
+import type { Store } from '../github/index.ts';
+import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import type { Sendable } from '../http/route.ts';
+import { afterOneInterval, nextRun } from '../recurrence.ts';
+import type { Access } from '../rights/index.ts';
+import { savedScheduleRows } from '../schedule-rows.ts';
+import { pathsFor, run } from './runs.ts';
+
+/** The schedules that people have saved for those websites, the next run first. */
+export async function savedSchedules(
+  database: Database,
+  access: Access,
+  /** Those that the person sees, and whether they may change work there. */
+  sites: ReadonlyMap<string, { canManage: boolean }>,
+): Promise<Sendable<WorkflowSchedule>[]> {
+  if (!sites.size) return [];
+  const rows = await savedScheduleRows(database)
+    .innerJoin('websites', 'websites.id', 'schedules.site_id')
+    .select('websites.name as site_name')
+    .where('schedules.site_id', 'in', [...sites.keys()])
+    .orderBy('next_due')
+    .orderBy('schedules.created_at')
+    .execute();
+  const computers = await computersOf(database, access.workspaceId);
+  const runs = await latestRuns(
+    database,
+    rows.map(({ id }) => id),
+  );
+  return rows.flatMap((row) => {
+    const target_id = row.skill_id ?? row.task_id;
+    if (!target_id || !row.selection) return [];
+    const computer = computers.find(
+      ({ user_id, device_id }) => user_id === row.user_id && device_id === row.device_id,
+    );
+    return [
+      {
+        id: row.id,
+        site_id: row.site_id,
+        site_name: row.site_name,
+        title: row.name,
+        target_kind: row.skill_id ? ('skill' as const) : ('task' as const),
+        target_id,
+        cadence: row.cadence,
+        interval_hours: row.interval_hours ?? 24,
+        next_due: row.next_due,
+        timezone: row.timezone,
+        status: row.status,
+        last_error: row.last_error,
+        seen_at: computer?.seen_at ?? null,
+        device_id: row.device_id ?? '',
+        device_name: computer?.name ?? null,
+        last_run: runs.get(row.id) ?? null,
+        can_manage: sites.get(row.site_id)?.canManage ?? false,
+        revision: row.revision,
+        selection: row.selection,
+      },
+    ];
+  });
+}
+
+/** The newest run of each schedule, as its Action stands now. */
+export async function latestRuns(database: Database, schedules: readonly string[]) {
+  if (!schedules.length) return new Map<string, never>();
+  const rows = await database
+    .selectFrom('schedule_runs')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .distinctOn('schedule_id')
+    .select(['schedule_id', 'tasks.id', 'tasks.status', 'tasks.error', 'tasks.user_id'])
+    .where('schedule_id', 'in', schedules)
+    .orderBy('schedule_id')
+    .orderBy('due_at', 'desc')
+    .execute();
+  return new Map(rows.map(({ schedule_id, ...run }) => [schedule_id, run]));
+}
+
+type Saved = z.infer<typeof savedSchedule>;
+
+/** Answers the schedule's id. */
+export const saveSchedule = (
+  database: Database,
+  { workspaceId, userId }: { workspaceId: string; userId: string },
+  saved: Saved,
+): Promise<string> =>
+  transaction(database, async (open) =>
+    answeredOnce(open, { requestId: saved.requestId, userId }, async () => {
+      const { target, siteId, startAt, enabled } = saved;
+      const known = saved.id ? await lockedSchedule(open, workspaceId, saved.id) : undefined;
+      if (known && known.revision !== saved.revision) throw changedElsewhere('schedule');
+      if (known && known.site_id !== siteId) throw notFound('schedule');
+      await requireTarget(open, { workspaceId, siteId, target });
+      const recurrence = {
+        cadence: saved.cadence,
+        interval_hours: saved.cadence === 'custom' ? (saved.hours ?? 24) : null,
+        timezone: saved.timezone,
+      };
+      if (saved.cadence === 'once' && !startAt && !known?.next_due)
+        throw new Refusal(400, 'Choose when this runs.');
+      const first = startAt
+        ? new Date(startAt)
+        : (known?.next_due ?? afterOneInterval(recurrence, new Date()));
+      const keepsPace =
+        known?.next_due &&
+        !startAt &&
+        known.cadence === recurrence.cadence &&
+        known.interval_hours === recurrence.interval_hours &&
+        known.timezone === recurrence.timezone;
+      const fields = {
+        ...recurrence,
+        ...(!keepsPace && { starts_at: first, next_due: first }),
+        skill_id: target.kind === 'skill' ? target.id : null,
+        task_id: target.kind === 'task' ? target.id : null,
+        status: enabled ? ('active' as const) : ('paused' as const),
+        last_error: null,
+        device_id: saved.deviceId,
+        selection: JSON.stringify(saved.selection),
+      };
+      if (known) {
+        await open
+          .updateTable('schedules')
+          .set({ ...fields, revision: known.revision + 1 })
+          .where('id', '=', known.id)
+          .execute();
+        return known.id;
+      }
+      const { id } = await open
+        .insertInto('schedules')
+        .values({
+          workspace_id: workspaceId,
+          site_id: siteId,
+          kind: 'saved',
+          user_id: userId,
+          starts_at: first,
+          ...fields,
+        })
+        .returning('id')
+        .executeTakeFirstOrThrow();
+      return id;
+    }),
+  );
+
+export async function actOnSchedule(
+  store: Store,
+  { workspaceId, userId, scheduleId }: { workspaceId: string; userId: string; scheduleId: string },
+  { action, revision, requestId }: { action: ScheduleAction; revision: number; requestId: string },
+) {
+  const now = new Date();
+  const read = await store.database
+    .selectFrom('schedules')
+    .selectAll()
+    .where('id', '=', scheduleId)
+    .executeTakeFirst();
+  const paths = read && action === 'run' ? await pathsFor(store, read) : new Set<string>();
+  await transaction(store.database, (open) =>
+    answeredOnce(open, { requestId, userId }, async () => {
+      const schedule = await lockedSchedule(open, workspaceId, scheduleId);
+      if (schedule.revision !== revision) throw changedElsewhere('schedule');
+      const { id } = schedule;
+      switch (action) {
+        case 'remove':
+          await open.deleteFrom('schedules').where('id', '=', id).execute();
+          return null;
+        case 'run':
+          if (!(await run(open, schedule, { dueAt: now, paths })))
+            throw new Refusal(409, 'This Action is already queued or in progress.');
+          return null;
+        case 'pause':
+        case 'resume': {
+          const missed = schedule.next_due && schedule.next_due < now;
+          await open
+            .updateTable('schedules')
+            .set({
+              status: action === 'pause' ? 'paused' : 'active',
+              revision: revision + 1,
+              last_error: null,
+              // What was due while it was paused is not made up for, unless it was to run only once.
+              ...(action === 'resume' &&
+                missed && { next_due: nextRun(schedule, now) ?? schedule.next_due }),
+            })
+            .where('id', '=', id)
+            .execute();
+          return null;
+        }
+      }
+    }),
+  );
+}
+
+async function lockedSchedule(
+  open: Database,
+  workspaceId: string,
+  id: string,
+): Promise<Row<'schedules'>> {
+  const schedule = await open
+    .selectFrom('schedules')
+    .selectAll()
+    .where('id', '=', id)
+    .where('workspace_id', '=', workspaceId)
+    .where('kind', '=', 'saved')
+    .forUpdate()
+    .executeTakeFirst();
+  if (!schedule) throw notFound('schedule');
+  return schedule;
+}
+
+/** A skill of the workspace or the website, or an Action of the website that people have written. */
+async function requireTarget(
+  open: Database,
+  { workspaceId, siteId, target }: { workspaceId: string; siteId: string; target: Saved['target'] },
+) {
+  const found =
+    target.kind === 'skill'
+      ? await open
+          .selectFrom('skills')
+          .select('id')
+          .where('id', '=', target.id)
+          .where('workspace_id', '=', workspaceId)
+          .where((skill) =>
+            skill.or([
+              skill('site_id', '=', siteId),
+              skill.and([skill('site_id', 'is', null), skill('active', '=', true)]),
+            ]),
+          )
+          .executeTakeFirst()
+      : await open
+          .selectFrom('tasks')
+          .select('id')
+          .where('id', '=', target.id)
+          .where('site_id', '=', siteId)
+          .where('origin', '=', 'human')
+          .executeTakeFirst();
+  if (!found) throw notFound(target.kind === 'skill' ? 'skill' : 'Action');
+}

@@ -1,0 +1,240 @@
+import { randomUUID } from 'node:crypto';
+import { tmpdir } from 'node:os';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import {
+  attemptRequests,
+  scheduleRequests,
+  type WorkflowSchedule,
+  websiteAgentRequests,
+} from '../../shared/cloud/index.ts';
+import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
+import {
+  PASSWORD,
+  type Person,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../test-cloud.ts';
+import { startDueWork } from './due.ts';
+
+let cloud: TestCloud;
+let owner: ReturnType<TestCloud['caller']>;
+let colleague: Person;
+let viewer: Person;
+let org: string;
+let site: string;
+let skill: string;
+const [laptop, desk] = [randomUUID(), randomUUID()];
+const selection = { provider: 'codex' as const, model: 'm' };
+const SKILL = '# Links\n\nLook for broken links.\n';
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const bakery = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  [org, site] = [bakery.workspace_id, bakery.id];
+  [colleague, viewer] = await Promise.all([
+    member('colleague@example.com', 'admin'),
+    member('viewer@example.com', 'reviewer'),
+  ]);
+  const { id } = await cloud.database
+    .insertInto('skills')
+    .values({ workspace_id: org, active: true })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  skill = id;
+  await cloud.database
+    .insertInto('skill_versions')
+    .values({ skill_id: skill, version: 1, name: 'Links', instructions: SKILL })
+    .execute();
+}, 60_000);
+afterAll(() => cloud.close());
+
+beforeEach(async () => {
+  for (const table of ['schedules', 'tasks', 'site_agents', 'runner_devices'] as const)
+    await cloud.database.deleteFrom(table).execute();
+});
+
+async function member(email: string, role: 'admin' | 'reviewer') {
+  const person = await cloud.person(email);
+  const values = { workspace_id: org, user_id: person.user.id, role, all_sites: true };
+  await cloud.database.insertInto('members').values(values).execute();
+  return person;
+}
+
+const draft = {
+  revision: 0,
+  target: { kind: 'skill' as const, id: '' },
+  cadence: 'daily' as const,
+  timezone: 'Europe/Kyiv',
+  deviceId: laptop,
+  selection,
+  enabled: true,
+};
+const save = async (changes: object = {}): Promise<WorkflowSchedule> => {
+  const body = { ...draft, siteId: site, requestId: randomUUID(), ...changes };
+  body.target = { kind: 'skill', id: skill };
+  return (await owner.ask(scheduleRequests.save, { org, body })).schedule;
+};
+const listed = async () =>
+  (await owner.ask(scheduleRequests.list, { org, query: {} })).schedules[0];
+const lookAt = (time: string | Date) =>
+  startDueWork({ database: cloud.database, gitHubFolder: tmpdir() }, new Date(time));
+const tasks = () => cloud.database.selectFrom('tasks').selectAll().orderBy('created_at').execute();
+const claim = async (person: Pick<Person, 'ask'>, deviceId: string) => {
+  const body = { deviceId, deviceName: 'Computer', capabilities: ['agent-source'] };
+  return (await person.ask(attemptRequests.claim, { org, body })).task;
+};
+
+test('each due time makes one run, whoever looks first, and a week without the computer makes one', async () => {
+  await save({ startAt: '2030-03-01T09:00:00Z' });
+  await lookAt('2030-03-01T08:59:59Z');
+  expect(await tasks()).toHaveLength(0);
+
+  await Promise.all([lookAt('2030-03-01T09:00:01Z'), lookAt('2030-03-01T09:00:02Z')]);
+  const [first] = await tasks();
+  expect(await tasks()).toHaveLength(1);
+  expect(first).toMatchObject({ status: 'queued', waiting: true, device_id: laptop });
+  expect(first?.source.skill).toMatchObject({ name: 'Links', instructions: SKILL });
+
+  for (const day of ['02', '03', '08']) await lookAt(`2030-03-${day}T10:00:00Z`);
+  expect(await tasks()).toHaveLength(1);
+  expect(await listed()).toMatchObject({
+    next_due: '2030-03-09T09:00:00.000Z',
+    last_run: { id: first?.id, status: 'queued' },
+  });
+
+  // Once the computer has taken it, the next day is due again.
+  await cloud.database.updateTable('tasks').set({ waiting: false, status: 'complete' }).execute();
+  await lookAt('2030-03-09T09:00:00Z');
+  expect(await tasks()).toHaveLength(2);
+});
+
+test('work that can’t be ordered is told, and its schedule goes on', async () => {
+  await save({ startAt: '2030-03-01T09:00:00Z' });
+  await cloud.database.updateTable('websites').set({ status: 'disabled' }).execute();
+  await lookAt('2030-03-01T09:00:00Z');
+  await cloud.database.updateTable('websites').set({ status: 'verified' }).execute();
+  expect(await listed()).toMatchObject({
+    last_error: 'This website is disabled.',
+    next_due: '2030-03-02T09:00:00.000Z',
+  });
+});
+
+test('a request that comes again after its answer got lost does nothing more', async () => {
+  const requestId = randomUUID();
+  const { id } = await save({ requestId });
+  expect((await save({ requestId })).id).toBe(id);
+  const act = (action: 'run' | 'pause' | 'remove', revision: number, request = randomUUID()) =>
+    owner.send(scheduleRequests.act, {
+      org,
+      schedule: id,
+      body: { action, revision, requestId: request },
+    });
+  const pressed = randomUUID();
+  await act('run', 1, pressed);
+  await act('pause', 1);
+  expect(await act('run', 1, pressed)).toMatchObject({ status: 200 });
+  expect(await tasks()).toHaveLength(1);
+  expect(await act('run', 1)).toMatchObject({ status: 409, code: 'revision_conflict' });
+  await act('remove', 2);
+  expect(await listed()).toBeUndefined();
+});
+
+test('whoever may only look changes no schedule and no agent', async () => {
+  const { id } = await save();
+  const body = {
+    ...draft,
+    siteId: site,
+    requestId: randomUUID(),
+    target: { kind: 'skill' as const, id: skill },
+  };
+  const act = { action: 'remove' as const, revision: 1, requestId: randomUUID() };
+  const agent = { revision: 0, connected: true, parameters: {}, additionalContext: '' };
+  const place = { org, site, agent: 'agent-security' };
+  const answers = [
+    await viewer.send(scheduleRequests.save, { org, body }),
+    await viewer.send(scheduleRequests.act, { org, schedule: id, body: act }),
+    await viewer.send(websiteAgentRequests.save, { ...place, body: agent }),
+  ];
+  expect(answers.map(({ status }) => status)).toEqual([403, 403, 403]);
+  const { schedules } = await viewer.ask(scheduleRequests.list, { org, query: {} });
+  expect(schedules).toMatchObject([{ id, can_manage: false }]);
+});
+
+test('an agent’s work goes to the first of its runners whose computer is on', async () => {
+  const place = { org, site, agent: 'agent-security' };
+  const me = (await owner.ask(websiteAgentRequests.ofWebsite, place)).currentUserId;
+  const runnerPolicy = {
+    runners: [
+      { userId: me, deviceId: laptop, selection },
+      { userId: colleague.user.id, deviceId: desk, selection: { ...selection, model: 'theirs' } },
+    ],
+    excludedUserIds: [],
+  };
+  const executionSetup = { deviceId: laptop, cadence: 'weekly' as const, timezone: 'UTC' };
+  const body = { revision: 0, connected: true, parameters: {}, additionalContext: 'Shop.' };
+  await owner.ask(websiteAgentRequests.save, {
+    ...place,
+    body: { ...body, runnerPolicy, executionSetup },
+  });
+  const run = (requestId = randomUUID()) =>
+    owner.ask(websiteAgentRequests.run, { ...place, body: { revision: 1, requestId, selection } });
+  const instance = async () =>
+    (await owner.ask(websiteAgentRequests.ofWebsite, place)).instances[0];
+
+  // Nobody is there: it waits, and a repeated press is the same run.
+  const pressed = randomUUID();
+  const { id } = await run(pressed);
+  expect((await run(pressed)).id).toBe(id);
+  expect(await instance()).toMatchObject({ waiting_for_runner: true, enabled: false });
+
+  // The colleague's computer is the only one that is on.
+  const theirs = await claim(colleague, desk);
+  expect(theirs).toMatchObject({ id, phase: 'generate', selection: { model: 'theirs' } });
+  expect(theirs?.source.relatedSkills?.map((related) => related.id)).toEqual([
+    'brightfen-wordpress-security',
+    'brightfen-task-prepare',
+    'brightfen-task-execute',
+    'brightfen-task-review',
+  ]);
+
+  // Both are on: the first gets it, though the other asks before.
+  await claim(owner, laptop);
+  const second = await run();
+  expect(await claim(colleague, desk)).toBeNull();
+  expect(await claim(owner, laptop)).toMatchObject({ id: second.id });
+});
+
+test('an agent runs after one interval once it is enabled, and no more when it is disconnected', async () => {
+  const place = { org, site, agent: 'agent-seo-basics' };
+  const me = (await owner.ask(websiteAgentRequests.ofWebsite, place)).currentUserId;
+  const body = {
+    revision: 0,
+    connected: true,
+    parameters: {},
+    additionalContext: '',
+    runnerPolicy: { runners: [{ userId: me, deviceId: laptop, selection }], excludedUserIds: [] },
+    executionSetup: { deviceId: laptop, cadence: 'daily' as const, timezone: 'UTC' },
+  };
+  await owner.ask(websiteAgentRequests.save, { ...place, body });
+  await owner.ask(websiteAgentRequests.activate, {
+    ...place,
+    body: { revision: 1, enabled: true },
+  });
+  const inTwoDays = new Date(Date.now() + 48 * 3_600_000);
+  await lookAt(inTwoDays);
+  expect(await tasks()).toMatchObject([{ title: 'SEO basics', waiting: true }]);
+  const { runnerPolicy: _, executionSetup: __, ...kept } = body;
+  await owner.ask(websiteAgentRequests.save, {
+    ...place,
+    body: { ...kept, revision: 2, connected: false },
+  });
+  await lookAt(new Date(+inTwoDays + 96 * 3_600_000));
+  expect(await tasks()).toMatchObject([{ waiting: false, status: 'declined' }]);
+});

@@ -1,0 +1,3 @@
+export { AGENTS, agentById } from './definitions.ts';
+export { activateAgent, agentCatalog, runAgentOnce, saveAgent } from './instances.ts';
+export { assignAgentRuns, runAgent } from './runs.ts';

@@ -1,0 +1,259 @@
+import type { z } from 'zod';
+import type { AgentCatalog, AgentInstance, savedAgent } from '../../shared/cloud/index.ts';
+import { answeredOnce } from '../answered-once.ts';
+import { computersOf } from '../computers.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
+import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import type { Sendable } from '../http/route.ts';
+import { afterOneInterval } from '../recurrence.ts';
+import { atLeast, readAccess } from '../rights/index.ts';
+import { AGENTS, agentById } from './definitions.ts';
+import { runAgent } from './runs.ts';
+
+/** Which agent of which website, and who asks. */
+interface Place {
+  workspaceId: string;
+  siteId: string;
+  agentId: string;
+  userId: string;
+}
+
+export async function agentCatalog(
+  database: Database,
+  { workspaceId, siteId, userId }: Omit<Place, 'agentId'>,
+): Promise<Sendable<AgentCatalog>> {
+  const instances = await database
+    .selectFrom('site_agents')
+    .leftJoin('schedules', 'schedules.site_agent_id', 'site_agents.id')
+    .selectAll('site_agents')
+    .select(['cadence', 'interval_hours', 'timezone', 'next_due', 'status', 'last_error'])
+    .select(['schedules.id as schedule_id', 'schedules.device_id'])
+    .where('site_agents.site_id', '=', siteId)
+    .execute();
+  const runs = await latestRuns(database, siteId);
+  return {
+    definitions: [...AGENTS],
+    instances: instances.map((row): Sendable<AgentInstance> => {
+      const { cadence, timezone, device_id, interval_hours, schedule_id } = row;
+      const run = schedule_id ? runs.get(schedule_id) : undefined;
+      const isActive = row.connected && row.status === 'active';
+      return {
+        id: row.id,
+        agent_id: row.agent_id,
+        revision: row.revision,
+        connected: row.connected,
+        enabled: isActive,
+        schedule_status: isActive ? 'active' : 'paused',
+        waiting_for_runner: Boolean(run?.waiting && !run.user_id),
+        parameters: row.parameters,
+        additional_context: row.additional_context,
+        runner_policy: row.runner_policy,
+        execution_setup:
+          cadence && cadence !== 'once' && timezone && device_id
+            ? {
+                deviceId: device_id,
+                cadence,
+                timezone,
+                ...(cadence === 'custom' && { hours: interval_hours ?? 168 }),
+              }
+            : null,
+        next_due: isActive ? row.next_due : null,
+        latest_run: run ? { status: run.status, error: run.error } : null,
+        last_error: row.last_error,
+      };
+    }),
+    runnerDevices: await runnerDevices(database, workspaceId, siteId),
+    currentUserId: userId,
+  };
+}
+
+async function latestRuns(database: Database, siteId: string) {
+  const runs = await database
+    .selectFrom('schedule_runs')
+    .innerJoin('schedules', 'schedules.id', 'schedule_id')
+    .innerJoin('tasks', 'tasks.id', 'schedule_runs.task_id')
+    .distinctOn('schedule_id')
+    .select(['schedule_id', 'tasks.status', 'tasks.error', 'tasks.user_id', 'waiting'])
+    .where('schedules.site_id', '=', siteId)
+    .where('kind', '=', 'agent')
+    .orderBy('schedule_id')
+    .orderBy('due_at', 'desc')
+    .execute();
+  return new Map(runs.map((run) => [run.schedule_id, run]));
+}
+
+/** The computers of everybody who may work on the website. */
+async function runnerDevices(database: Database, workspaceId: string, siteId: string) {
+  const computers = await computersOf(database, workspaceId);
+  const site = await database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id'])
+    .where('id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  const workers = new Set<string>();
+  for (const userId of new Set(computers.map(({ user_id }) => user_id))) {
+    const access = await readAccess(database, workspaceId, userId);
+    if (access && atLeast(access.toSite(site), 'operate')) workers.add(userId);
+  }
+  const people = workers.size
+    ? await database
+        .selectFrom('users')
+        .select(['id', 'name'])
+        .where('id', 'in', [...workers])
+        .execute()
+    : [];
+  return computers.flatMap(({ user_id, device_id, name: device_name }) => {
+    const person = people.find(({ id }) => id === user_id);
+    return person ? [{ user_id, device_id, name: person.name, device_name }] : [];
+  });
+}
+
+/** Saves what the website wants of the agent. Whoever changes its runners or schedule enables it again. */
+export const saveAgent = (database: Database, place: Place, saved: z.infer<typeof savedAgent>) =>
+  transaction(database, async (open) => {
+    const { agentId, siteId } = place;
+    agentById(agentId);
+    const known = await lockedInstance(open, place);
+    if ((known?.revision ?? 0) !== saved.revision) throw changedElsewhere('agent');
+    const { connected, runnerPolicy: policy, executionSetup: setup } = saved;
+    const fields = {
+      connected,
+      revision: saved.revision + 1,
+      parameters: JSON.stringify(saved.parameters),
+      additional_context: saved.additionalContext,
+      ...(policy !== undefined && { runner_policy: policy && JSON.stringify(policy) }),
+    };
+    const { id } = await open
+      .insertInto('site_agents')
+      .values({ site_id: siteId, agent_id: agentId, ...fields })
+      .onConflict((conflict) => conflict.columns(['site_id', 'agent_id']).doUpdateSet(fields))
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    if (!connected) await endWork(open, id);
+    if (setup === undefined) return;
+    const schedule = await open
+      .selectFrom('schedules')
+      .selectAll()
+      .where('site_agent_id', '=', id)
+      .executeTakeFirst();
+    if (!setup) {
+      await open.deleteFrom('schedules').where('site_agent_id', '=', id).execute();
+      return;
+    }
+    const recurrence = {
+      cadence: setup.cadence,
+      interval_hours: setup.cadence === 'custom' ? (setup.hours ?? 168) : null,
+      timezone: setup.timezone,
+      device_id: setup.deviceId,
+    };
+    const isSame =
+      JSON.stringify(known?.runner_policy) === JSON.stringify(policy) &&
+      Object.entries(recurrence).every(([name, value]) => schedule?.[name as 'cadence'] === value);
+    if (schedule && isSame) return;
+    const paused = { ...recurrence, status: 'paused' as const, next_due: null, last_error: null };
+    if (schedule)
+      await open.updateTable('schedules').set(paused).where('id', '=', schedule.id).execute();
+    else
+      await open
+        .insertInto('schedules')
+        .values({
+          workspace_id: place.workspaceId,
+          site_id: siteId,
+          kind: 'agent',
+          site_agent_id: id,
+          starts_at: new Date(),
+          ...paused,
+        })
+        .execute();
+  });
+
+/** A website that gives up an agent gets no more runs of it, not even those that still wait. */
+async function endWork(open: Database, siteAgentId: string) {
+  await open
+    .updateTable('schedules')
+    .set({ status: 'paused', next_due: null })
+    .where('site_agent_id', '=', siteAgentId)
+    .execute();
+  await open
+    .updateTable('tasks')
+    .set({ waiting: false, status: 'declined' })
+    .where('waiting', '=', true)
+    .where('id', 'in', (run) =>
+      run
+        .selectFrom('schedule_runs')
+        .innerJoin('schedules', 'schedules.id', 'schedule_id')
+        .select('schedule_runs.task_id')
+        .where('site_agent_id', '=', siteAgentId),
+    )
+    .execute();
+}
+
+/** Queues one run, whatever was changed since the person looked. Answers its id, also when it is asked again. */
+export const runAgentOnce = (
+  database: Database,
+  place: Place,
+  { requestId }: { requestId: string },
+): Promise<string> =>
+  transaction(database, (open) =>
+    answeredOnce(open, { requestId, userId: place.userId }, async () => {
+      const { schedule } = await scheduledInstance(open, place);
+      const id = await runAgent(open, schedule.site_agent_id ?? '');
+      await open
+        .insertInto('schedule_runs')
+        .values({ schedule_id: schedule.id, due_at: new Date(), task_id: id })
+        .execute();
+      return id;
+    }),
+  );
+
+/** Enabled, it runs after one interval for the first time. */
+export const activateAgent = (
+  database: Database,
+  place: Place,
+  { revision, enabled }: { revision: number; enabled: boolean },
+) =>
+  transaction(database, async (open) => {
+    const { instance, schedule } = await scheduledInstance(open, place);
+    if (instance.revision !== revision) throw changedElsewhere('agent');
+    const first = afterOneInterval(schedule, new Date());
+    await open
+      .updateTable('schedules')
+      .set(
+        enabled
+          ? { status: 'active', starts_at: first, next_due: first, last_error: null }
+          : { status: 'paused', next_due: null },
+      )
+      .where('id', '=', schedule.id)
+      .execute();
+    await open
+      .updateTable('site_agents')
+      .set({ revision: revision + 1 })
+      .where('id', '=', instance.id)
+      .execute();
+  });
+
+const lockedInstance = (
+  open: Database,
+  { siteId, agentId }: Place,
+): Promise<Row<'site_agents'> | undefined> =>
+  open
+    .selectFrom('site_agents')
+    .selectAll()
+    .where('site_id', '=', siteId)
+    .where('agent_id', '=', agentId)
+    .forUpdate()
+    .executeTakeFirst();
+
+async function scheduledInstance(open: Database, place: Place) {
+  const instance = await lockedInstance(open, place);
+  const schedule =
+    instance?.connected &&
+    (await open
+      .selectFrom('schedules')
+      .selectAll()
+      .where('site_agent_id', '=', instance.id)
+      .executeTakeFirst());
+  if (!instance || !schedule)
+    throw new Refusal(409, 'Set up this agent and choose who runs it first.');
+  return { instance, schedule };
+}

@@ -1,0 +1,85 @@
+import type { RunnerPolicy } from '../../shared/cloud/index.ts';
+import { assess } from '../actions/index.ts';
+import { type Computer, computersOf, isOnline } from '../computers.ts';
+import type { Database } from '../database/index.ts';
+import { notFound } from '../http/refusal.ts';
+import { atLeast, readAccess } from '../rights/index.ts';
+import { agentById, agentSource } from './definitions.ts';
+
+/** Has a website's agent make its rounds. Who does the work is decided once a computer is there for it. */
+export async function runAgent(open: Database, siteAgentId: string): Promise<string> {
+  const instance = await open
+    .selectFrom('site_agents')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .selectAll('site_agents')
+    .select('workspace_id')
+    .where('site_agents.id', '=', siteAgentId)
+    .where('connected', '=', true)
+    .executeTakeFirst();
+  if (!instance) throw notFound('agent');
+  const agent = agentById(instance.agent_id);
+  const { parameters, additional_context } = instance;
+  return assess(open, {
+    workspaceId: instance.workspace_id,
+    siteId: instance.site_id,
+    title: agent.name,
+    source: agentSource(agent, { parameters, extraContext: additional_context }),
+  });
+}
+
+/**
+ * Gives each agent's waiting work to the first of its runners whose computer is on. Work whose runner has gone away
+ * before it began goes to the next, and waits for all of them when nobody is there.
+ */
+export async function assignAgentRuns(database: Database, now: Date) {
+  const waiting = await database
+    .selectFrom('tasks')
+    .innerJoin('schedule_runs', 'schedule_runs.task_id', 'tasks.id')
+    .innerJoin('schedules', 'schedules.id', 'schedule_id')
+    .innerJoin('site_agents', 'site_agents.id', 'site_agent_id')
+    .innerJoin('websites', 'websites.id', 'tasks.site_id')
+    .select(['tasks.id', 'tasks.workspace_id', 'tasks.user_id', 'tasks.device_id'])
+    .select(['websites.id as site_id', 'hosting_id', 'runner_policy'])
+    .where('waiting', '=', true)
+    .execute();
+  const computers = new Map<string, Computer[]>();
+  for (const task of waiting) {
+    const { workspace_id, user_id, device_id, runner_policy } = task;
+    const known = computers.get(workspace_id) ?? (await computersOf(database, workspace_id));
+    computers.set(workspace_id, known);
+    const online = known.filter((computer) => isOnline(computer, now));
+    if (online.some((one) => one.user_id === user_id && one.device_id === device_id)) continue;
+    const runner = runner_policy && (await firstRunner(database, task, runner_policy, online));
+    await database
+      .updateTable('tasks')
+      .set({
+        user_id: runner?.userId ?? null,
+        device_id: runner?.deviceId ?? null,
+        selection: runner ? JSON.stringify(runner.selection) : null,
+      })
+      .where('id', '=', task.id)
+      .where('waiting', '=', true)
+      .execute();
+  }
+}
+
+async function firstRunner(
+  database: Database,
+  {
+    workspace_id,
+    site_id,
+    hosting_id,
+  }: { workspace_id: string; site_id: string; hosting_id: string },
+  { runners, excludedUserIds }: RunnerPolicy,
+  online: readonly Computer[],
+) {
+  for (const runner of runners) {
+    const { userId, deviceId } = runner;
+    const isOn = online.some(
+      ({ user_id, device_id }) => user_id === userId && device_id === deviceId,
+    );
+    if (!isOn || excludedUserIds.includes(userId)) continue;
+    const access = await readAccess(database, workspace_id, userId);
+    if (access && atLeast(access.toSite({ id: site_id, hosting_id }), 'operate')) return runner;
+  }
+}

@@ -1,0 +1,125 @@
+import { z } from 'zod';
+import { selection } from '../runs/index.ts';
+import { ACTION_STATUSES } from './actions.ts';
+import { chat } from './chats.ts';
+import { id, request, time } from './request.ts';
+import { cadence, intervalHours, runnerPolicy, timeZone } from './schedules.ts';
+import { skillParameters } from './skills.ts';
+
+const repeating = cadence.exclude(['once']);
+
+const agentField = z.object({
+  /** Under which a website keeps it. */
+  key: z.string(),
+  label: z.string(),
+  type: z.enum(['boolean', 'choice', 'number', 'text']),
+  default: z.union([z.boolean(), z.number(), z.string()]),
+  options: z.array(z.string()).optional(),
+  min: z.number().optional(),
+  max: z.number().optional(),
+});
+export type AgentField = z.infer<typeof agentField>;
+
+/** One of the agents that the app offers to every website. */
+export const websiteAgent = z.object({
+  id: z.string(),
+  name: z.string(),
+  description: z.string(),
+  fields: z.array(agentField),
+  cadence: repeating,
+  /** In the order in which it works with them. */
+  skills: z.array(z.string()),
+});
+export type WebsiteAgent = z.infer<typeof websiteAgent>;
+
+const executionSetup = z.strictObject({
+  deviceId: id,
+  cadence: repeating,
+  hours: intervalHours.optional(),
+  timezone: timeZone,
+});
+
+/** An agent as one website uses it. */
+const agentInstance = z.object({
+  id,
+  agent_id: z.string(),
+  revision: z.int().min(1),
+  connected: z.boolean(),
+  enabled: z.boolean(),
+  schedule_status: z.enum(['active', 'paused']),
+  waiting_for_runner: z.boolean(),
+  parameters: skillParameters,
+  additional_context: z.string(),
+  runner_policy: runnerPolicy.nullable(),
+  execution_setup: executionSetup.nullable(),
+  next_due: time.nullable(),
+  latest_run: z
+    .object({ status: z.enum(ACTION_STATUSES), error: z.string().nullable() })
+    .nullable(),
+  last_error: z.string().nullable(),
+});
+export type AgentInstance = z.infer<typeof agentInstance>;
+
+const agentCatalog = z.object({
+  definitions: z.array(websiteAgent),
+  instances: z.array(agentInstance),
+  runnerDevices: z.array(
+    z.object({
+      user_id: z.string(),
+      device_id: z.string(),
+      name: z.string(),
+      device_name: z.string().nullable(),
+    }),
+  ),
+  currentUserId: z.string(),
+});
+export type AgentCatalog = z.infer<typeof agentCatalog>;
+
+const revision = z.int().min(1);
+export const savedAgent = z
+  .strictObject({
+    revision: z.int().min(0),
+    connected: z.boolean(),
+    parameters: skillParameters,
+    additionalContext: z.string().max(12_000),
+    /** Without the two, runners and schedule stay as they are. */
+    runnerPolicy: runnerPolicy.nullable().optional(),
+    executionSetup: executionSetup.nullable().optional(),
+  })
+  .refine(
+    ({ runnerPolicy: policy, executionSetup: setup }) =>
+      (policy === undefined) === (setup === undefined) && !policy === !setup,
+    'Runners and schedule belong together.',
+  );
+
+export const websiteAgentRequests = {
+  list: request('GET', '/api/workspaces/{org}/workflow/agents', {
+    answer: z.object({ definitions: z.array(websiteAgent) }),
+  }),
+  ofWebsite: request('GET', '/api/workspaces/{org}/sites/{site}/workflow/agents', {
+    answer: agentCatalog,
+  }),
+  save: request('PUT', '/api/workspaces/{org}/sites/{site}/workflow/agents/{agent}', {
+    body: savedAgent,
+  }),
+  /** The same request id again is the same run. */
+  run: request('POST', '/api/workspaces/{org}/sites/{site}/workflow/agents/{agent}/run', {
+    body: z.strictObject({ revision, requestId: id, selection }),
+    answer: z.object({ id }),
+  }),
+  activate: request(
+    'POST',
+    '/api/workspaces/{org}/sites/{site}/workflow/agents/{agent}/activation',
+    {
+      body: z.strictObject({ revision, enabled: z.boolean(), selection: selection.optional() }),
+    },
+  ),
+  openSetupChat: request(
+    'POST',
+    '/api/workspaces/{org}/sites/{site}/workflow/agents/{agent}/setup-chat',
+    {
+      /** With what the person says first. */
+      answer: chat.extend({ prompt: z.string() }),
+    },
+  ),
+};
