@@ -88,3 +88,58 @@ test('an Action is found, changed, approved, watched and written to', async () =
   await page.getByRole('tab', { name: /History/ }).click();
   await button('Actions').last().click();
 });
+
+const DESK = '4bb5e3b1-8f1e-4c4b-9a53-0d6a4f1c2e77';
+const choose = async (label: string, option: string | RegExp) => {
+  await page.getByLabel(label, { exact: true }).click();
+  await page.getByRole('option', { name: option }).click();
+};
+
+test('an Action is scheduled, edited, run at once and taken off the schedule', async () => {
+  await button('Schedules').click();
+  await page.getByText('No schedules yet.').waitFor();
+  await button('Schedule task').click();
+  await choose('Project', 'Harbor Bakery');
+  await choose('Task', /opening hours/);
+  await page.getByLabel(/^First run/).fill('2031-03-01T09:30');
+  await button('Save schedule').click();
+  await page.getByText(/^Schedule saved\. Next run: 1 Mar, 2031 · 09:30/).waitFor();
+
+  await button('Edit').click();
+  expect(await page.getByLabel(/^First run/).inputValue()).toBe('2031-03-01T09:30');
+  await choose('Repeat', 'Every month');
+  await button('Save schedule').click();
+  await page.getByText(/Harbor Bakery · Task · Every month/).waitFor();
+  await button('Run now').click();
+  await page.getByRole('button', { name: 'Last run: queued' }).waitFor();
+  await button('Remove').click();
+  await page.getByText('No schedules yet.').waitFor();
+});
+
+test('an agent is given a website, a computer and a schedule, and makes a round', async () => {
+  for (const table of ['tasks', 'runner_devices'] as const)
+    await cloud.database.deleteFrom(table).execute();
+  const body = { deviceId: DESK, deviceName: 'Studio Mac', capabilities: ['agent-source'] };
+  await worker.ask(attemptRequests.claim, { org, body });
+  await button('Agents').click();
+  await page
+    .getByRole('listitem')
+    .filter({ hasText: 'Website security' })
+    .getByRole('button')
+    .click();
+  await page
+    .getByRole('button', { name: /^Harbor Bakery/ })
+    .last()
+    .click();
+  await page.getByLabel('Review administrator changes').click();
+  await button('Choose primary runner').click();
+  await button('Save settings').click();
+  const row = page.getByRole('listitem').filter({ hasText: 'Website security' });
+  await row.getByText('Paused').waitFor();
+  await row.getByRole('button', { name: 'Enable schedule' }).click();
+  await row.getByText(/Weekly · .*Studio Mac · Fallbacks: 0 · Next run/).waitFor();
+  await row.getByRole('button', { name: 'Run once' }).click();
+  await page.getByText('Run queued. It will start when').waitFor();
+  const { task } = await worker.ask(attemptRequests.claim, { org, body });
+  expect(task?.source.instance?.parameters).toMatchObject({ administrators: false, backups: true });
+});

@@ -49,16 +49,6 @@ export function orderedActions(tasks: readonly WorkflowTask[], filter: Filter): 
     );
 }
 
-/** The same id while the value stays the same: a write that is repeated after a lost answer is made once. */
-export function retryRequest(memory: { value?: string; id?: string }, value: unknown): string {
-  const text = JSON.stringify(value);
-  if (memory.value !== text || !memory.id) {
-    memory.value = text;
-    memory.id = crypto.randomUUID();
-  }
-  return memory.id;
-}
-
 const EVENTS: Readonly<Record<string, string>> = {
   update: 'Task edited',
   approve: 'Approved',

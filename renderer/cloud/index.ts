@@ -9,4 +9,6 @@ export {
 } from './api.ts';
 export { isSuperseded, transientApiError } from './api-error.ts';
 export { keepAnswer, keptAnswer } from './kept-answers.ts';
+export { retryRequest } from './retry-request.ts';
+export { thisDevice } from './this-device.ts';
 export { taskChangedEvent, useRemote } from './use-remote.ts';

@@ -53,6 +53,10 @@ const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const notBuilt = (screen: string) => () => <NotBuilt screen={screen} />;
 
 const actions = whenOpened(async () => (await import('../actions/index.tsx')).Actions);
+const websiteAgents = whenOpened(
+  async () => (await import('../website-agents/index.tsx')).WebsiteAgents,
+);
+const schedules = whenOpened(async () => (await import('../schedules/index.tsx')).Schedules);
 
 /** Every page of the window, by its name in the address. Its screen finds what it needs by the window's hooks. */
 export const PAGES = {
@@ -104,21 +108,18 @@ export const PAGES = {
   agents: {
     title: 'common.AppAgents',
     sidebar: { place: 4, label: 'common.SidebarAgents', icon: CalendarClock },
-    screen: notBuilt('The list of agents'),
+    screen: websiteAgents,
   },
-  'site-agents': { title: 'common.AppAgents', screen: notBuilt('The list of agents') },
+  'site-agents': { title: 'common.AppAgents', screen: websiteAgents },
   'auto-run': { title: 'common.AppAutoRun', screen: actions },
   'site-auto-run': { title: 'common.AppAutoRun', screen: actions },
   schedules: {
     title: 'common.navigationSchedules',
     menu: { place: 6, label: 'common.navigationSchedules' },
     sidebar: { place: 5, label: 'common.navigationSchedules', icon: CalendarClock },
-    screen: notBuilt('The list of schedules'),
+    screen: schedules,
   },
-  'site-schedules': {
-    title: 'common.navigationSchedules',
-    screen: notBuilt('The list of schedules'),
-  },
+  'site-schedules': { title: 'common.navigationSchedules', screen: schedules },
   actions: {
     title: 'common.navigationActions',
     section: taskId,

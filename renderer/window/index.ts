@@ -10,6 +10,7 @@ export {
   useWorkspace,
   WindowContexts,
 } from './contexts.tsx';
+export { openChat } from './open-chat.ts';
 export {
   type AttachOnboardingChat,
   OnboardingChatContext,

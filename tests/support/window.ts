@@ -70,7 +70,8 @@ function installBridge() {
     ],
     updates: () => ({ status: 'disabled', appVersion: '0.1.0' }),
     registration: () => null,
-    workflow: () => ({}),
+    workflow: ({ action }: { action: string }) =>
+      action === 'device' ? { deviceId: '4bb5e3b1-8f1e-4c4b-9a53-0d6a4f1c2e77' } : {},
     deviceSettings: (update?: object) => ({
       brightfenOnly: false,
       autoInstallUpdates: true,

@@ -1,0 +1,151 @@
+import { useEffect, useRef, useState } from 'react';
+import {
+  type AnswerOf,
+  filled,
+  type ScheduleAction,
+  scheduleRequests,
+  type WorkflowSchedule,
+} from '../../shared/cloud/index.ts';
+import { ask, retryRequest, useRemote } from '../cloud/index.ts';
+import { Alert, AlertDescription, Button } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { scheduleDate } from './schedule-dates.ts';
+import { ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
+import { ScheduleRow } from './schedule-row.tsx';
+
+const READ_EVERY = 15_000;
+const CLOCK_EVERY = 30_000;
+
+const NOTICES = {
+  run: 'actions.projectSchedules35',
+  remove: 'actions.projectSchedules36',
+  pause: 'actions.projectSchedules37',
+  resume: 'actions.projectSchedules38',
+} as const;
+
+type Editing = { kind: ScheduleTarget; schedule?: WorkflowSchedule };
+
+/** The pages "schedules" and "site-schedules". */
+export function Schedules() {
+  const { orgId } = useWorkspace();
+  const { route } = useNavigation();
+  const { selectedSiteId } = useSelectedWebsite();
+  const siteId = route.page === 'site-schedules' ? selectedSiteId : undefined;
+  return <ScheduleList key={`${orgId} ${siteId}`} siteId={siteId} />;
+}
+
+function ScheduleList({ siteId }: { siteId: string | undefined }) {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { value, error, reload } = useRemote<AnswerOf<typeof scheduleRequests.list>>(
+    filled(scheduleRequests.list, { org: orgId, query: { siteId } }).path,
+  );
+  const now = useClock(reload);
+  const [editing, setEditing] = useState<Editing>();
+  const [notice, setNotice] = useState('');
+  const [failure, setFailure] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const sent = useRef({});
+  const mayCreate = ['owner', 'admin', 'editor', 'support'].includes(data.role) && !data.shared;
+
+  async function act({ id, revision }: WorkflowSchedule, action: ScheduleAction) {
+    setBusy(true);
+    setFailure('');
+    setNotice('');
+    try {
+      const requestId = retryRequest(sent.current, [id, revision, action]);
+      const body = { revision, action, requestId };
+      await ask(scheduleRequests.act, { org: orgId, schedule: id, body });
+      sent.current = {};
+      setNotice(t(NOTICES[action]));
+      await reload();
+    } catch (reason) {
+      setFailure((reason as Error).message);
+    }
+    setBusy(false);
+  }
+
+  function onSaved({ next_due, timezone }: WorkflowSchedule) {
+    const next = next_due
+      ? ` ${t('actions.projectSchedules9')}: ${scheduleDate(next_due, timezone)} (${timezone}).`
+      : '';
+    setEditing(undefined);
+    setFailure('');
+    setNotice(`${t('actions.projectSchedules62')}${next}`);
+    reload();
+  }
+
+  const problem = failure || error;
+  return (
+    <div className="mx-auto flex max-w-240 flex-col gap-3 p-6">
+      <div className="flex flex-wrap items-center gap-2">
+        <h2 className="me-auto font-semibold text-strong text-title">
+          {t('actions.projectSchedules1')}
+        </h2>
+        <Button disabled={!mayCreate} onClick={() => setEditing({ kind: 'skill' })}>
+          {t('actions.projectSchedules2')}
+        </Button>
+        <Button
+          variant="outline"
+          disabled={!mayCreate}
+          onClick={() => setEditing({ kind: 'task' })}
+        >
+          {t('actions.projectSchedules3')}
+        </Button>
+      </div>
+      {problem && (
+        <Alert variant="destructive">
+          <AlertDescription>{errorText(problem)}</AlertDescription>
+        </Alert>
+      )}
+      {notice && (
+        <p role="status" className="text-muted">
+          {notice}
+        </p>
+      )}
+      {!value && !error && (
+        <p role="status" className="text-muted">
+          {t('actions.projectSchedules4')}
+        </p>
+      )}
+      {value && !value.schedules.length && (
+        <p className="text-muted">{t('actions.projectSchedules5')}</p>
+      )}
+      <ul className="action-rows">
+        {value?.schedules.map((schedule) => (
+          <ScheduleRow
+            key={`${schedule.id} ${schedule.site_id}`}
+            schedule={schedule}
+            now={now}
+            disabled={isBusy}
+            onEdit={() => setEditing({ kind: schedule.target_kind, schedule })}
+            onAct={(action) => act(schedule, action)}
+          />
+        ))}
+      </ul>
+      {editing && (
+        <ScheduleEditor
+          {...editing}
+          siteId={siteId}
+          onClose={() => setEditing(undefined)}
+          onSaved={onSaved}
+        />
+      )}
+    </div>
+  );
+}
+
+/** The time by which a computer counts as on. The list is read again as time goes by. */
+function useClock(reload: () => unknown) {
+  const [now, setNow] = useState(() => Date.now());
+  useEffect(() => {
+    const reading = setInterval(reload, READ_EVERY);
+    const clock = setInterval(() => setNow(Date.now()), CLOCK_EVERY);
+    return () => {
+      clearInterval(reading);
+      clearInterval(clock);
+    };
+  }, [reload]);
+  return now;
+}

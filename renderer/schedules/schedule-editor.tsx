@@ -1,0 +1,212 @@
+import { type FormEvent, useRef, useState } from 'react';
+import {
+  actionRequests,
+  CADENCES,
+  type Cadence,
+  filled,
+  scheduleRequests,
+  type WorkflowSchedule,
+  type WorkflowTask,
+} from '../../shared/cloud/index.ts';
+import { ask, retryRequest, thisDevice, useRemote } from '../cloud/index.ts';
+import {
+  Alert,
+  AlertDescription,
+  Button,
+  Label,
+  Modal,
+  SelectField,
+  Switch,
+  TextField,
+} from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { useAi, useWorkspace } from '../window/index.ts';
+import { localClock } from './schedule-dates.ts';
+import { CADENCE_LABELS } from './schedule-row.tsx';
+
+export type ScheduleTarget = WorkflowSchedule['target_kind'];
+
+type ScheduleEditorProps = {
+  kind: ScheduleTarget;
+  schedule?: WorkflowSchedule;
+  /** The website of the page, which then has no other to choose. */
+  siteId: string | undefined;
+  onClose: () => void;
+  onSaved: (schedule: WorkflowSchedule) => void;
+};
+
+const ownZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+/** What runs, where, and how often. */
+export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: ScheduleEditorProps) {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const ai = useAi();
+  const [site, setSite] = useState(schedule?.site_id ?? siteId ?? '');
+  const [target, setTarget] = useState(schedule?.target_id ?? '');
+  const [cadence, setCadence] = useState<Cadence>(schedule?.cadence ?? 'weekly');
+  const [hours, setHours] = useState(String(schedule?.interval_hours ?? 24));
+  const [opened] = useState(schedule?.next_due ? localClock(new Date(schedule.next_due)) : '');
+  const [start, setStart] = useState(opened);
+  const [enabled, setEnabled] = useState(schedule?.status !== 'paused');
+  const [isBusy, setBusy] = useState(false);
+  const [failure, setFailure] = useState('');
+  const sent = useRef({});
+  const choices = useChoices(kind, orgId, site);
+  const selection = schedule?.selection ?? ai.selection;
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    setBusy(true);
+    setFailure('');
+    try {
+      if (!selection) throw new Error(t('actions.projectSchedules39'));
+      const deviceId = schedule?.device_id ?? (await thisDevice(orgId));
+      const startAt = start && (!schedule || start !== opened) ? readClock(start) : undefined;
+      const fields = {
+        ...(schedule && { id: schedule.id }),
+        revision: schedule?.revision ?? 0,
+        siteId: site,
+        target: { kind, id: target },
+        cadence,
+        ...(cadence === 'custom' && { hours: Number(hours) }),
+        timezone: schedule?.timezone ?? ownZone(),
+        ...(startAt && { startAt }),
+        deviceId,
+        selection,
+        enabled,
+      };
+      const body = { ...fields, requestId: retryRequest(sent.current, fields) };
+      onSaved((await ask(scheduleRequests.save, { org: orgId, body })).schedule);
+    } catch (reason) {
+      setFailure((reason as Error).message);
+      setBusy(false);
+    }
+  }
+
+  const isNew = !schedule;
+  const title = isNew
+    ? t(kind === 'skill' ? 'actions.projectSchedules2' : 'actions.projectSchedules3')
+    : t('actions.projectSchedules21');
+  const websites = data.sites.filter(({ status }) => status !== 'disabled');
+  const isEmpty = site && choices.value && !choices.value.length;
+  return (
+    <Modal title={title} busy={isBusy} onClose={onClose}>
+      <form className="flex flex-col gap-3" onSubmit={save}>
+        <SelectField
+          label={t('actions.projectSchedules22')}
+          value={site}
+          disabled={isBusy || !isNew || siteId !== undefined}
+          options={websites.map(({ id, name }) => ({ value: id, label: name }))}
+          onValueChange={(next) => {
+            setSite(next);
+            setTarget('');
+          }}
+        />
+        <SelectField
+          label={t(kind === 'skill' ? 'actions.projectSchedules6' : 'actions.projectSchedules7')}
+          value={target}
+          disabled={isBusy || !isNew || !site}
+          options={choices.value ?? []}
+          onValueChange={setTarget}
+        />
+        {choices.error && <Failure text={choices.error} />}
+        {isEmpty && (
+          <p className="text-muted text-small">
+            {t('actions.projectSchedules70')}{' '}
+            {t(kind === 'skill' ? 'actions.projectSchedules67' : 'actions.projectSchedules68')}{' '}
+            {t('actions.projectSchedules69')}
+          </p>
+        )}
+        <SelectField
+          label={t('actions.projectSchedules23')}
+          value={cadence}
+          disabled={isBusy}
+          options={CADENCES.map((value) => ({ value, label: t(CADENCE_LABELS[value]) }))}
+          onValueChange={(next) => setCadence(next as Cadence)}
+        />
+        {cadence === 'custom' && (
+          <TextField
+            label={t('actions.projectSchedules28')}
+            type="number"
+            min={1}
+            max={8760}
+            required
+            disabled={isBusy}
+            value={hours}
+            onChange={(event) => setHours(event.target.value)}
+          />
+        )}
+        <TextField
+          label={`${t('actions.projectSchedules61')} (${ownZone()})`}
+          type="datetime-local"
+          required={cadence === 'once'}
+          disabled={isBusy}
+          value={start}
+          onChange={(event) => setStart(event.target.value)}
+        />
+        <p className="text-muted text-small">
+          {t(cadence === 'once' ? 'actions.projectSchedules40' : 'actions.projectSchedules41')}
+        </p>
+        <p className="text-muted text-small">
+          {schedule?.device_name ?? t('actions.projectSchedules29')} ·{' '}
+          {selection?.model ?? t('actions.projectSchedules30')}. {t('actions.projectSchedules65')}
+        </p>
+        <Label className="flex items-center gap-2">
+          <Switch checked={enabled} disabled={isBusy} onCheckedChange={setEnabled} />
+          {t('actions.projectSchedules31')}
+        </Label>
+        {failure && <Failure text={failure} />}
+        <div className="flex justify-end gap-2">
+          <Button type="button" variant="outline" disabled={isBusy} onClick={onClose}>
+            {t('actions.projectSchedules34')}
+          </Button>
+          <Button
+            type="submit"
+            disabled={isBusy || !site || !target || choices.error !== undefined}
+          >
+            {isBusy ? t('actions.projectSchedules32') : t('actions.projectSchedules33')}
+          </Button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+const Failure = ({ text }: { text: string }) => (
+  <Alert variant="destructive">
+    <AlertDescription>{errorText(text)}</AlertDescription>
+  </Alert>
+);
+
+/** The moment of a local date and time, which the clocks may have skipped. */
+function readClock(value: string) {
+  const moment = new Date(value);
+  if (localClock(moment) !== value)
+    throw new Error(
+      'This local time does not exist because the clocks change. Choose another time.',
+    );
+  return moment.toISOString();
+}
+
+type Skill = { id: string; name: string; site_id: string | null; active: boolean };
+
+/** What may be scheduled for a website: its skills, or the Actions that people have written. */
+function useChoices(kind: ScheduleTarget, org: string, site: string) {
+  const query = { siteId: site || undefined };
+  const path =
+    kind === 'skill'
+      ? `/api/workspaces/${org}/workflow/skills${site && `?siteId=${site}`}`
+      : filled(actionRequests.list, { org, query }).path;
+  const { value, error } = useRemote<{ skills?: Skill[]; tasks?: WorkflowTask[] }>(path);
+  const skills = value?.skills
+    ?.filter(({ site_id, active }) => (site_id ? site_id === site : active))
+    .map(({ id, name }) => ({ value: id, label: name }));
+  const tasks = value?.tasks
+    ?.filter(({ site_id, origin, status }) => site_id === site && isRepeatable(origin, status))
+    .map(({ id, title }) => ({ value: id, label: title }));
+  return { value: kind === 'skill' ? skills : tasks, error };
+}
+
+const isRepeatable = (origin: string, status: string) =>
+  origin === 'human' && !['generating', 'in_progress', 'review_staging'].includes(status);

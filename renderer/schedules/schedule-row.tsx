@@ -1,0 +1,100 @@
+import type { Cadence, ScheduleAction, WorkflowSchedule } from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { Button } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { useNavigation } from '../window/index.ts';
+import { scheduleDate } from './schedule-dates.ts';
+
+/** A computer without a word for longer than this is taken to be off. */
+const ONLINE = 120_000;
+
+export const CADENCE_LABELS: Record<Cadence, LabelKey> = {
+  once: 'actions.projectSchedules8',
+  daily: 'actions.projectSchedules24',
+  weekly: 'actions.projectSchedules25',
+  monthly: 'actions.projectSchedules26',
+  custom: 'actions.projectSchedules27',
+};
+
+type ScheduleRowProps = {
+  schedule: WorkflowSchedule;
+  now: number;
+  disabled: boolean;
+  onEdit: () => void;
+  onAct: (action: ScheduleAction) => void;
+};
+
+/** One schedule: what it runs, when and where, and what a person can do with it. */
+export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: ScheduleRowProps) {
+  const t = useT();
+  const { navigate } = useNavigation();
+  const { cadence, interval_hours, next_due, timezone, last_run, device_name, status } = schedule;
+  const isActive = status === 'active';
+  const pace =
+    cadence === 'custom'
+      ? `${t('actions.projectSchedules71')} ${interval_hours} ${t('actions.projectSchedules72')}`
+      : t(CADENCE_LABELS[cadence]);
+  const isLocked = disabled || !schedule.can_manage;
+  const action = (name: ScheduleAction, label: LabelKey) => (
+    <Button variant="outline" size="sm" disabled={isLocked} onClick={() => onAct(name)}>
+      {t(label)}
+    </Button>
+  );
+  return (
+    <li>
+      <div className="min-w-0">
+        <h3 className="text-strong">{schedule.title}</h3>
+        <p className="text-muted text-small">
+          {schedule.site_name} ·{' '}
+          {t(
+            schedule.target_kind === 'skill'
+              ? 'actions.projectSchedules6'
+              : 'actions.projectSchedules7',
+          )}{' '}
+          · {pace}
+        </p>
+        <p>
+          {next_due
+            ? `${t(isActive ? 'actions.projectSchedules9' : 'actions.projectSchedules10')}: ${scheduleDate(next_due, timezone)} (${timezone})`
+            : t('actions.projectSchedules11')}
+        </p>
+        <p className="text-muted text-small">
+          {t(stateOf(schedule, now))}
+          {device_name && ` · ${device_name}`}
+        </p>
+        {schedule.last_error && (
+          <p role="alert" className="text-danger text-small">
+            {errorText(schedule.last_error)}
+          </p>
+        )}
+        {last_run && (
+          <Button
+            variant="link"
+            className="action-title"
+            onClick={() => navigate('actions', last_run.id)}
+          >
+            {t('actions.projectSchedules63')}: {last_run.status.replaceAll('_', ' ')}
+          </Button>
+        )}
+      </div>
+      <div className="flex flex-wrap gap-2">
+        <Button variant="outline" size="sm" disabled={isLocked} onClick={onEdit}>
+          {t('actions.projectSchedules16')}
+        </Button>
+        {isActive
+          ? action('pause', 'actions.projectSchedules17')
+          : action('resume', 'actions.projectSchedules18')}
+        {action('run', 'actions.projectSchedules19')}
+        {action('remove', 'actions.projectSchedules20')}
+      </div>
+    </li>
+  );
+}
+
+function stateOf({ last_error, status, seen_at }: WorkflowSchedule, now: number): LabelKey {
+  if (last_error) return 'actions.projectSchedules12';
+  if (status !== 'active') return 'actions.projectSchedules13';
+  return seen_at && now - Date.parse(seen_at) < ONLINE
+    ? 'actions.projectSchedules14'
+    : 'actions.projectSchedules15';
+}

@@ -1,0 +1,124 @@
+import type { AgentCatalog, AgentInstance, WebsiteAgent } from '../../shared/cloud/index.ts';
+import { Button } from '../kit/index.ts';
+import { errorText, getLocale, ownedCopy, uiLabel, useT } from '../language/index.ts';
+import { useAi } from '../window/index.ts';
+import { deviceLabel } from './runner-fields.tsx';
+
+const CADENCES = {
+  daily: 'actions.ScheduledAgents43',
+  weekly: 'actions.ScheduledAgents44',
+  monthly: 'actions.ScheduledAgents45',
+  custom: 'actions.projectSchedules27',
+} as const;
+
+type AgentRowProps = {
+  agent: WebsiteAgent;
+  instance: AgentInstance | undefined;
+  devices: AgentCatalog['runnerDevices'];
+  /** Nothing can be changed at this moment. */
+  isLocked: boolean;
+  isBusy: boolean;
+  onOpen: () => void;
+  onSetUp: () => void;
+  onRun: (instance: AgentInstance) => void;
+  onActivate: (instance: AgentInstance) => void;
+};
+
+/** One agent as the website uses it, with what a person can have it do. */
+export function AgentRow(props: AgentRowProps) {
+  const { agent, instance, devices, isLocked, isBusy, onOpen, onSetUp, onRun, onActivate } = props;
+  const t = useT();
+  const { selection } = useAi();
+  const connected = instance?.connected ? instance : undefined;
+  const isReady = Boolean(
+    connected?.execution_setup && connected.runner_policy?.runners.length && selection,
+  );
+  const problem = instance?.last_error ?? instance?.latest_run?.error;
+  return (
+    <li>
+      <div className="min-w-0">
+        <h3 className="text-strong">
+          {ownedCopy(agent.name)}{' '}
+          <span className="font-normal text-muted text-small">{t(stateOf(connected))}</span>
+        </h3>
+        <p className="text-muted">{ownedCopy(agent.description)}</p>
+        <AgentFacts agent={agent} instance={instance} devices={devices} />
+        {instance?.latest_run && (
+          <p className="text-muted text-small">
+            {t('actions.ScheduledAgents72')} {uiLabel(instance.latest_run.status)}
+          </p>
+        )}
+        {problem && (
+          <p role="status" className="text-danger text-small">
+            {errorText(problem)}
+          </p>
+        )}
+      </div>
+      <div className="flex flex-wrap gap-2">
+        <Button variant="outline" size="sm" disabled={isBusy} onClick={onOpen}>
+          {t(connected ? 'actions.ScheduledAgents10' : 'actions.ScheduledAgents11')}
+        </Button>
+        <Button variant="ghost" size="sm" disabled={isLocked} onClick={onSetUp}>
+          {t('actions.ScheduledAgents3')}
+        </Button>
+        {connected && (
+          <>
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={isLocked || !isReady}
+              onClick={() => onRun(connected)}
+            >
+              {t('actions.ScheduledAgents12')}
+            </Button>
+            <Button
+              variant={connected.enabled ? 'outline' : 'default'}
+              size="sm"
+              disabled={isLocked || !(connected.enabled || isReady)}
+              onClick={() => onActivate(connected)}
+            >
+              {t(connected.enabled ? 'actions.ScheduledAgents13' : 'actions.ScheduledAgents14')}
+            </Button>
+          </>
+        )}
+      </div>
+    </li>
+  );
+}
+
+function stateOf(connected: AgentInstance | undefined) {
+  if (!connected) return 'actions.ScheduledAgents9';
+  if (!connected.enabled) return 'actions.ScheduledAgents8';
+  return connected.waiting_for_runner ? 'actions.ScheduledAgents6' : 'actions.ScheduledAgents7';
+}
+
+function AgentFacts({
+  agent,
+  instance,
+  devices,
+}: Pick<AgentRowProps, 'agent' | 'instance' | 'devices'>) {
+  const t = useT();
+  const runners = instance?.runner_policy?.runners ?? [];
+  const [primary] = runners;
+  const device = devices.find(
+    ({ user_id, device_id }) => user_id === primary?.userId && device_id === primary.deviceId,
+  );
+  const facts = [
+    t('actions.ScheduledAgentsSkillCount', { count: agent.skills.length }),
+    t(CADENCES[instance?.execution_setup?.cadence ?? agent.cadence]),
+    device && deviceLabel(device),
+    primary && t('actions.ScheduledAgentsFallbackCount', { count: runners.length - 1 }),
+    instance?.enabled &&
+      instance.next_due &&
+      `${t('actions.ScheduledAgents71')} ${nextRun(instance.next_due)}`,
+  ];
+  return <p className="text-muted text-small">{facts.filter(Boolean).join(' · ')}</p>;
+}
+
+const nextRun = (due: string) =>
+  new Intl.DateTimeFormat(getLocale(), {
+    day: 'numeric',
+    month: 'short',
+    hour: '2-digit',
+    minute: '2-digit',
+  }).format(new Date(due));

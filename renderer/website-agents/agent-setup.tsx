@@ -1,0 +1,244 @@
+import { type FormEvent, useState } from 'react';
+import {
+  type AgentCatalog,
+  type AgentField,
+  type AgentInstance,
+  type RunnerPolicy,
+  type SkillParameters,
+  type WebsiteAgent,
+  websiteAgentRequests,
+} from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import {
+  Alert,
+  AlertDescription,
+  Button,
+  Checkbox,
+  Label,
+  SelectField,
+  TextareaField,
+  TextField,
+} from '../kit/index.ts';
+import { errorText, ownedCopy, useT } from '../language/index.ts';
+import { useAi, useWorkspace } from '../window/index.ts';
+import { RunnerFields } from './runner-fields.tsx';
+
+type AgentSetupProps = {
+  agent: WebsiteAgent;
+  instance: AgentInstance | undefined;
+  devices: AgentCatalog['runnerDevices'];
+  siteId: string;
+  readOnly: boolean;
+  onSaved: () => void;
+};
+
+type Setup = {
+  cadence: WebsiteAgent['cadence'];
+  hours: string;
+  timezone: string;
+};
+
+/** What a website wants of an agent, who runs it, and how often. */
+export function AgentSetup(props: AgentSetupProps) {
+  const { agent, instance, devices, siteId, readOnly, onSaved } = props;
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const { selection } = useAi();
+  const [parameters, setParameters] = useState<SkillParameters>(() => ({
+    ...Object.fromEntries(agent.fields.map((field) => [field.key, field.default])),
+    ...instance?.parameters,
+  }));
+  const [context, setContext] = useState(instance?.additional_context ?? '');
+  const saved = instance?.execution_setup;
+  const [setup, setSetup] = useState<Setup>({
+    cadence: saved?.cadence ?? agent.cadence,
+    hours: String(saved?.hours ?? 168),
+    timezone: saved?.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
+  });
+  const [policy, setPolicy] = useState<RunnerPolicy>(
+    instance?.runner_policy ?? { runners: [], excludedUserIds: [] },
+  );
+  const [hasNewRunners, setNewRunners] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const [failure, setFailure] = useState('');
+
+  function changeSetup(changes: Partial<Setup>) {
+    setSetup({ ...setup, ...changes });
+    setNewRunners(true);
+  }
+
+  async function save(connected: boolean) {
+    setBusy(true);
+    setFailure('');
+    const isConfigured = hasNewRunners || instance?.runner_policy || !saved;
+    const [primary] = policy.runners;
+    const { cadence, hours, timezone } = setup;
+    try {
+      await ask(websiteAgentRequests.save, {
+        org: orgId,
+        site: siteId,
+        agent: agent.id,
+        body: {
+          revision: instance?.revision ?? 0,
+          connected,
+          parameters,
+          additionalContext: context,
+          ...(connected &&
+            isConfigured && {
+              runnerPolicy: primary ? policy : null,
+              executionSetup: primary
+                ? {
+                    deviceId: primary.deviceId,
+                    cadence,
+                    timezone,
+                    ...(cadence === 'custom' && { hours: Number(hours) }),
+                  }
+                : null,
+            }),
+        },
+      });
+      onSaved();
+    } catch (reason) {
+      setFailure((reason as Error).message);
+      setBusy(false);
+    }
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    save(true);
+  }
+
+  return (
+    <form onSubmit={submit}>
+      <fieldset disabled={readOnly || isBusy} className="flex flex-col gap-3">
+        <h3 className="text-strong">{t('actions.ScheduledAgents25')}</h3>
+        {agent.fields.map((field) => (
+          <ParameterField
+            key={field.key}
+            field={field}
+            value={parameters[field.key]}
+            onChange={(value) => setParameters({ ...parameters, [field.key]: value })}
+          />
+        ))}
+        <TextareaField
+          label={t('actions.ScheduledAgents26')}
+          rows={3}
+          maxLength={12_000}
+          value={context}
+          onChange={({ target }) => setContext(target.value)}
+        />
+        <RunnerFields
+          policy={policy}
+          devices={devices}
+          selection={selection}
+          onChange={(next) => {
+            setPolicy(next);
+            setNewRunners(true);
+          }}
+        />
+        <h3 className="text-strong">{t('actions.ScheduledAgents27')}</h3>
+        <SelectField
+          label={t('actions.ScheduledAgents28')}
+          value={setup.cadence}
+          options={[
+            { value: 'daily', label: t('actions.ScheduledAgents43') },
+            { value: 'weekly', label: t('actions.ScheduledAgents44') },
+            { value: 'monthly', label: t('actions.ScheduledAgents45') },
+            { value: 'custom', label: t('actions.ScheduledAgents46') },
+          ]}
+          onValueChange={(cadence) => changeSetup({ cadence: cadence as Setup['cadence'] })}
+        />
+        {setup.cadence === 'custom' && (
+          <TextField
+            label={t('actions.ScheduledAgents29')}
+            type="number"
+            min={1}
+            max={8760}
+            required
+            value={setup.hours}
+            onChange={({ target }) => changeSetup({ hours: target.value })}
+          />
+        )}
+        <TextField
+          label={t('actions.ScheduledAgents30')}
+          required
+          value={setup.timezone}
+          onChange={({ target }) => changeSetup({ timezone: target.value })}
+        />
+        <p className="text-muted text-small">{t('actions.ScheduledAgents42')}</p>
+        <div className="flex gap-2">
+          <Button type="submit">
+            {t(isBusy ? 'actions.ScheduledAgents31' : 'actions.ScheduledAgents32')}
+          </Button>
+          {instance?.connected && (
+            <Button type="button" variant="outline" onClick={() => save(false)}>
+              {t('actions.ScheduledAgents33')}
+            </Button>
+          )}
+        </div>
+      </fieldset>
+      {failure && (
+        <Alert variant="destructive">
+          <AlertDescription>{errorText(failure)}</AlertDescription>
+        </Alert>
+      )}
+    </form>
+  );
+}
+
+type ParameterFieldProps = {
+  field: AgentField;
+  value: SkillParameters[string] | undefined;
+  onChange: (value: boolean | number | string) => void;
+};
+
+function ParameterField({ field, value, onChange }: ParameterFieldProps) {
+  const t = useT();
+  const label = ownedCopy(field.label);
+  switch (field.type) {
+    case 'boolean':
+      return (
+        <Label className="flex items-center gap-2">
+          <Checkbox checked={value === true} onCheckedChange={(next) => onChange(next === true)} />
+          {label}
+        </Label>
+      );
+    case 'choice':
+      return (
+        <SelectField
+          label={label}
+          value={String(value)}
+          options={(field.options ?? []).map((option) => ({
+            value: option,
+            label: t(
+              option === 'draft' ? 'actions.ScheduledAgents34' : 'actions.ScheduledAgents35',
+            ),
+          }))}
+          onValueChange={onChange}
+        />
+      );
+    case 'number':
+      return (
+        <TextField
+          label={label}
+          type="number"
+          required
+          min={field.min}
+          max={field.max}
+          value={String(value ?? '')}
+          onChange={({ target }) => onChange(target.value && Number(target.value))}
+        />
+      );
+    case 'text':
+      return (
+        <TextareaField
+          label={label}
+          rows={2}
+          maxLength={4000}
+          value={String(value ?? '')}
+          onChange={({ target }) => onChange(target.value)}
+        />
+      );
+  }
+}

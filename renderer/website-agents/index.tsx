@@ -1,0 +1,151 @@
+import { useState } from 'react';
+import {
+  type AnswerOf,
+  filled,
+  type WebsiteAgent,
+  websiteAgentRequests,
+} from '../../shared/cloud/index.ts';
+import { useRemote } from '../cloud/index.ts';
+import { Button, Input } from '../kit/index.ts';
+import { errorText, ownedCopy, useT } from '../language/index.ts';
+import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { AgentList } from './agent-list.tsx';
+
+/** The pages "agents" and "site-agents". */
+export function WebsiteAgents() {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { route } = useNavigation();
+  const { selectedSiteId } = useSelectedWebsite();
+  const siteId = route.page === 'site-agents' ? selectedSiteId : undefined;
+  const mayManage = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  return (
+    <section
+      aria-label={t('actions.AgentsPageAgents')}
+      className="mx-auto flex max-w-240 flex-col gap-3 p-6"
+    >
+      {siteId ? (
+        <AgentList key={`${orgId} ${siteId}`} siteId={siteId} mayManage={mayManage} />
+      ) : (
+        <AgentChooser key={orgId} mayManage={mayManage} />
+      )}
+    </section>
+  );
+}
+
+/** First the agent, then the website that it is to look after. */
+function AgentChooser({ mayManage }: { mayManage: boolean }) {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { value, error, reload } = useRemote<AnswerOf<typeof websiteAgentRequests.list>>(
+    filled(websiteAgentRequests.list, { org: orgId }).path,
+  );
+  const [agent, setAgent] = useState<WebsiteAgent>();
+  const [siteId, setSiteId] = useState('');
+  const [search, setSearch] = useState('');
+  const site = data.sites.find(({ id }) => id === siteId);
+
+  function goBack() {
+    setAgent(undefined);
+    setSiteId('');
+    setSearch('');
+  }
+
+  if (agent && site)
+    return (
+      <>
+        <h2 className="font-semibold text-strong text-title">{site.name}</h2>
+        <Button
+          variant="ghost"
+          size="sm"
+          className="self-start"
+          onClick={() => {
+            setSiteId('');
+            setSearch('');
+          }}
+        >
+          {t('actions.AgentsChangeWebsite')}
+        </Button>
+        <AgentList
+          key={`${siteId} ${agent.id}`}
+          siteId={siteId}
+          initialAgent={agent.id}
+          mayManage={mayManage}
+        />
+      </>
+    );
+  if (agent) {
+    const websites = data.sites.filter(
+      ({ status, trellane_site_id }) => status !== 'disabled' && !trellane_site_id,
+    );
+    const matching = websites.filter(({ name, url }) =>
+      `${name} ${url}`.toLowerCase().includes(search.toLowerCase()),
+    );
+    return (
+      <>
+        <Button variant="ghost" size="sm" className="self-start" onClick={goBack}>
+          {t('actions.ScheduledAgents2')}
+        </Button>
+        <h2 className="font-semibold text-strong text-title">{ownedCopy(agent.name)}</h2>
+        <h3 className="text-strong">{t('actions.AgentsChooseWebsite')}</h3>
+        {websites.length > 0 && (
+          <Input
+            type="search"
+            aria-label={t('actions.AgentsSearchWebsites')}
+            placeholder={t('actions.AgentsSearchWebsites')}
+            value={search}
+            onChange={(event) => setSearch(event.target.value)}
+          />
+        )}
+        {matching.map(({ id, name, url }) => (
+          <Button
+            key={id}
+            variant="ghost"
+            className="justify-start gap-3"
+            onClick={() => setSiteId(id)}
+          >
+            <span className="text-strong">{name}</span>
+            <span className="truncate text-muted">{url}</span>
+          </Button>
+        ))}
+        {!matching.length && (
+          <p className="text-muted">
+            {t(
+              websites.length ? 'actions.AgentsNoMatchingWebsites' : 'actions.AgentsConnectWebsite',
+            )}
+          </p>
+        )}
+      </>
+    );
+  }
+  return (
+    <>
+      {error && (
+        <div role="alert" className="flex items-center gap-3 text-danger">
+          {errorText(error)}
+          <Button variant="outline" size="sm" onClick={reload}>
+            {t('common.AppTryAgain')}
+          </Button>
+        </div>
+      )}
+      {!value && !error && (
+        <p role="status" className="text-muted">
+          {t('actions.ScheduledAgents5')}
+        </p>
+      )}
+      <ul className="action-rows">
+        {value?.definitions.map((definition) => (
+          <li key={definition.id}>
+            <div className="min-w-0">
+              <h3 className="text-strong">{ownedCopy(definition.name)}</h3>
+              <p className="text-muted">{ownedCopy(definition.description)}</p>
+            </div>
+            <Button variant="outline" size="sm" onClick={() => setAgent(definition)}>
+              {t('actions.AgentsChooseWebsite')}
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
