@@ -6,7 +6,12 @@ import { trellaneTools } from '../agent-tools/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../attached-websites/index.ts';
 import { ask, boundTo, type CloudCall } from '../cloud-call/index.ts';
 import type { BackgroundUploads, WaitingEdits } from '../context-save/index.ts';
-import type { AiTools, ProviderRunOptions, SessionDescriptor } from '../providers/index.ts';
+import type {
+  AgentTools,
+  AiTools,
+  ProviderRunOptions,
+  SessionDescriptor,
+} from '../providers/index.ts';
 import { combineTools } from '../tools/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
@@ -26,17 +31,7 @@ export interface ChatRunOptions {
   appVersion: string;
   cookie: () => string;
   api: CloudCall;
-  aiTools: Pick<
-    AiTools,
-    | 'startTurn'
-    | 'status'
-    | 'providerInteraction'
-    | 'retainPermissionScope'
-    | 'getProviderSession'
-    | 'retainProviderSession'
-    | 'forgetProviderSession'
-    | 'clearProviderSessions'
-  >;
+  aiTools: AgentTools & Pick<AiTools, 'clearProviderSessions'>;
   /** The folder in which the AI tools work. */
   workspace: () => string;
   workspaces: WorkspacePreparation;

@@ -47,3 +47,15 @@ export function createAiTools(options: AiToolsOptions) {
   };
 }
 export type AiTools = ReturnType<typeof createAiTools>;
+
+/** What it takes to have an agent work, turn after turn, and to pass its questions on. */
+export type AgentTools = Pick<
+  AiTools,
+  | 'startTurn'
+  | 'status'
+  | 'providerInteraction'
+  | 'retainPermissionScope'
+  | 'getProviderSession'
+  | 'retainProviderSession'
+  | 'forgetProviderSession'
+>;

@@ -1,4 +1,4 @@
-export { type AiTools, createAiTools } from './ai-tools.ts';
+export { type AgentTools, type AiTools, createAiTools } from './ai-tools.ts';
 export { createClaude } from './claude/index.ts';
 export { createCodex } from './codex/index.ts';
 export { createProviderQuestions } from './interactions.ts';

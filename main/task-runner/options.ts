@@ -1,7 +1,7 @@
 import type { WebsiteSourceStatus } from '../../shared/bridge/index.ts';
 import type { ProviderRequest } from '../../shared/runs/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
-import type { AiTools } from '../providers/index.ts';
+import type { AgentTools } from '../providers/index.ts';
 import type { SshRelay, SshRelayOptions } from '../relay/index.ts';
 import type { WorkspacePreparation } from '../workspaces/index.ts';
 import type { LocalActionRuntime } from './prompt.ts';
@@ -12,16 +12,7 @@ export interface TaskRunnerParts {
   /** Of the cloud service. */
   origin: string;
   cookie: () => string;
-  aiTools: Pick<
-    AiTools,
-    | 'startTurn'
-    | 'status'
-    | 'providerInteraction'
-    | 'retainPermissionScope'
-    | 'getProviderSession'
-    | 'retainProviderSession'
-    | 'forgetProviderSession'
-  >;
+  aiTools: AgentTools;
   workspaces: WorkspacePreparation;
   /** Carries the agent's commands to the website's server. */
   startRelay: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
