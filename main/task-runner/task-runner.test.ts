@@ -238,15 +238,17 @@ test('a sign of life waits for a long request, and follows it', async () => {
 });
 
 test('a lost lease ends the work, and is told once', async () => {
+  let isLost = false;
   const { result, sent, turns } = await attempt({
     heartbeatInterval: 10,
     answers: {
       heartbeat: () => {
-        throw new CloudRequestError('This attempt has ended.', 403);
+        if (isLost) throw new CloudRequestError('This attempt has ended.', 403);
       },
     },
     says: [
       async ({ signal }) => {
+        isLost = true;
         await vi.waitFor(() => expect(signal.aborted).toBe(true));
         return REPORT;
       },
