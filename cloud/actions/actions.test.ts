@@ -109,6 +109,21 @@ test('an approved Action is carried out, verified by a second run, and completed
   expect(await claim()).toBeNull();
 });
 
+test('finished work counts, whatever else its agent has filled in', async () => {
+  const unused = { findings: [{ title: '' }], checks: null, disposition: '', question: null };
+  await decide('approve');
+  expect(await report(await claimed(), { summary: 'Updated', ...unused })).toMatchObject({
+    status: 200,
+  });
+  const checks = [
+    { name: 'Version', passed: true },
+    { name: 'Form', passed: true, evidence: null },
+  ];
+  const last = { summary: 'It is', ...unused, checks, disposition: 'complete' };
+  await report(await claimed(), last);
+  expect(await read()).toMatchObject({ status: 'ready_for_review' });
+});
+
 test('what was not verified stops the Action, and a retry goes on there', async () => {
   await decide('approve');
   await report(await claimed(), { summary: 'Updated' });

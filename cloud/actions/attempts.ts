@@ -4,6 +4,7 @@ import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { queue } from './decisions.ts';
+import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask, lockedTask, recordEvent, settingOf, type Task, taskRecord } from './tasks.ts';
 
@@ -118,43 +119,13 @@ export async function liveAttempt(
   return held;
 }
 
-const text = (longest: number) => z.string().transform((value) => value.slice(0, longest));
-const check = z.object({ name: text(500), passed: z.boolean(), evidence: text(4000) });
-const finding = z.object({
-  title: z
-    .string()
-    .regex(/\S/)
-    .transform((value) => value.slice(0, 200)),
-  details: text(12_000),
-  priority: z.enum(['low', 'normal', 'high', 'urgent']),
-  risks: text(4000),
-  evidence: z.array(text(2000)).max(50),
-  acceptance: text(6000),
-  target: text(2000),
-});
-const taskReport = z.object({
-  summary: text(12_000),
-  findings: z.array(finding).max(100).default([]),
-  checks: z.array(check).max(200).default([]),
-  disposition: z.enum(['waiting_for_user', 'impossible']).optional(),
-  question: text(12_000).optional(),
-});
-type Report = z.infer<typeof taskReport>;
-
 /** Ends an attempt with what its agent reports, and moves the Action on. */
 export async function acceptReport(store: Store, attempt: Attempt, sent: unknown) {
-  const parsed = taskReport.safeParse(sent);
-  if (!parsed.success) {
-    const [issue] = parsed.error.issues;
-    throw new Refusal(
-      400,
-      `The report of this attempt is not complete (${issue?.path.join('.') || 'report'}).`,
-    );
-  }
-  const report = parsed.data;
+  const report = readReport(sent, attempt.phase);
   const { summary, checks, disposition } = report;
-  const proposes = attempt.phase === 'generate' && report.findings.length > 0;
-  const paths = proposes ? await sourcePathsOf(store, attempt.site_id) : new Set<string>();
+  const paths = report.findings.length
+    ? await sourcePathsOf(store, attempt.site_id)
+    : new Set<string>();
   await transaction(store.database, async (open) => {
     const task = await endAttempt(open, attempt);
     const outcome = { summary, checks };
@@ -169,6 +140,7 @@ export async function acceptReport(store: Store, attempt: Attempt, sent: unknown
         await changeTask(open, task, { status: 'complete', outcome }, { kind: 'assessed' });
         return;
       case 'prepare':
+        throw new Refusal(400, 'This attempt was to prepare a change of the website’s source.');
       case 'execute':
         await changeTask(
           open,

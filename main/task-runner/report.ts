@@ -1,3 +1,4 @@
+import { UNFINISHED } from '../../shared/cloud/index.ts';
 import { isObject } from '../../shared/parsed.ts';
 
 /** What an Action's agent is told of its end, in every prompt. */
@@ -11,6 +12,10 @@ export interface TaskReport {
   disposition?: unknown;
   question?: unknown;
 }
+
+/** Whether the work ended before its end. Some agents name other words when all is well. */
+export const isUnfinished = ({ disposition }: TaskReport) =>
+  UNFINISHED.some((word) => word === disposition);
 
 /** Finds the report at the end of what an agent wrote. Nothing but white space may follow it. */
 export function parseTaskReport(text: string): TaskReport {
@@ -35,11 +40,11 @@ export function taskProgressText(text: string): string {
 
 /** The report as people read it; a question that nobody sees would wait for ever. */
 export function reportText(report: TaskReport, note: string): string {
-  const { summary, checks, disposition, question } = report;
+  const { summary, checks, question } = report;
   const lines = (Array.isArray(checks) ? checks : []).map((check) => {
     const { name, passed, evidence } = Object(check);
     return `- ${passed === true ? 'Passed' : 'Needs attention'}: ${name} — ${evidence}`;
   });
-  const asked = disposition && typeof question === 'string' ? question : '';
+  const asked = isUnfinished(report) && typeof question === 'string' ? question : '';
   return [summary, lines.join('\n'), asked, note].filter(Boolean).join('\n\n');
 }

@@ -5,6 +5,7 @@ import { type Attempt, LONG_REQUEST, targetOf } from './attempt.ts';
 import { conversationFolder, ownFolder } from './folders.ts';
 import { phaseInstructions, pinProcedures } from './procedures.ts';
 import { readTools } from './read-tools.ts';
+import { isUnfinished } from './report.ts';
 import { layOutReviewed, layOutSource } from './source.ts';
 import { workWithAgent } from './turns.ts';
 
@@ -65,7 +66,7 @@ export async function carryOut(attempt: Attempt) {
     },
   });
   await saveContext?.();
-  const files = report.disposition ? undefined : await source?.collect();
+  const files = isUnfinished(report) ? undefined : await source?.collect();
   await lease.finish();
   if (files)
     await tell(

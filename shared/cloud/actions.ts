@@ -31,6 +31,9 @@ export const EDITABLE_STATUSES: readonly ActionStatus[] = [
   'impossible',
 ];
 
+/** How an agent says that the person has to go on, or that it can't be done. */
+export const UNFINISHED = ['waiting_for_user', 'impossible'] as const;
+
 /** In the order in which people choose. */
 export const ACTION_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 
