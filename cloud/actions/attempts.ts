@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import { z } from 'zod';
 import type { attemptRequests } from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
@@ -14,6 +15,9 @@ export type Attempt = Row<'task_attempts'>;
 const LEASE = 15 * 60_000;
 const LAPSED =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
+
+/** Another one than the Action's own where the work is tried first. */
+const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;
 
 type Claim = z.infer<typeof attemptRequests.claim.body>;
 
@@ -49,7 +53,7 @@ export async function claim(
             exists(
               selectFrom('task_attempts')
                 .select('task_attempts.id')
-                .whereRef('task_attempts.site_id', '=', 'tasks.site_id')
+                .where('task_attempts.site_id', '=', changedWebsite)
                 .where('ended_at', 'is', null)
                 .where('task_attempts.phase', '=', 'execute'),
             ),
