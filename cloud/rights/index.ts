@@ -52,12 +52,19 @@ export const inWorkspace = <Row extends CloudRequest>(
     else if (chat) level = await chatLevel(visit, access, chat, user);
     if ((right === 'edit' && !access.edits) || (right === 'manage' && !access.manages))
       throw new Refusal(403, 'Your role in this workspace does not allow this.');
-    if (!atLeast(level, WANTED[right]))
-      throw new Refusal(403, 'You can view this, but not change it.');
+    demand(level, WANTED[right]);
     return { user, access };
   },
   answer,
 });
+
+function demand(level: AccessLevel, wanted: AccessLevel) {
+  if (!atLeast(level, wanted)) throw new Refusal(403, 'You can view this, but not change it.');
+}
+
+/** For work on a website that the path does not name. */
+export const demandWork = async (database: Database, access: Access, siteId: string) =>
+  demand(access.toSite(await visibleSite(database, access, siteId)), WANTED.work);
 
 function userOf({ user }: Visit): User {
   if (!user) throw new Refusal(401, 'Sign in to continue.');

@@ -25,7 +25,7 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { liveProjectRun, renewRunsOfTask } from '../project-runs.ts';
 import { openRepository } from '../repositories/index.ts';
-import { type Access, atLeast, inWorkspace } from '../rights/index.ts';
+import { type Access, atLeast, demandWork, inWorkspace } from '../rights/index.ts';
 import { startDueWork } from '../schedules/index.ts';
 import { chatRecord } from '../snapshot.ts';
 import { grantWebsiteAccess } from '../website-access.ts';
@@ -131,8 +131,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   syncSkillSources: inWorkspace('see', async () => ({})),
 
   openSession: inWorkspace('work', async (request) => {
-    const { database, parts, user, access, body } = request;
-    const attempt = await liveAttempt(database, held(parts, user, body));
+    const { database, user, access } = request;
+    const attempt = await attemptOnWebsite(request);
     const task = await taskOf(database, attempt.task_id);
     const chat = await chatOf(database, task, user.id);
     const place = { workspaceId: access.workspaceId, siteId: attempt.site_id };
@@ -180,8 +180,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   ),
 
   useReadTool: inWorkspace('work', async (request) => {
-    const { database, parts, user, access, body } = request;
-    const attempt = await liveAttempt(database, held(parts, user, body));
+    const { database, user, access, body } = request;
+    const attempt = await attemptOnWebsite(request);
     const run = await liveProjectRun(database, body.runId, user.id);
     if (run?.site_id !== attempt.site_id) throw notFound('website access');
     const place = {
@@ -193,8 +193,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   }),
 
   saveContext: inWorkspace('work', async (request) => {
-    const { database, parts, user, body } = request;
-    const attempt = await liveAttempt(database, held(parts, user, body));
+    const { parts, user, body } = request;
+    const attempt = await attemptOnWebsite(request);
     if (attempt.phase !== 'execute')
       throw new Refusal(403, 'Only the work itself saves context documents.');
     const place = { org: parts.org, site: attempt.site_id, kind: 'context' };
@@ -220,6 +220,20 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     return {};
   }),
 };
+
+/** The caller's attempt, where they may work on its website: not always that of the Action itself. */
+async function attemptOnWebsite(request: {
+  database: Services['database'];
+  access: Access;
+  parts: { task: string };
+  user: { id: string };
+  body: { attempt: string };
+}) {
+  const { database, access, parts, user, body } = request;
+  const attempt = await liveAttempt(database, held(parts, user, body));
+  await demandWork(database, access, attempt.site_id);
+  return attempt;
+}
 
 const held = (parts: { task: string }, user: { id: string }, { attempt }: { attempt: string }) => ({
   taskId: parts.task,
