@@ -3,8 +3,13 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { actionRequests, attemptRequests, workspaceRequests } from '../../shared/cloud/index.ts';
-import { filesAt, headOf } from '../github/index.ts';
+import {
+  actionRequests,
+  attemptRequests,
+  UNCHANGED_SOURCE,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { commitFiles, filesAt, headOf } from '../github/index.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../seed/index.ts';
 import {
   PASSWORD,
@@ -19,6 +24,7 @@ let owner: ReturnType<TestCloud['caller']>;
 let viewer: Person;
 let org: string;
 let site: string;
+let staging: string;
 let task: string;
 const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
 const [laptop, desk] = [randomUUID(), randomUUID()];
@@ -29,12 +35,15 @@ beforeAll(async () => {
   await placeExampleRepositories({ database: cloud.database, gitHubFolder });
   owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   viewer = await cloud.person('viewer@example.com');
-  const bakery = await cloud.database
-    .selectFrom('websites')
-    .select(['id', 'workspace_id'])
-    .where('name', '=', 'Harbor Bakery')
-    .executeTakeFirstOrThrow();
+  const websiteOf = (url: string) =>
+    cloud.database
+      .selectFrom('websites')
+      .select(['id', 'workspace_id'])
+      .where('url', '=', url)
+      .executeTakeFirstOrThrow();
+  const bakery = await websiteOf('https://harborbakery.example');
   [org, site] = [bakery.workspace_id, bakery.id];
+  staging = (await websiteOf('https://staging.pinewooddental.example')).id;
   await cloud.database
     .insertInto('resource_grants')
     .values({
@@ -48,9 +57,7 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => cloud.close());
 
-/** Each test has an Action of its own, and nothing else waits. */
-beforeEach(async () => {
-  await cloud.database.deleteFrom('tasks').execute();
+async function addTask() {
   const { id } = await cloud.database
     .insertInto('tasks')
     .values({
@@ -65,7 +72,13 @@ beforeEach(async () => {
     })
     .returning('id')
     .executeTakeFirstOrThrow();
-  task = id;
+  return id;
+}
+
+/** Each test has an Action of its own, and nothing else waits. */
+beforeEach(async () => {
+  await cloud.database.deleteFrom('tasks').execute();
+  task = await addTask();
 });
 
 const read = async () => (await owner.ask(actionRequests.read, { org, task })).task;
@@ -155,6 +168,16 @@ test('a stopped Action with a new order is carried out anew, not only verified',
   expect(await read()).toMatchObject({ status: 'needs_approval' });
   await decide('retry');
   expect(await claim()).toMatchObject({ phase: 'execute' });
+});
+
+test('an Action that was stopped while it was verified is not carried out a second time', async () => {
+  await decide('approve');
+  await report(await claimed(), { summary: 'Sent the newsletter' });
+  const body = { attempt: await claimed(), error: 'Task interrupted.', canceled: true };
+  await owner.ask(attemptRequests.fail, { org, task, body });
+  expect(await read()).toMatchObject({ status: 'backlog' });
+  await decide('approve');
+  expect(await claim()).toMatchObject({ phase: 'qa' });
 });
 
 test('an attempt whose computer went away ends, and nothing of it counts any more', async () => {
@@ -249,6 +272,58 @@ test('people’s words reach the worker once, until it takes no more', async () 
   expect(await write()).toMatchObject({ status: 409 });
 });
 
+/** Its order is done on another website first. */
+const triedOn = async (staging: string) =>
+  cloud.database
+    .updateTable('tasks')
+    .set({ delivery: JSON.stringify({ mode: 'staging', stage: 'staging', targetSiteId: staging }) })
+    .where('id', '=', task)
+    .execute();
+
+test('work goes on elsewhere while a staging website is being changed for somebody else', async () => {
+  await decide('approve');
+  await triedOn(staging);
+  await cloud.database
+    .insertInto('task_attempts')
+    .values({
+      task_id: await addTask(),
+      site_id: staging,
+      phase: 'execute',
+      user_id: viewer.user.id,
+      device_id: desk,
+    })
+    .execute();
+  const next = await addTask();
+  const body = { action: 'approve', revision: 1 } as const;
+  await owner.ask(actionRequests.decide, { org, task: next, body });
+  expect(await claim()).toMatchObject({ id: next });
+});
+
+test('whoever may only view a staging website changes nothing there by way of an Action', async () => {
+  const helper = await cloud.person('helper@example.com');
+  const of = { workspace_id: org, user_id: helper.user.id, hosting_id: null };
+  await cloud.database
+    .insertInto('resource_grants')
+    .values([
+      { ...of, site_id: site, access: 'operate' },
+      { ...of, site_id: staging, access: 'view' },
+    ])
+    .execute();
+  const approve = { action: 'approve', revision: 1 } as const;
+  await helper.ask(actionRequests.decide, { org, task, body: approve });
+  await triedOn(staging);
+  const device = { deviceId: laptop, deviceName: '', capabilities: [] };
+  const claimed = await helper.ask(attemptRequests.claim, { org, body: device });
+  const attempt = claimed.task?.attempt ?? '';
+  const file = { path: 'notes.md', executable: false, data: '' };
+  const change = { expectedHead: null, operationId: randomUUID(), message: 'Notes', files: [file] };
+  const refused = { status: 403, error: 'You can view this, but not change it.' };
+  const save = { org, task, body: { attempt, change } };
+  expect(await helper.send(attemptRequests.saveContext, save)).toMatchObject(refused);
+  const open = { org, task, body: { attempt } };
+  expect(await helper.send(attemptRequests.openSession, open)).toMatchObject(refused);
+});
+
 test('a prepared change becomes one commit of the website’s repository, on what was reviewed', async () => {
   await cloud.database.updateTable('tasks').set({ target: 'style.css' }).execute();
   const folder = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
@@ -286,6 +361,55 @@ test('a prepared change becomes one commit of the website’s repository, on wha
     .where('id', '=', late.attempt)
     .execute();
   expect(await deliver(late.attempt, 'style.css')).toMatchObject({ status: 409 });
+});
+
+test('pictures do not make a repository too large for an Action', async () => {
+  const folder = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
+  const files = Array.from({ length: 200 }, (_, name) => ({
+    path: `images/${name}.png`,
+    content: Buffer.from([0x89, 0x50, 0, name]),
+  }));
+  await commitFiles(folder, {
+    branch: 'main',
+    parent: await headOf(folder, 'main'),
+    message: 'Pictures',
+    author: { name: 'Robin', email: 'robin@example.com' },
+    files,
+  });
+  await cloud.database.updateTable('tasks').set({ target: 'style.css' }).execute();
+  await decide('approve');
+  const body = { attempt: await claimed() };
+  const source = await owner.ask(attemptRequests.readSource, { org, task, body });
+  expect(source.files.length).toBeGreaterThan(0);
+});
+
+test('a retry mends a prepared change that was found wrong, and delivers it whole', async () => {
+  const readSource = async (attempt: string) =>
+    (await owner.ask(attemptRequests.readSource, { org, task, body: { attempt } })).files;
+  const prepare = async (path: string) => {
+    const attempt = await claimed();
+    await readSource(attempt);
+    const files = [{ path, content: attempt }];
+    await owner.ask(attemptRequests.deliverPrepared, { org, task, body: { attempt, files } });
+  };
+  const deliverWrongly = async () => {
+    const work = await claim();
+    await report(work?.attempt ?? '', { summary: 'Delivered' });
+    const checks = [{ name: 'Colour', passed: false, evidence: 'It is still blue.' }];
+    await report(await claimed(), { summary: 'Blue', checks });
+    await decide('retry');
+    return work?.delivery?.artifact?.files.map(({ path }) => path);
+  };
+  await cloud.database.updateTable('tasks').set({ target: 'style.css' }).execute();
+  await decide('approve');
+  await prepare('style.css');
+  expect(await deliverWrongly()).toEqual(['style.css']);
+  await prepare('new.css');
+  expect(await deliverWrongly()).toEqual(['new.css', 'style.css']);
+  // Nothing is wrong with the source, so its delivery is.
+  const body = { attempt: await claimed(), error: UNCHANGED_SOURCE, canceled: false };
+  await owner.ask(attemptRequests.fail, { org, task, body });
+  expect(await claim()).toMatchObject({ phase: 'execute' });
 });
 
 test('whoever only sees the website decides nothing, and reads the Action', async () => {

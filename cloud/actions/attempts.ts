@@ -1,12 +1,12 @@
 import { sql } from 'kysely';
 import { z } from 'zod';
-import type { attemptRequests } from '../../shared/cloud/index.ts';
+import { type attemptRequests, UNCHANGED_SOURCE } from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { queue } from './decisions.ts';
 import { type Report, readReport } from './report.ts';
-import { sourcePathsOf } from './route.ts';
+import { goesOverStaging, sourcePathsOf } from './route.ts';
 import { changeTask, lockedTask, recordEvent, settingOf, type Task, taskRecord } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
@@ -165,18 +165,24 @@ async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary'
   if (failed.length || !outcome.checks.length) {
     const names = failed.join(', ') || 'nothing was checked';
     const error = `Verification did not pass: ${names}.`;
-    // Looking again doesn't mend what was found wrong. A prepared change stays as it was reviewed.
-    const isRedone = failed.length > 0 && !task.delivery?.artifact;
+    // Looking again doesn't mend what was found wrong.
+    const redone = failed.length > 0 && { phase: phaseThatMends(task) };
     await changeTask(
       open,
       task,
-      { error, outcome, ...(isRedone && { phase: 'execute' }) },
+      { error, outcome, ...redone },
       { kind: 'verification_failed', note: error },
     );
     return;
   }
   const status = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
   await changeTask(open, task, { status, outcome }, { kind: 'verified', note: outcome.summary });
+}
+
+/** What was reviewed on staging goes to production as it is, so there only its delivery can be mended. */
+function phaseThatMends({ delivery }: Task): Task['phase'] {
+  const wasReviewed = delivery?.stage === 'production' && goesOverStaging(delivery.mode);
+  return delivery?.artifact && !wasReviewed ? 'prepare' : 'execute';
 }
 
 /** Each finding becomes an Action of its own, which runs by itself where the website allows that. */
@@ -213,7 +219,10 @@ async function propose(
   }
 }
 
-/** A stopped attempt keeps its Action in the backlog; a failed one says why, and waits for a person. */
+/**
+ * A stopped attempt keeps its Action in the backlog; a failed one says why, and waits for a person. Where there was
+ * nothing to mend in a prepared change, it is brought to the website once more.
+ */
 export const failAttempt = (
   database: Database,
   attempt: Attempt,
@@ -221,6 +230,10 @@ export const failAttempt = (
 ) =>
   transaction(database, async (open) => {
     const task = await endAttempt(open, attempt);
+    if (error === UNCHANGED_SOURCE && task.delivery?.artifact) {
+      await changeTask(open, task, { phase: 'execute', waiting: true }, { kind: 'unchanged' });
+      return;
+    }
     await changeTask(
       open,
       task,

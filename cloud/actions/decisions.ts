@@ -42,17 +42,10 @@ export async function decide(store: Store, taskId: string, userId: string, decis
       throw new Refusal(409, 'This Action has moved on. Reload it and decide again.');
     switch (action) {
       case 'approve':
-        return queue(open, task, userId, { kind: 'approve', sourcePaths: paths });
       case 'retry':
-        // Its order has changed since it stopped: what was done for the old one doesn't count.
-        if (task.status === 'needs_approval')
-          return queue(open, task, userId, { kind: 'retry', sourcePaths: paths });
-        return changeTask(
-          open,
-          task,
-          { ...waitingFor(userId), status: 'queued', error: null, queued_at: new Date() },
-          { kind: 'retry' },
-        );
+        if (!isUnderWay(task))
+          return queue(open, task, userId, { kind: action, sourcePaths: paths });
+        return changeTask(open, task, queuedFor(userId), { kind: action });
       case 'backlog':
         return changeTask(open, task, { status: 'backlog', waiting: false }, { kind: 'backlog' });
       case 'decline':
@@ -89,17 +82,17 @@ export const queue = async (
   changeTask(
     open,
     task,
-    {
-      ...waitingFor(userId),
-      ...(await firstPhase(open, task, sourcePaths)),
-      status: 'queued',
-      error: null,
-      queued_at: new Date(),
-    },
+    { ...queuedFor(userId), ...(await firstPhase(open, task, sourcePaths)) },
     event,
   );
 
+/** Some of its order was done and counts, so that it goes on there. Another order has not been queued yet. */
+const isUnderWay = ({ phase, queued_at, outcome, delivery }: Task) =>
+  phase === 'generate' || (queued_at !== null && Boolean(outcome || delivery?.artifact));
+
 const waitingFor = (userId: string) => ({ waiting: true, user_id: userId, device_id: null });
+const queuedFor = (userId: string) =>
+  ({ ...waitingFor(userId), status: 'queued', error: null, queued_at: new Date() }) as const;
 
 /** Another order needs a fresh approval; another priority does not. */
 async function edit(open: Database, task: Task, { chatId, ...given }: Decision) {
@@ -112,6 +105,7 @@ async function edit(open: Database, task: Task, { chatId, ...given }: Decision) 
     task.status === 'declined' && ACTION_FIELDS.every((name) => given[name] === undefined);
   if (!changed.length && !reopened && !chatId) return task;
   if (changed.length) changes.revision = task.revision + 1;
+  if (isAsked) changes.queued_at = null;
   if ((isAsked && task.status !== 'backlog') || reopened)
     Object.assign(changes, { status: 'needs_approval', waiting: false });
   if (chatId) changes.discussion = await discussionIn(open, task, chatId);

@@ -1,4 +1,4 @@
-import { isSafeSourcePath } from '../../shared/cloud/index.ts';
+import { type DeliveryMode, isSafeSourcePath } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { boundRepository, filesAt, headOf, repositoryFolder, type Store } from '../github/index.ts';
 import { settingOf, type Task } from './tasks.ts';
@@ -9,21 +9,26 @@ import { settingOf, type Task } from './tasks.ts';
  */
 export async function firstPhase(
   open: Database,
-  { site_id, target }: Task,
+  { site_id, target, delivery: before }: Task,
   sourcePaths: ReadonlySet<string>,
 ): Promise<Pick<Task, 'phase' | 'delivery'>> {
   const { delivery } = await settingOf(open, site_id);
   const { mode, stagingSiteId } = delivery;
-  const overStaging = mode === 'staging' || mode === 'local-first';
+  const overStaging = goesOverStaging(mode);
+  const prepares = mode.startsWith('local-') || sourcePaths.has(target);
   return {
-    phase: mode.startsWith('local-') || sourcePaths.has(target) ? 'prepare' : 'execute',
+    phase: prepares ? 'prepare' : 'execute',
     delivery: {
       mode,
       stage: overStaging ? 'staging' : 'production',
       ...(overStaging && stagingSiteId && { targetSiteId: stagingSiteId }),
+      // A former order's commit is part of the source by now, and goes to the website with the new one.
+      ...(prepares && before?.artifact && { artifact: before.artifact }),
     },
   };
 }
+
+export const goesOverStaging = (mode: DeliveryMode) => mode === 'staging' || mode === 'local-first';
 
 /** The files of a website's repository that Actions may change. Read before a transaction, which waits for no file. */
 export async function sourcePathsOf(

@@ -6,6 +6,7 @@ import {
   filesAt,
   headOf,
   type Store,
+  type StoredFile,
   websiteSource,
 } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -32,19 +33,12 @@ export async function reviewedSource(store: Store, attempt: Attempt) {
   const eligible = (await filesAt(folder, revision)).filter(
     ({ path, size }) => isSafeSourcePath(path) && size <= MOST_BYTES,
   );
-  if (!isLocal && eligible.length > MOST_FILES)
+  const files = await textsOf(folder, eligible);
+  if (!isLocal && files.length > MOST_FILES)
     throw new Refusal(
       413,
-      `The website’s repository has ${eligible.length} text files; an Action prepares changes of ${MOST_FILES} at most. Ask for this change in a conversation.`,
+      `The website’s repository has ${files.length} text files; an Action prepares changes of ${MOST_FILES} at most. Ask for this change in a conversation.`,
     );
-  const contents = await contentsOf(
-    folder,
-    eligible.map(({ sha }) => sha),
-  );
-  const files = eligible.flatMap(({ path }, index) => {
-    const content = readableText(contents[index] ?? Buffer.alloc(0));
-    return content === undefined ? [] : [{ path, content }];
-  });
   const source = JSON.stringify({ repository, revision });
   await store.database
     .updateTable('task_attempts')
@@ -54,7 +48,21 @@ export async function reviewedSource(store: Store, attempt: Attempt) {
   return { files, repository, revision };
 }
 
-/** Commits the prepared files on top of what was reviewed, and sends the Action on its way to the website. */
+async function textsOf(folder: string, files: readonly StoredFile[]) {
+  const contents = await contentsOf(
+    folder,
+    files.map(({ sha }) => sha),
+  );
+  return files.flatMap(({ path }, index) => {
+    const content = readableText(contents[index] ?? Buffer.alloc(0));
+    return content === undefined ? [] : [{ path, content }];
+  });
+}
+
+/**
+ * Commits the prepared files on top of what was reviewed, and sends the Action on its way to the website. What it has
+ * prepared before goes there too: a change that was mended is delivered whole.
+ */
 export async function acceptPrepared(
   store: Store,
   attempt: Attempt,
@@ -88,9 +96,16 @@ export async function acceptPrepared(
     author,
     files,
   });
+  const earlier = task.delivery?.artifact;
+  const changed = new Set(
+    [...files, ...(earlier?.repository === repository ? earlier.files : [])].map(
+      ({ path }) => path,
+    ),
+  );
+  const delivered = (await filesAt(folder, commit)).filter(({ path }) => changed.has(path));
+  const artifact = { repository, revision: commit, files: await textsOf(folder, delivered) };
   await transaction(database, async (open) => {
     const held = await endAttempt(open, attempt);
-    const artifact = { repository, revision: commit, files: files.map((file) => ({ ...file })) };
     await changeTask(
       open,
       held,

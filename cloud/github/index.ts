@@ -1,5 +1,5 @@
 export { beginGitHubConnection, gitHubPages } from './authorize.ts';
-export { commitFiles, contentsOf, filesAt, headOf } from './contents.ts';
+export { commitFiles, contentsOf, filesAt, headOf, type StoredFile } from './contents.ts';
 export { gitHubServer } from './git-server.ts';
 export {
   createGitHubRepository,

@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { WebsiteSourceStatus } from '../../shared/bridge/index.ts';
+import { UNCHANGED_SOURCE } from '../../shared/cloud/index.ts';
 import { gitLibrary } from '../context-repository/index.ts';
 import { gitIndexFingerprint } from '../git-formats/index.ts';
 import { boundFiles } from './inventory.ts';
@@ -11,7 +12,6 @@ import {
   MOST_CHANGED_FILES,
   type SourceFile,
   type SourceSnapshot,
-  UNCHANGED,
 } from './source-file.ts';
 
 /** A working copy as it was before an Action changed it. */
@@ -106,7 +106,7 @@ export async function collectBoundTaskSource(
     JSON.stringify(changes).length > MOST_CHANGED_CHARACTERS
   )
     throw new Error('Prepared changes exceed the supported source limit.');
-  if (!changes.length) throw new Error(UNCHANGED);
+  if (!changes.length) throw new Error(UNCHANGED_SOURCE);
   return changes;
 }
 

@@ -1,6 +1,6 @@
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isSafeSourcePath } from '../../shared/cloud/index.ts';
+import { isSafeSourcePath, UNCHANGED_SOURCE } from '../../shared/cloud/index.ts';
 import { standingAt } from '../files/index.ts';
 import {
   DELETED,
@@ -8,7 +8,6 @@ import {
   MOST_CHANGED_FILES,
   MOST_FILE_BYTES,
   type SourceFile,
-  UNCHANGED,
 } from './source-file.ts';
 
 /** Lays the reviewed source out in "source/", which must not stand there yet. */
@@ -60,7 +59,7 @@ export async function collectTaskSource(
   }
   await walk('');
   if (missing.size) throw new Error(DELETED);
-  if (!changed.length) throw new Error(UNCHANGED);
+  if (!changed.length) throw new Error(UNCHANGED_SOURCE);
   return changed;
 }
 

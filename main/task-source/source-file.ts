@@ -17,4 +17,3 @@ export const MOST_CHANGED_FILES = 200;
 export const MOST_CHANGED_CHARACTERS = 2_000_000;
 
 export const DELETED = 'Source deletion requires a separate reviewed deployment procedure.';
-export const UNCHANGED = 'Local preparation produced no source changes.';

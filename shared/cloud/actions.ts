@@ -86,6 +86,7 @@ export type ActionSource = z.infer<typeof actionSource>;
 export const deliveryMode = z.enum(['production', 'staging', 'local-production', 'local-first']);
 export type DeliveryMode = z.infer<typeof deliveryMode>;
 
+const preparedFile = z.object({ path: z.string().min(1).max(240), content: z.string() });
 const check = z.object({ name: z.string(), passed: z.boolean(), evidence: z.string() });
 
 export const workflowTask = z.object({
@@ -108,7 +109,10 @@ export const workflowTask = z.object({
       mode: deliveryMode,
       stage: z.enum(['staging', 'production']),
       targetSiteId: id.optional(),
-      artifact: z.json().optional(),
+      /** The prepared files as they were committed. */
+      artifact: z
+        .object({ repository: z.string(), revision: objectId, files: z.array(preparedFile) })
+        .optional(),
     })
     .optional(),
   recovery: z.json().optional(),
@@ -245,8 +249,10 @@ export const actionRequests = {
   }),
 };
 
+/** Why an attempt fails that was to prepare a change and has changed nothing. */
+export const UNCHANGED_SOURCE = 'Local preparation produced no source changes.';
+
 const attempt = z.string().max(128);
-const preparedFile = z.object({ path: z.string().min(1).max(240), content: z.string() });
 
 /** What the task runner of a desktop does, from the claim to the end of an attempt. */
 export const attemptRequests = {
