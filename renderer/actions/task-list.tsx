@@ -93,7 +93,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
       <ul aria-label={t('actions.TaskListTasks')} className="action-rows">
         {rows.map((task, index) => (
           <li key={task.id}>
-            <div className="min-w-0">
+            <div className="action-summary min-w-0">
               <Button variant="link" className="action-title" onClick={() => onTask(task.id)}>
                 {task.title}
               </Button>

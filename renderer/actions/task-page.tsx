@@ -150,7 +150,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
           </header>
           <dl aria-label={text('actions.TaskPageTaskProperties')} className="task-properties">
             <TaskParameters
-              task={task}
+              task={{ ...task, ...(draft && { priority: draft.priority }) }}
               labeled
               actions={false}
               disabled={isLocked || isDirty}

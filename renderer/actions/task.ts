@@ -56,9 +56,17 @@ const EVENTS: Readonly<Record<string, string>> = {
   complete: 'Completed',
   corrections: 'Corrections requested',
   generated: 'Task created',
+  prepared: 'Preparing source',
+  implemented: 'Done',
+  verified: 'Checked',
+  verification_failed: 'Needs attention',
+  canceled: 'Interrupted',
+  retry: 'Retry',
+  publish: 'Publish',
 };
+/** The others are statuses, or stand there as they are. */
 export const eventName = ({ kind }: Pick<TaskEvent, 'kind'>) =>
-  ownedCopy(EVENTS[kind] ?? kind.replaceAll('_', ' '));
+  EVENTS[kind] ? ownedCopy(EVENTS[kind]) : uiLabel(kind);
 
 /** What the page offers a person to decide next. */
 export function nextAction({ status, error }: Pick<WorkflowTask, 'status' | 'error'>): {
