@@ -1,8 +1,7 @@
-import type { AccessChange, MemberAccess } from '../shared/cloud/index.ts';
+import { type AccessChange, isOwnServerAccess, type MemberAccess } from '../shared/cloud/index.ts';
 import type { Database } from './database/index.ts';
 import { notFound, Refusal } from './http/refusal.ts';
 import { highest, readAccess } from './rights/index.ts';
-import { isOwnServerAccess } from './sharing.ts';
 
 /** What one member may do in the workspace, as a manager of it sees and changes it. */
 export async function readMemberAccess(

@@ -1,4 +1,4 @@
-import type { SharingList } from '../shared/cloud/index.ts';
+import { isOwnServerAccess, type SharingList } from '../shared/cloud/index.ts';
 import type { Database } from './database/index.ts';
 import { Refusal } from './http/refusal.ts';
 import type { Sendable, Services } from './http/route.ts';
@@ -62,6 +62,3 @@ async function hasOwnServerAccess(database: Database, siteId: string): Promise<b
     .executeTakeFirst();
   return grant !== undefined && isOwnServerAccess(grant);
 }
-
-export const isOwnServerAccess = ({ state, enforcement }: { state: string; enforcement: string }) =>
-  enforcement === 'provider-account' && (state === 'active' || state === 'rotating');

@@ -143,3 +143,35 @@ test('an agent is given a website, a computer and a schedule, and makes a round'
   const { task } = await worker.ask(attemptRequests.claim, { org, body });
   expect(task?.source.instance?.parameters).toMatchObject({ administrators: false, backups: true });
 });
+
+test('a teammate is invited, given a website and taken out of the workspace', async () => {
+  const teammate = await cloud.person('mika@example.com');
+  const member = { workspace_id: org, user_id: teammate.user.id };
+  await cloud.database
+    .insertInto('members')
+    .values({ ...member, role: 'editor' })
+    .execute();
+  await button('Team').click();
+  await button('Invite a teammate').click();
+  await page.getByLabel('Email', { exact: true }).fill('noa@example.com');
+  await button('Send invitation').click();
+  await page.getByText('The invitation has been emailed.').waitFor();
+  await button('Done').click();
+  await page
+    .getByRole('row', { name: /noa@example.com/ })
+    .getByText('Email sent')
+    .waitFor();
+
+  await button('Manage access for mika@example.com').click();
+  await page
+    .getByLabel(/^Access to /)
+    .first()
+    .click();
+  await page.getByRole('option', { name: 'Full access' }).click();
+  await page.getByText('Access saved. The next chat turn uses these permissions.').waitFor();
+  await button('Back to team').click();
+  await button('Remove mika@example.com').click();
+  await button('Remove teammate').click();
+  await page.getByText('mika@example.com').first().waitFor({ state: 'detached' });
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Invite a teammate');
+});

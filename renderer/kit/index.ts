@@ -1,5 +1,6 @@
 export * from './alert-dialog.tsx';
 export { BusyText, Button, IconButton } from './button.tsx';
+export { ConfirmDialog } from './confirm-dialog.tsx';
 export { formatAge, formatDate, formatDateTime, formatDateWithAge, months } from './dates.ts';
 export {
   Dialog,
@@ -15,6 +16,7 @@ export {
   Modal,
 } from './dialog.tsx';
 export * from './empty.tsx';
+export { Failure } from './failure.tsx';
 export * from './fields.tsx';
 export { enableAgain, firstShown, focusShown } from './focus.ts';
 export { keyboardScroller } from './keyboard-scroller.ts';

@@ -142,7 +142,7 @@ export const PAGES = {
     title: 'common.navigationTeam',
     menu: { place: 8, label: 'common.navigationTeam' },
     sidebar: { place: 7, label: 'common.SidebarTeam', icon: Users },
-    screen: notBuilt('The team’s page'),
+    screen: whenOpened(async () => (await import('../team/index.tsx')).Team),
   },
   settings: {
     title: 'common.WorkbenchSettings',

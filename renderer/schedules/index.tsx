@@ -7,9 +7,9 @@ import {
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
 import { ask, retryRequest, useRemote } from '../cloud/index.ts';
-import { Alert, AlertDescription, Button } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
-import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useNavigation, useOperation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { scheduleDate } from './schedule-dates.ts';
 import { ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
 import { ScheduleRow } from './schedule-row.tsx';
@@ -44,27 +44,20 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   const now = useClock(reload);
   const [editing, setEditing] = useState<Editing>();
   const [notice, setNotice] = useState('');
-  const [failure, setFailure] = useState('');
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, failure, setFailure, operate } = useOperation();
   const sent = useRef({});
   const mayCreate = ['owner', 'admin', 'editor', 'support'].includes(data.role) && !data.shared;
 
-  async function act({ id, revision }: WorkflowSchedule, action: ScheduleAction) {
-    setBusy(true);
-    setFailure('');
-    setNotice('');
-    try {
+  const act = ({ id, revision }: WorkflowSchedule, action: ScheduleAction) =>
+    operate(async () => {
+      setNotice('');
       const requestId = retryRequest(sent.current, [id, revision, action]);
       const body = { revision, action, requestId };
       await ask(scheduleRequests.act, { org: orgId, schedule: id, body });
       sent.current = {};
       setNotice(t(NOTICES[action]));
       await reload();
-    } catch (reason) {
-      setFailure((reason as Error).message);
-    }
-    setBusy(false);
-  }
+    });
 
   function onSaved({ next_due, timezone }: WorkflowSchedule) {
     const next = next_due
@@ -94,11 +87,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
           {t('actions.projectSchedules3')}
         </Button>
       </div>
-      {problem && (
-        <Alert variant="destructive">
-          <AlertDescription>{errorText(problem)}</AlertDescription>
-        </Alert>
-      )}
+      <Failure text={problem} />
       {notice && (
         <p role="status" className="text-muted">
           {notice}

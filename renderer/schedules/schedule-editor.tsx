@@ -9,18 +9,9 @@ import {
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import { ask, retryRequest, thisDevice, useRemote } from '../cloud/index.ts';
-import {
-  Alert,
-  AlertDescription,
-  Button,
-  Label,
-  Modal,
-  SelectField,
-  Switch,
-  TextField,
-} from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
-import { useAi, useWorkspace } from '../window/index.ts';
+import { Button, Failure, Label, Modal, SelectField, Switch, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { localClock } from './schedule-dates.ts';
 import { CADENCE_LABELS } from './schedule-row.tsx';
 
@@ -49,17 +40,14 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
   const [opened] = useState(schedule?.next_due ? localClock(new Date(schedule.next_due)) : '');
   const [start, setStart] = useState(opened);
   const [enabled, setEnabled] = useState(schedule?.status !== 'paused');
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState('');
+  const { isBusy, failure, operate } = useOperation();
   const sent = useRef({});
   const choices = useChoices(kind, orgId, site);
   const selection = schedule?.selection ?? ai.selection;
 
-  async function save(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
-    setBusy(true);
-    setFailure('');
-    try {
+    operate(async () => {
       if (!selection) throw new Error(t('actions.projectSchedules39'));
       const deviceId = schedule?.device_id ?? (await thisDevice(orgId));
       const startAt = start && (!schedule || start !== opened) ? readClock(start) : undefined;
@@ -78,10 +66,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
       };
       const body = { ...fields, requestId: retryRequest(sent.current, fields) };
       onSaved((await ask(scheduleRequests.save, { org: orgId, body })).schedule);
-    } catch (reason) {
-      setFailure((reason as Error).message);
-      setBusy(false);
-    }
+    });
   }
 
   const isNew = !schedule;
@@ -92,7 +77,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
   const isEmpty = site && choices.value && !choices.value.length;
   return (
     <Modal title={title} busy={isBusy} onClose={onClose}>
-      <form className="flex flex-col gap-3" onSubmit={save}>
+      <form className="flex flex-col gap-3" onSubmit={submit}>
         <SelectField
           label={t('actions.projectSchedules22')}
           value={site}
@@ -110,7 +95,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           options={choices.value ?? []}
           onValueChange={setTarget}
         />
-        {choices.error && <Failure text={choices.error} />}
+        <Failure text={choices.error} />
         {isEmpty && (
           <p className="text-muted text-small">
             {t('actions.projectSchedules70')}{' '}
@@ -156,7 +141,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           <Switch checked={enabled} disabled={isBusy} onCheckedChange={setEnabled} />
           {t('actions.projectSchedules31')}
         </Label>
-        {failure && <Failure text={failure} />}
+        <Failure text={failure} />
         <div className="flex justify-end gap-2">
           <Button type="button" variant="outline" disabled={isBusy} onClick={onClose}>
             {t('actions.projectSchedules34')}
@@ -172,12 +157,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
     </Modal>
   );
 }
-
-const Failure = ({ text }: { text: string }) => (
-  <Alert variant="destructive">
-    <AlertDescription>{errorText(text)}</AlertDescription>
-  </Alert>
-);
 
 /** The moment of a local date and time, which the clocks may have skipped. */
 function readClock(value: string) {

@@ -8,9 +8,9 @@ import {
 } from '../../shared/cloud/index.ts';
 import { queueConversationLaunch } from '../chat/index.tsx';
 import { ask, transientApiError, useRemote } from '../cloud/index.ts';
-import { Alert, AlertDescription, Button } from '../kit/index.ts';
-import { errorText, ownedCopy, useT } from '../language/index.ts';
-import { openChat, useAi, useWorkspace } from '../window/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { openChat, useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { AgentRow } from './agent-row.tsx';
 import { AgentSetup } from './agent-setup.tsx';
 
@@ -30,26 +30,18 @@ export function AgentList({ siteId, initialAgent, mayManage }: AgentListProps) {
   const path = filled(websiteAgentRequests.ofWebsite, place).path;
   const { value, error, reload } = useRemote<AgentCatalog>(path);
   const [openAgent, setOpenAgent] = useState(initialAgent);
-  const [failure, setFailure] = useState('');
   const [notice, setNotice] = useState('');
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, failure, operate } = useOperation();
 
-  async function operate(work: () => Promise<unknown>) {
-    if (isBusy) return;
-    setBusy(true);
-    setFailure('');
-    setNotice('');
-    try {
+  const change = (work: () => Promise<unknown>) =>
+    operate(async () => {
+      setNotice('');
       await work();
       await reload();
-    } catch (reason) {
-      setFailure((reason as Error).message);
-    }
-    setBusy(false);
-  }
+    });
 
   const runOnce = ({ id, agent_id: agent, revision }: AgentInstance) =>
-    operate(async () => {
+    change(async () => {
       if (!selection) return;
       // Kept until the outcome is known, so that pressing again after a lost answer makes no second run.
       const key = `agent-run:${value?.currentUserId}:${path}:${id}`;
@@ -67,14 +59,14 @@ export function AgentList({ siteId, initialAgent, mayManage }: AgentListProps) {
     });
 
   const activate = ({ agent_id: agent, revision, schedule_status }: AgentInstance) =>
-    operate(() => {
+    change(() => {
       const enabled = schedule_status !== 'active';
       const body = { revision, enabled, ...(enabled && selection && { selection }) };
       return ask(websiteAgentRequests.activate, { ...place, agent, body });
     });
 
   const setUpWithAi = ({ id: agent }: WebsiteAgent) =>
-    operate(async () => {
+    change(async () => {
       const { prompt, ...chat } = await ask(websiteAgentRequests.openSetupChat, {
         ...place,
         agent,
@@ -88,14 +80,8 @@ export function AgentList({ siteId, initialAgent, mayManage }: AgentListProps) {
   const opened = value?.definitions.find(({ id }) => id === openAgent);
   return (
     <section aria-label={t('actions.ScheduledAgents1')} className="action-list">
-      {[failure, error].map(
-        (problem) =>
-          problem && (
-            <Alert key={problem} variant="destructive">
-              <AlertDescription>{errorText(problem)}</AlertDescription>
-            </Alert>
-          ),
-      )}
+      <Failure text={failure} />
+      <Failure text={error} />
       {notice && (
         <p role="status" className="text-muted">
           {notice}

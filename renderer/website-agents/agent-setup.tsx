@@ -10,17 +10,16 @@ import {
 } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import {
-  Alert,
-  AlertDescription,
   Button,
   Checkbox,
+  Failure,
   Label,
   SelectField,
   TextareaField,
   TextField,
 } from '../kit/index.ts';
-import { errorText, ownedCopy, useT } from '../language/index.ts';
-import { useAi, useWorkspace } from '../window/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { RunnerFields } from './runner-fields.tsx';
 
 type AgentSetupProps = {
@@ -59,21 +58,18 @@ export function AgentSetup(props: AgentSetupProps) {
     instance?.runner_policy ?? { runners: [], excludedUserIds: [] },
   );
   const [hasNewRunners, setNewRunners] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState('');
+  const { isBusy, failure, operate } = useOperation();
 
   function changeSetup(changes: Partial<Setup>) {
     setSetup({ ...setup, ...changes });
     setNewRunners(true);
   }
 
-  async function save(connected: boolean) {
-    setBusy(true);
-    setFailure('');
+  function save(connected: boolean) {
     const isConfigured = hasNewRunners || instance?.runner_policy || !saved;
     const [primary] = policy.runners;
     const { cadence, hours, timezone } = setup;
-    try {
+    return operate(async () => {
       await ask(websiteAgentRequests.save, {
         org: orgId,
         site: siteId,
@@ -98,10 +94,7 @@ export function AgentSetup(props: AgentSetupProps) {
         },
       });
       onSaved();
-    } catch (reason) {
-      setFailure((reason as Error).message);
-      setBusy(false);
-    }
+    });
   }
 
   function submit(event: FormEvent) {
@@ -178,11 +171,7 @@ export function AgentSetup(props: AgentSetupProps) {
           )}
         </div>
       </fieldset>
-      {failure && (
-        <Alert variant="destructive">
-          <AlertDescription>{errorText(failure)}</AlertDescription>
-        </Alert>
-      )}
+      <Failure text={failure} />
     </form>
   );
 }

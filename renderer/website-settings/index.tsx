@@ -1,9 +1,10 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
-import type { Website } from '../../shared/cloud/index.ts';
+import { isOwnServerAccess, type Website } from '../../shared/cloud/index.ts';
 import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
 import { ContextSurface } from '../repositories/index.ts';
+import { ResourceSharing } from '../sharing/index.tsx';
 import { RepositoryExplorer } from '../website-source/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { WebsiteContextAvailability } from './context-availability.tsx';
@@ -127,7 +128,16 @@ export function WebsiteSettings() {
         />
       ),
       publishing: <NotBuilt screen="The publishing route" />,
-      sharing: <NotBuilt screen="People and access" />,
+      sharing: (
+        <ResourceSharing
+          kind="site"
+          id={shown.id}
+          name={shown.name}
+          nativeSupported={data.website_grants.some(
+            (grant) => grant.site_id === shown.id && isOwnServerAccess(grant),
+          )}
+        />
+      ),
     };
   }
 }

@@ -20,6 +20,7 @@ export {
   useSelectedWebsite,
 } from './page-contexts.ts';
 export { useLoad } from './use-load.ts';
+export { useOperation } from './use-operation.ts';
 export { useStore } from './use-store.ts';
 export { useWindowEvent } from './use-window-event.ts';
 export { useChatList, useWindowState } from './use-window-state.ts';

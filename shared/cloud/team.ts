@@ -51,6 +51,10 @@ const accessChange = z.discriminatedUnion('kind', [
 ]);
 export type AccessChange = z.infer<typeof accessChange>;
 
+/** A website with server access of its own can be shared without its hosting. */
+export const isOwnServerAccess = ({ state, enforcement }: { state: string; enforcement: string }) =>
+  enforcement === 'provider-account' && (state === 'active' || state === 'rotating');
+
 const sharingEntry = z.object({
   id,
   email: z.string(),

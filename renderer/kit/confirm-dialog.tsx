@@ -1,0 +1,57 @@
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from './alert-dialog.tsx';
+import { BusyText } from './button.tsx';
+import { Failure } from './failure.tsx';
+
+type ConfirmDialogProps = {
+  title: string;
+  description: string;
+  /** Leaves everything as it is. */
+  keep: string;
+  confirm: string;
+  /** What the button says while it works. */
+  working?: string;
+  isBusy: boolean;
+  failure?: string;
+  onKeep: () => void;
+  onConfirm: () => void;
+  /** Runs when the dialog has gone; it may take the focus. */
+  onClosed?: (event: Event) => void;
+};
+
+/** Asks before something is taken away. It stays until what was begun is done. */
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const { title, description, keep, confirm, working, isBusy, failure, onClosed } = props;
+  return (
+    <AlertDialog open onOpenChange={(open) => open || isBusy || props.onKeep()}>
+      <AlertDialogContent {...(onClosed && { onCloseAutoFocus: onClosed })}>
+        <AlertDialogHeader>
+          <AlertDialogTitle>{title}</AlertDialogTitle>
+          <AlertDialogDescription>{description}</AlertDialogDescription>
+        </AlertDialogHeader>
+        <Failure text={failure} />
+        <AlertDialogFooter>
+          <AlertDialogCancel disabled={isBusy}>{keep}</AlertDialogCancel>
+          <AlertDialogAction
+            variant="destructive"
+            disabled={isBusy}
+            onClick={(event) => {
+              event.preventDefault();
+              props.onConfirm();
+            }}
+          >
+            <BusyText busy={isBusy} idle={confirm} working={working ?? confirm} />
+          </AlertDialogAction>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}

@@ -1,0 +1,200 @@
+import { type FormEvent, useState } from 'react';
+import { type SharingList, teamRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { BusyText, Button, Failure, formatDate, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useLoad, useOperation, useWorkspace } from '../window/index.ts';
+
+type Resource = { kind: 'site' | 'hosting'; id: string; name: string };
+
+/** The same four requests for a website and for a hosting. */
+function requestsOf(org: string, { kind, id }: Resource) {
+  if (kind === 'site') {
+    const place = { org, site: id };
+    return {
+      list: () => ask(teamRequests.siteSharing, place),
+      invite: (email: string) =>
+        ask(teamRequests.shareSite, { ...place, body: { email, includeFutureSites: false } }),
+      removeGrant: (grant: string) => ask(teamRequests.removeSiteGrant, { ...place, grant }),
+      cancelInvitation: (invitation: string) =>
+        ask(teamRequests.cancelSiteInvitation, { ...place, invitation }),
+    };
+  }
+  const place = { org, hosting: id };
+  return {
+    list: () => ask(teamRequests.hostingSharing, place),
+    invite: (email: string) =>
+      ask(teamRequests.shareHosting, { ...place, body: { email, includeFutureSites: true } }),
+    removeGrant: (grant: string) => ask(teamRequests.removeHostingGrant, { ...place, grant }),
+    cancelInvitation: (invitation: string) =>
+      ask(teamRequests.cancelHostingInvitation, { ...place, invitation }),
+  };
+}
+
+type ResourceSharingProps = Resource & {
+  /** A website without server access of its own can't be shared alone. */
+  nativeSupported?: boolean;
+};
+
+/** Who else works on one website, or on all that a hosting has and will have. */
+export function ResourceSharing(props: ResourceSharingProps) {
+  const { orgId } = useWorkspace();
+  const { kind, id, nativeSupported = true } = props;
+  return <SharingForm key={`${orgId} ${kind} ${id} ${nativeSupported}`} {...props} />;
+}
+
+function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingProps) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const { kind, name } = resource;
+  const requests = requestsOf(orgId, resource);
+  const [list, setList] = useState<SharingList>();
+  const [reading, setReading] = useState(0);
+  const [email, setEmail] = useState('');
+  const [notice, setNotice] = useState('');
+  const { isBusy, failure, setFailure, operate } = useOperation();
+
+  useLoad(async (isWanted) => {
+    try {
+      const answer = await requests.list();
+      if (isWanted()) setList(answer);
+    } catch (reason) {
+      const { message } = reason as Error;
+      if (isWanted()) setFailure(message || t('common.ResourceSharingCouldNotLoadSharing'));
+    }
+  }, `${reading}`);
+
+  function invite(event: FormEvent) {
+    event.preventDefault();
+    setNotice('');
+    operate(async () => {
+      const invited = await requests.invite(email);
+      setList(await requests.list());
+      if (invited.delivery !== 'sent')
+        throw new Error(t('common.ResourceSharingTheInvitationWasSavedButEmail'));
+      setNotice(t('common.ResourceSharingInvitationSentToTemplate20', { value1: invited.email }));
+      setEmail('');
+    }, t('common.ResourceSharingCouldNotShareAccess'));
+  }
+
+  function remove(work: () => Promise<unknown>) {
+    setNotice('');
+    operate(async () => {
+      await work();
+      setList(await requests.list());
+      setNotice(t('common.ResourceSharingAccessRemoved'));
+    }, t('common.ResourceSharingCouldNotRemoveAccess'));
+  }
+
+  const isAlone = kind === 'site' && !nativeSupported;
+  return (
+    <section
+      aria-label={t('common.ResourceSharingSharingForTemplate21', { value1: name })}
+      className="flex flex-col gap-3"
+    >
+      <h3 className="text-strong">
+        {t('common.ResourceSharingShare')} {name}
+      </h3>
+      <Failure text={failure}>
+        {!list && (
+          <Button
+            variant="outline"
+            size="sm"
+            onClick={() => {
+              setFailure('');
+              setReading(reading + 1);
+            }}
+          >
+            {t('common.ResourceSharingRetryLoadingSharing')}
+          </Button>
+        )}
+      </Failure>
+      {notice && <p role="status">{notice}</p>}
+      {isAlone ? (
+        <p className="text-muted">
+          {t('common.ResourceSharingSharingOneWebsiteNeedsServerAccess')}
+        </p>
+      ) : (
+        <form onSubmit={invite}>
+          <fieldset disabled={isBusy || !list} className="flex items-end gap-2">
+            <TextField
+              label={t('common.ResourceSharingEmailAddress')}
+              type="email"
+              autoComplete="email"
+              required
+              maxLength={254}
+              value={email}
+              onChange={({ target }) => setEmail(target.value)}
+            />
+            <Button type="submit">
+              <BusyText
+                busy={isBusy}
+                idle={t('common.ResourceSharingSendInvitation')}
+                working={t('common.ResourceSharingSaving')}
+              />
+            </Button>
+          </fieldset>
+        </form>
+      )}
+      {!list && !failure && <p role="status">{t('common.ResourceSharingLoadingSharing')}</p>}
+      {list && (
+        <ul className="action-rows">
+          {list.grants.map((grant) => (
+            <SharingRow
+              key={grant.id}
+              entry={grant}
+              state={t('common.ResourceSharingShared')}
+              action={t('common.ResourceSharingRemoveAccess')}
+              disabled={isBusy}
+              onRemove={() => remove(() => requests.removeGrant(grant.id))}
+            />
+          ))}
+          {list.invitations.map((invitation) => (
+            <SharingRow
+              key={invitation.id}
+              entry={invitation}
+              state={t('common.ResourceSharingInvitationPending')}
+              action={t('common.ResourceSharingCancelInvitation')}
+              disabled={isBusy}
+              onRemove={() => remove(() => requests.cancelInvitation(invitation.id))}
+            />
+          ))}
+        </ul>
+      )}
+      {list && !list.grants.length && !list.invitations.length && (
+        <p className="text-muted">
+          {t('common.ResourceSharingThis')} {kind === 'site' ? 'website' : 'hosting'}{' '}
+          {t('common.ResourceSharingHasNoDirectShares')}
+        </p>
+      )}
+    </section>
+  );
+}
+
+type SharingRowProps = {
+  entry: SharingList['grants'][number];
+  state: string;
+  action: string;
+  disabled: boolean;
+  onRemove: () => void;
+};
+
+function SharingRow({ entry, state, action, disabled, onRemove }: SharingRowProps) {
+  const t = useT();
+  return (
+    <li>
+      <div className="min-w-0">
+        <p className="truncate text-strong">{entry.email}</p>
+        <p className="text-muted text-small">
+          {state}
+          {entry.access === 'view' && t('common.ResourceSharingViewOnlyNoLongerOffered')}
+          {entry.expires_at &&
+            t('common.ResourceSharingExpiresTemplate22', { value1: formatDate(entry.expires_at) })}
+        </p>
+      </div>
+      <Button variant="outline" size="sm" disabled={disabled} onClick={onRemove}>
+        {action}
+      </Button>
+    </li>
+  );
+}

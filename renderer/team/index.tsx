@@ -1,0 +1,264 @@
+import { Trash2 } from 'lucide-react';
+import { type ReactNode, useRef, useState } from 'react';
+import { teamRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { ask } from '../cloud/index.ts';
+import {
+  Avatar,
+  AvatarFallback,
+  Button,
+  ConfirmDialog,
+  Failure,
+  IconButton,
+  Table,
+  TableBody,
+  TableCell,
+  TableHead,
+  TableHeader,
+  TableRow,
+  Tooltip,
+  TooltipContent,
+  TooltipTrigger,
+} from '../kit/index.ts';
+import { uiLabel, useT } from '../language/index.ts';
+import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { InviteDialog, type Invited, type InvitedRole } from './invite-dialog.tsx';
+import { TeamAccess } from './team-access.tsx';
+
+type Member = WorkspaceSnapshot['members'][number];
+type Invitation = WorkspaceSnapshot['invites'][number];
+
+const DELIVERY: Readonly<Record<string, LabelKey>> = {
+  sent: 'common.WorkspacePanelsEmailSent',
+  failed: 'common.WorkspacePanelsEmailNotConfirmed',
+  pending: 'common.WorkspacePanelsSendingEmail',
+};
+
+/** The page "team": who belongs to the workspace, and who is invited. */
+export function Team() {
+  const { orgId } = useWorkspace();
+  return <TeamPage key={orgId} />;
+}
+
+function TeamPage() {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const store = useWindowStore();
+  const { isBusy, failure, setFailure, operate } = useOperation();
+  const [dialog, setDialog] = useState<'invite' | Invited>();
+  const [cancelled, setCancelled] = useState<Invitation>();
+  const [removed, setRemoved] = useState<Member>();
+  const [shownMember, setShownMember] = useState<string>();
+  const heading = useRef<HTMLDivElement>(null);
+  const removeButton = useRef<Element | null>(null);
+  const manages = !data.shared && (data.role === 'owner' || data.role === 'admin');
+
+  if (shownMember && manages)
+    return (
+      <TeamAccess
+        key={shownMember}
+        userId={shownMember}
+        onClose={() => setShownMember(undefined)}
+        onChanged={() => store.refresh()}
+      />
+    );
+
+  const invite = (email: string, role: InvitedRole) =>
+    operate(async () => {
+      const answer = await ask(teamRequests.invite, { org: orgId, body: { email, role } });
+      setDialog({ email, role, delivery: answer.delivery, replaced: answer.replaced });
+      await store.refresh();
+    }, t('common.WorkspacePanelsCouldNotSendInvitation'));
+
+  const cancel = ({ id }: Invitation) =>
+    operate(async () => {
+      try {
+        await ask(teamRequests.cancelInvitation, { org: orgId, invitation: id });
+      } finally {
+        setCancelled(undefined);
+      }
+      await store.refresh();
+    }, t('common.WorkspacePanelsCouldNotCancelInvitation'));
+
+  const remove = ({ user_id }: Member) =>
+    operate(async () => {
+      await ask(teamRequests.removeMember, { org: orgId, user: user_id });
+      await store.refresh();
+      setRemoved(undefined);
+    }, t('common.WorkspacePanelsCouldNotRemoveThisTeammate'));
+
+  /** The button that asked has gone with its row. */
+  function focusRemaining(event: Event) {
+    if (removeButton.current?.isConnected) return;
+    event.preventDefault();
+    heading.current?.querySelector('button')?.focus();
+  }
+
+  const inviteButton = (
+    <Button
+      disabled={!manages}
+      onClick={() => {
+        setFailure('');
+        setDialog('invite');
+      }}
+    >
+      {t('common.WorkspacePanelsInviteATeammate')}
+    </Button>
+  );
+  return (
+    <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
+      <div ref={heading} className="flex flex-wrap items-center gap-3">
+        <div className="me-auto">
+          <h2 className="font-semibold text-strong text-title">
+            {t('common.WorkspacePanelsYourTeam')}
+          </h2>
+          <p className="text-muted">{t('common.WorkspacePanelsManageWhoCanAccessThisWorkspace')}</p>
+        </div>
+        {manages ? (
+          inviteButton
+        ) : (
+          <Tooltip>
+            <TooltipTrigger asChild>
+              <span>{inviteButton}</span>
+            </TooltipTrigger>
+            <TooltipContent>{t('common.WorkspacePanelsInviteOnlyOwnersAndAdmins')}</TooltipContent>
+          </Tooltip>
+        )}
+      </div>
+      {!manages && (
+        <p className="text-muted">{t('common.WorkspacePanelsInviteOnlyOwnersAndAdmins')}</p>
+      )}
+      <Table>
+        <TableHeader>
+          <TableRow>
+            <TableHead>{t('common.WorkspacePanelsMember')}</TableHead>
+            <TableHead>{t('common.WorkspacePanelsRole')}</TableHead>
+            {manages && (
+              <TableHead>
+                <span className="sr-only">{t('common.WorkspacePanelsActions')}</span>
+              </TableHead>
+            )}
+          </TableRow>
+        </TableHeader>
+        <TableBody>
+          {data.invites.map((invitation) => (
+            <TableRow key={invitation.id}>
+              <Person email={invitation.email}>
+                {t('common.WorkspacePanelsPending')}{' '}
+                {t(DELIVERY[invitation.delivery] ?? 'common.WorkspacePanelsEmailNotConfigured')}
+              </Person>
+              <TableCell className="first-letter:uppercase">{uiLabel(invitation.role)}</TableCell>
+              {manages && (
+                <TableCell>
+                  <div className="flex items-center justify-end gap-1">
+                    {invitation.role !== 'owner' && (
+                      <>
+                        <Button
+                          variant="ghost"
+                          size="sm"
+                          disabled={isBusy}
+                          onClick={() => invite(invitation.email, invitation.role as InvitedRole)}
+                        >
+                          {t('common.WorkspacePanelsResend')}
+                        </Button>
+                        <Button
+                          variant="ghost"
+                          size="sm"
+                          disabled={isBusy}
+                          onClick={() => setCancelled(invitation)}
+                        >
+                          {t('common.WorkspacePanelsCancel')}
+                        </Button>
+                      </>
+                    )}
+                  </div>
+                </TableCell>
+              )}
+            </TableRow>
+          ))}
+          {data.members.map((member) => (
+            <TableRow key={member.user_id}>
+              <Person email={member.email} />
+              <TableCell className="first-letter:uppercase">{uiLabel(member.role)}</TableCell>
+              {manages && (
+                <TableCell>
+                  <div className="flex items-center justify-end gap-1">
+                    <Button
+                      variant="ghost"
+                      size="sm"
+                      aria-label={t('common.manageMember', { email: member.email })}
+                      onClick={() => setShownMember(member.user_id)}
+                    >
+                      {t('common.WorkspacePanelsAccess')}
+                    </Button>
+                    {member.role !== 'owner' && (
+                      <IconButton
+                        label={`Remove ${member.email}`}
+                        onClick={(event) => {
+                          removeButton.current = event.currentTarget;
+                          setFailure('');
+                          setRemoved(member);
+                        }}
+                      >
+                        <Trash2 />
+                      </IconButton>
+                    )}
+                  </div>
+                </TableCell>
+              )}
+            </TableRow>
+          ))}
+        </TableBody>
+      </Table>
+      {!dialog && !removed && <Failure text={failure} />}
+      {dialog && (
+        <InviteDialog
+          outcome={dialog === 'invite' ? undefined : dialog}
+          isBusy={isBusy}
+          failure={failure}
+          onInvite={invite}
+          onClose={() => setDialog(undefined)}
+        />
+      )}
+      {cancelled && (
+        <ConfirmDialog
+          title={t('common.WorkspacePanelsCancelInvitationTitle')}
+          description={`${cancelled.email} ${t('common.WorkspacePanelsCancelInvitationDescription')}`}
+          keep={t('common.WorkspacePanelsKeepInvitation')}
+          confirm={t('common.WorkspacePanelsCancelInvitationConfirm')}
+          isBusy={isBusy}
+          onKeep={() => setCancelled(undefined)}
+          onConfirm={() => cancel(cancelled)}
+        />
+      )}
+      {removed && (
+        <ConfirmDialog
+          title={t('common.WorkspacePanelsRemoveTeammate')}
+          description={`${removed.email} ${t('common.WorkspacePanelsWillLoseAccessToThisWorkspace')}`}
+          keep={t('common.WorkspacePanelsCancel')}
+          confirm={t('common.WorkspacePanelsRemoveTeammate2')}
+          working={t('common.WorkspacePanelsRemoving')}
+          isBusy={isBusy}
+          failure={failure}
+          onClosed={focusRemaining}
+          onKeep={() => setRemoved(undefined)}
+          onConfirm={() => remove(removed)}
+        />
+      )}
+    </div>
+  );
+}
+
+const Person = ({ email, children }: { email: string; children?: ReactNode }) => (
+  <TableCell>
+    <span className="flex items-center gap-3">
+      <Avatar>
+        <AvatarFallback>{email.slice(0, 1).toUpperCase()}</AvatarFallback>
+      </Avatar>
+      <span className="min-w-0">
+        <span className="block truncate text-strong">{email}</span>
+        {children && <span className="text-muted text-small">{children}</span>}
+      </span>
+    </span>
+  </TableCell>
+);

@@ -1,0 +1,137 @@
+import { type FormEvent, useState } from 'react';
+import type { InputOf, teamRequests } from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { BusyText, Button, Failure, Modal, SelectField, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+
+export type InvitedRole = InputOf<typeof teamRequests.invite>['body']['role'];
+/** How an invitation went out. */
+export type Invited = { email: string; role: InvitedRole; delivery: string; replaced: boolean };
+
+type InviteDialogProps = {
+  outcome: Invited | undefined;
+  isBusy: boolean;
+  failure: string;
+  onInvite: (email: string, role: InvitedRole) => void;
+  onClose: () => void;
+};
+
+/** Invites a teammate by e-mail, and then says whether the mail has gone out. */
+export const InviteDialog = ({ outcome, ...props }: InviteDialogProps) =>
+  outcome ? <Outcome outcome={outcome} {...props} /> : <Entry {...props} />;
+
+type PartProps = Omit<InviteDialogProps, 'outcome'>;
+
+function Entry({ isBusy, failure, onInvite, onClose }: PartProps) {
+  const t = useT();
+  const [email, setEmail] = useState('');
+  const [role, setRole] = useState<InvitedRole>('editor');
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    onInvite(email, role);
+  }
+
+  return (
+    <Modal
+      title={t('common.WorkspacePanelsInviteATeammate')}
+      description={t('common.WorkspacePanelsSendAnEmailInvitationToJoin')}
+      busy={isBusy}
+      onClose={onClose}
+    >
+      <form className="flex flex-col gap-3" onSubmit={submit}>
+        <fieldset disabled={isBusy} className="flex flex-col gap-3">
+          <TextField
+            label={t('common.WorkspacePanelsEmail')}
+            type="email"
+            autoComplete="email"
+            required
+            maxLength={254}
+            value={email}
+            onChange={({ target }) => setEmail(target.value)}
+          />
+          <SelectField
+            label={t('common.WorkspacePanelsRole')}
+            value={role}
+            options={[
+              { value: 'editor', label: t('common.WorkspacePanelsEditor') },
+              { value: 'reviewer', label: t('common.WorkspacePanelsReviewer') },
+              { value: 'admin', label: t('common.WorkspacePanelsAdmin') },
+            ]}
+            onValueChange={(next) => setRole(next as InvitedRole)}
+          />
+          <p className="text-muted text-small">
+            {t('common.WorkspacePanelsAdminsManageTheWholeWorkspaceAnd')}
+          </p>
+          <p className="text-muted text-small">
+            {t('common.WorkspacePanelsWeLlEmailYourTeammateAn')}
+          </p>
+          <Failure text={failure} />
+          <div className="flex justify-end gap-2">
+            <Button type="button" variant="outline" onClick={onClose}>
+              {t('common.WorkspacePanelsCancel')}
+            </Button>
+            <Button type="submit">
+              <BusyText
+                busy={isBusy}
+                idle={t('common.WorkspacePanelsSendInvitation')}
+                working={t('common.WorkspacePanelsSendingInvitation')}
+              />
+            </Button>
+          </div>
+        </fieldset>
+      </form>
+    </Modal>
+  );
+}
+
+const OUTCOMES: Readonly<Record<string, LabelKey>> = {
+  sent: 'common.WorkspacePanelsTheInvitationHasBeenEmailedYour',
+  failed: 'common.WorkspacePanelsWeCouldNotConfirmThatThe',
+};
+
+function Outcome({
+  outcome,
+  isBusy,
+  failure,
+  onInvite,
+  onClose,
+}: PartProps & { outcome: Invited }) {
+  const t = useT();
+  const { email, role, delivery, replaced } = outcome;
+  const isSent = delivery === 'sent';
+  return (
+    <Modal
+      title={t(
+        isSent
+          ? 'common.WorkspacePanelsInvitationSent'
+          : 'common.WorkspacePanelsInvitationEmailNotConfirmed',
+      )}
+      description={email}
+      busy={isBusy}
+      onClose={onClose}
+      footer={
+        <>
+          {!isSent && (
+            <Button variant="outline" disabled={isBusy} onClick={() => onInvite(email, role)}>
+              <BusyText
+                busy={isBusy}
+                idle={t('common.WorkspacePanelsTrySendingAgain')}
+                working={t('common.WorkspacePanelsSendingInvitation')}
+              />
+            </Button>
+          )}
+          <Button disabled={isBusy} onClick={onClose}>
+            {t(isSent ? 'common.WorkspacePanelsDone' : 'common.WorkspacePanelsClose')}
+          </Button>
+        </>
+      }
+    >
+      <p role="status">
+        {t(OUTCOMES[delivery] ?? 'common.WorkspacePanelsEmailDeliveryIsUnavailableContactSupport')}
+      </p>
+      {replaced && <p className="text-muted">{t('settings.WorkspacePanelsInvitationReplaced')}</p>}
+      <Failure text={failure} />
+    </Modal>
+  );
+}

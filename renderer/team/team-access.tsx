@@ -1,0 +1,316 @@
+import { useState } from 'react';
+import {
+  type AccessChange,
+  type AccessLevel,
+  type MemberAccess,
+  teamRequests,
+} from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, ConfirmDialog, Failure, SelectField } from '../kit/index.ts';
+import { uiLabel, useT } from '../language/index.ts';
+import { useLoad, useOperation, useWorkspace } from '../window/index.ts';
+
+const LEVELS: Record<AccessLevel, LabelKey> = {
+  none: 'common.TeamAccessNoAccess',
+  view: 'common.TeamAccessViewOnlyNoLongerOffered',
+  'context-edit': 'common.ownedContextOnlyNoLongerOffered0',
+  operate: 'common.TeamAccessFullAccess',
+};
+const ROLES = {
+  admin: 'common.TeamAccessAdmin',
+  editor: 'common.TeamAccessEditor',
+  reviewer: 'common.TeamAccessReviewer',
+} as const;
+
+/** Every kind of change, without the revision that it is made on. */
+type Change = AccessChange extends infer One
+  ? One extends unknown
+    ? Omit<One, 'revision'>
+    : never
+  : never;
+
+type TeamAccessProps = {
+  userId: string;
+  onClose: () => void;
+  /** Reads the workspace again. */
+  onChanged: () => Promise<void>;
+};
+
+/** What one teammate may do: by their role, on each hosting and on each website. */
+export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const place = { org: orgId, user: userId };
+  const [record, setRecord] = useState<MemberAccess>();
+  const [notice, setNotice] = useState('');
+  const [reading, setReading] = useState(0);
+  const [isRemoving, setRemoving] = useState(false);
+  const { isBusy, failure, setFailure, operate } = useOperation();
+
+  useLoad(async (isWanted) => {
+    try {
+      const answer = await ask(teamRequests.memberAccess, place);
+      if (isWanted()) setRecord(answer);
+    } catch (reason) {
+      const { message } = reason as Error;
+      if (isWanted()) setFailure(message || t('common.TeamAccessCouldNotLoadAccess'));
+    }
+  }, `${reading}`);
+
+  function reload() {
+    setRecord(undefined);
+    setFailure('');
+    setNotice('');
+    setReading(reading + 1);
+  }
+
+  const change = (wanted: Change) =>
+    operate(async () => {
+      if (!record) return;
+      setNotice('');
+      const body = { ...wanted, revision: record.revision } as AccessChange;
+      setRecord(await ask(teamRequests.changeAccess, { ...place, body }));
+      setNotice(t('common.TeamAccessAccessSavedTheNextChatTurn'));
+      await onChanged();
+    }, t('common.TeamAccessCouldNotSaveAccess'));
+
+  const remove = () =>
+    operate(async () => {
+      try {
+        await ask(teamRequests.removeMember, place);
+      } finally {
+        setRemoving(false);
+      }
+      await onChanged();
+      onClose();
+    }, t('common.TeamAccessCouldNotRemove'));
+
+  return (
+    <section
+      aria-label={t('common.TeamAccessTeamMemberAccess')}
+      className="mx-auto flex max-w-240 flex-col gap-3 p-6"
+    >
+      <Button variant="ghost" size="sm" className="self-start" disabled={isBusy} onClick={onClose}>
+        {t('common.TeamAccessBackToTeam')}
+      </Button>
+      <div>
+        <h2 className="font-semibold text-strong text-title">
+          {t('common.TeamAccessWebsiteAndHostingAccess')}
+        </h2>
+        {record && (
+          <p className="text-muted">
+            {record.member.email} · {uiLabel(record.member.role)}
+          </p>
+        )}
+      </div>
+      <Failure text={failure}>
+        <Button variant="outline" size="sm" disabled={isBusy} onClick={reload}>
+          {t('common.TeamAccessReloadAccess')}
+        </Button>
+      </Failure>
+      {notice && <p role="status">{notice}</p>}
+      {!record && !failure && <p role="status">{t('common.TeamAccessLoadingAccess')}</p>}
+      {record && (
+        <>
+          <RoleChoice record={record} isBusy={isBusy} onChange={change} />
+          <ResourceLevels record={record} isBusy={isBusy} onChange={change} />
+          <p className="text-muted text-small">
+            {t('common.TeamAccessChangesSaveImmediatelyTheyDoNot')}
+          </p>
+          {record.roleEditable && (
+            <>
+              <p className="text-muted text-small">
+                {t('common.TeamAccessRemoveFromWorkspaceHelp')}
+              </p>
+              <Button
+                variant="destructive"
+                className="self-start"
+                disabled={isBusy}
+                onClick={() => setRemoving(true)}
+              >
+                {t('common.TeamAccessRemoveFromWorkspace')}
+              </Button>
+            </>
+          )}
+        </>
+      )}
+      {isRemoving && record && (
+        <ConfirmDialog
+          title={t('common.TeamAccessRemoveFromWorkspaceTitle')}
+          description={`${record.member.email} ${t('common.TeamAccessRemoveFromWorkspaceConfirm')}`}
+          keep={t('common.TeamAccessCancel')}
+          confirm={t('common.TeamAccessRemoveFromWorkspace')}
+          working={t('common.TeamAccessRemoving')}
+          isBusy={isBusy}
+          onKeep={() => setRemoving(false)}
+          onConfirm={remove}
+        />
+      )}
+    </section>
+  );
+}
+
+type ChoiceProps = {
+  record: MemberAccess;
+  isBusy: boolean;
+  onChange: (change: Change) => void;
+};
+
+function RoleChoice({ record, isBusy, onChange }: ChoiceProps) {
+  const t = useT();
+  const { role } = record.member;
+  const isOffered = Object.hasOwn(ROLES, role);
+  const options = Object.entries(ROLES).map(([value, label]) => ({ value, label: t(label) }));
+  const ownLabel = role === 'owner' ? t('common.TeamAccessOwner') : uiLabel(role);
+  return (
+    <>
+      {!record.editable && (
+        <p className="text-muted">
+          {t('common.TeamAccessOwnersAndAdministratorsInheritManagementOf')}
+        </p>
+      )}
+      <SelectField
+        label={t('common.TeamAccessWorkspaceRole')}
+        value={role}
+        disabled={isBusy || !record.roleEditable}
+        options={isOffered ? options : [{ value: role, label: ownLabel }]}
+        onValueChange={(next) => onChange({ kind: 'role', role: next as keyof typeof ROLES })}
+      />
+      <p className="text-muted text-small">
+        {t('common.TeamAccessAdminsManageEveryCurrentAndFuture')}{' '}
+        {!record.roleEditable && t('common.TeamAccessYourOwnRoleAndTheOwner')}
+      </p>
+    </>
+  );
+}
+
+function ResourceLevels({ record, isBusy, onChange }: ChoiceProps) {
+  const t = useT();
+  const { hostings, sites, member, editable } = record;
+  const inLine = (level: AccessLevel) => t(LEVELS[level]).toLowerCase();
+  return (
+    <fieldset disabled={isBusy || !editable} className="flex flex-col gap-3">
+      {member.all_sites && editable && (
+        <p className="text-muted">
+          {t('common.TeamAccessReadOnlyAccessToEveryWebsite')}{' '}
+          <Button
+            variant="outline"
+            size="sm"
+            onClick={() => onChange({ kind: 'workspace', allSites: false })}
+          >
+            {t('common.TeamAccessTurnOff')}
+          </Button>
+        </p>
+      )}
+      <h3 className="text-strong">{t('common.TeamAccessHostings')}</h3>
+      <p className="text-muted text-small">{t('common.TeamAccessAccessToAHostingIncludesAll')}</p>
+      {!hostings.length && <p>{t('common.TeamAccessNoHostingsInThisWorkspace')}</p>}
+      <ul className="action-rows">
+        {hostings.map((hosting) => (
+          <li key={hosting.id}>
+            <div className="min-w-0">
+              <h4 className="text-strong">{hosting.name}</h4>
+              <p className="text-muted text-small">
+                {t(LEVELS[hosting.effective])}
+                {hosting.inherited !== 'none' &&
+                  t('common.TeamAccessTemplate23', { value1: inLine(hosting.inherited) })}
+              </p>
+              <p className="text-muted text-small">
+                {hosting.totalSites} {t('common.TeamAccessCurrent')}{' '}
+                {hosting.totalSites === 1 ? 'website' : 'websites'}
+                {(hosting.effective === 'operate' || hosting.direct !== 'none') &&
+                  t('common.TeamAccessNewWebsitesIncludedAutomatically')}
+              </p>
+            </div>
+            <LevelChoice
+              label={t('common.TeamAccessAccessToTemplate24', { value1: hosting.name })}
+              disabled={isBusy || !editable}
+              levels={hosting}
+              isOffered
+              onChange={(access) => onChange({ kind: 'hosting', id: hosting.id, access })}
+            />
+          </li>
+        ))}
+      </ul>
+      <h3 className="text-strong">{t('common.TeamAccessWebsites')}</h3>
+      {!sites.length && <p>{t('common.TeamAccessNoWebsitesInThisWorkspace')}</p>}
+      <ul className="action-rows">
+        {sites.map((site) => (
+          <li key={site.id}>
+            <div className="min-w-0">
+              <h4 className="text-strong">{site.name}</h4>
+              <p className="text-muted text-small">
+                {t(LEVELS[site.effective])}
+                {site.inherited !== 'none' &&
+                  t('common.TeamAccessTemplate25', {
+                    value1: inLine(site.inherited),
+                    value2: site.inheritedFrom === 'hosting' ? site.hostingName : 'workspace',
+                  })}
+              </p>
+              <p className="text-muted text-small">
+                {t(
+                  site.connectionReady
+                    ? 'common.TeamAccessConnectionVerified'
+                    : 'common.TeamAccessConnectionIncompleteOrRevoked',
+                )}
+                {' · '}
+                {t(
+                  site.study_status === 'ready'
+                    ? 'common.TeamAccessWebsiteStudied'
+                    : 'common.TeamAccessWebsiteStudyNeeded',
+                )}
+              </p>
+              {!site.nativeSupported && (
+                <p className="text-muted text-small">
+                  {t('common.TeamAccessAccessToThisWebsiteComesWith')} {site.hostingName}.
+                </p>
+              )}
+            </div>
+            <LevelChoice
+              label={t('common.TeamAccessDirectAccessToTemplate26', { value1: site.name })}
+              disabled={isBusy || !editable}
+              levels={site}
+              isOffered={site.nativeSupported}
+              onChange={(access) => onChange({ kind: 'site', id: site.id, access })}
+            />
+          </li>
+        ))}
+      </ul>
+    </fieldset>
+  );
+}
+
+type GrantedLevel = 'none' | 'view' | 'operate';
+type LevelChoiceProps = {
+  label: string;
+  disabled: boolean;
+  levels: { direct: AccessLevel; inherited: AccessLevel };
+  /** Full access can be granted here, and not only further up. */
+  isOffered: boolean;
+  onChange: (access: GrantedLevel) => void;
+};
+
+/** The levels that can be granted; an older one is shown for as long as the teammate has it. */
+function LevelChoice({ label, disabled, levels, isOffered, onChange }: LevelChoiceProps) {
+  const t = useT();
+  const { direct, inherited } = levels;
+  const offered: AccessLevel[] = ['none'];
+  if (direct === 'view' || direct === 'context-edit') offered.push(direct);
+  if (isOffered || direct === 'operate') offered.push('operate');
+  return (
+    <SelectField
+      label={label}
+      value={direct}
+      disabled={disabled}
+      options={offered.map((level) => ({
+        value: level,
+        label:
+          level === 'none' && inherited !== 'none'
+            ? t('common.TeamAccessUseInheritedAccess')
+            : t(LEVELS[level]),
+      }))}
+      onValueChange={(level) => level !== direct && onChange(level as GrantedLevel)}
+    />
+  );
+}

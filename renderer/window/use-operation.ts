@@ -1,0 +1,21 @@
+import { useState } from 'react';
+
+/** What a person has begun on a screen: one thing at a time, and a sentence for what could not be done. */
+export function useOperation() {
+  const [isBusy, setBusy] = useState(false);
+  const [failure, setFailure] = useState('');
+
+  async function operate(work: () => Promise<unknown>, otherwise = '') {
+    if (isBusy) return;
+    setBusy(true);
+    setFailure('');
+    try {
+      await work();
+    } catch (reason) {
+      setFailure((reason instanceof Error && reason.message) || otherwise);
+    }
+    setBusy(false);
+  }
+
+  return { isBusy, failure, setFailure, operate };
+}
