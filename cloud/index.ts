@@ -32,6 +32,7 @@ try {
     port: Number(env.PORT || 4310),
     origin: env.TRELLANE_CLOUD_ORIGIN && new URL(env.TRELLANE_CLOUD_ORIGIN).origin,
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
+    extensionFolder: fileURLToPath(new URL('../browser-extension', import.meta.url)),
     deliver,
     gitFolder,
     gitHubFolder,

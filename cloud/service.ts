@@ -5,6 +5,7 @@ import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
 import { gitHubPages, gitHubServer, websiteSourceProxy } from './github/index.ts';
 import { createApp } from './http/app.ts';
+import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
 import type { Services } from './http/route.ts';
 import { webBuild } from './http/web-build.ts';
@@ -24,6 +25,8 @@ export interface CloudOptions {
   origin?: string;
   /** The folder of the window's web build. */
   webFolder: string;
+  /** The folder of the packed browser extension. */
+  extensionFolder: string;
   deliver: DeliverMail;
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
@@ -82,6 +85,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         gitHubServer(services),
         websiteSourceProxy(services, signIn.user),
         webBuild(options.webFolder),
+        extensionPackages(options.extensionFolder),
       ],
       fault: options.fault,
     });

@@ -47,6 +47,7 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     database: place,
     port: 0,
     webFolder: join(tmpdir(), 'no-web-build'),
+    extensionFolder: join(tmpdir(), 'no-extension'),
     gitFolder: mkdtempSync(join(tmpdir(), 'repositories-')),
     gitHubFolder: mkdtempSync(join(tmpdir(), 'github-')),
     keyFile: join(mkdtempSync(join(tmpdir(), 'keys-')), 'key'),

@@ -3,15 +3,17 @@ import './no-eval.ts';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App, installQuietScrollbars } from './app/index.ts';
+import { AddExtension, EXTENSION_PAGE } from './browser-extension/index.ts';
 import { TooltipProvider } from './kit/index.ts';
 
 installQuietScrollbars();
+const isExtensionPage = !window.trellane && window.location.pathname === EXTENSION_PAGE;
 const root = document.getElementById('root');
 if (root)
   createRoot(root).render(
     <StrictMode>
       <TooltipProvider delayDuration={350}>
-        <App />
+        {isExtensionPage ? <AddExtension /> : <App />}
       </TooltipProvider>
     </StrictMode>,
   );

@@ -13,6 +13,8 @@ const MAY_IMPORT = {
   renderer: ['shared', 'locales', 'content'],
   cloud: ['shared', 'content', 'locales'],
   'stand-ins': ['shared'],
+  'browser-extension': ['shared'],
+  resources: [],
 };
 const IMPORT = /(?:from|import)\s*\(?\s*['"](\.[^'"]+)['"]/g;
 

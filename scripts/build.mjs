@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import tailwind from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build } from 'vite';
+import { writeExtension } from './browser-extension.mjs';
 import { plugins } from './plugins.mjs';
 import { root } from './set-up.mjs';
 
@@ -71,6 +72,8 @@ const sides = {
 };
 
 const wanted = process.argv.slice(2);
+// First: the other sides carry its description.
+await writeExtension(join(root, 'dist/browser-extension'));
 await Promise.all(
   Object.entries(sides)
     .filter(([name]) => !wanted.length || wanted.includes(name))

@@ -7,6 +7,7 @@ import type { Hono } from 'hono';
 const PAGES = [
   '/',
   '/account',
+  '/browser-extension',
   '/connectors',
   '/contact',
   '/hosting-connection',

@@ -1,0 +1,20 @@
+export { release } from 'virtual:extension-release';
+
+/** The extension's page in the Chrome Web Store, once it has one. */
+export const storePage = '';
+
+/** One release of the browser extension, as this build has packed it. No other package is taken for it. */
+export interface ExtensionRelease {
+  channel: 'unpacked-preview';
+  version: string;
+  extensionId: string;
+  /** Where the cloud service hands it out. */
+  path: string;
+  /** Of the whole archive. */
+  sha256: string;
+  bytes: number;
+  /** The digest of each file. */
+  files: Readonly<Record<string, string>>;
+  /** Other versions with which the app works as well. */
+  compatibleVersions: readonly string[];
+}
