@@ -50,7 +50,7 @@ export function start(place: Place, services: Services) {
 }
 
 /** Reads what lies on the disk, and opens the window. */
-async function open({ platform, packaged, profileFile }: Place, services: Services) {
+async function open({ platform, packaged, servesBrowser, profileFile }: Place, services: Services) {
   const { profile, deviceSettings, appWindow, updates, aiTools } = services;
   void aiTools.endLeftBehind().catch((error) => {
     console.error('What an earlier start has left running could not be ended.', error);
@@ -75,6 +75,6 @@ async function open({ platform, packaged, profileFile }: Place, services: Servic
   profile.languages = languages;
   await languages.load();
   await appWindow.start();
-  if (packaged) void platform.browserBridge.start().catch(() => {});
+  if (servesBrowser) void platform.browserBridge.start().catch(() => {});
   updates.start();
 }

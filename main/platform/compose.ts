@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { BrowserBridge } from '../browser-bridge/index.ts';
 import { createLocalRepositories } from '../local-repositories/index.ts';
 import { macosExecutionIsolation } from './execution-isolation.ts';
 import { macosProviderRuntime } from './macos-provider-runtime.ts';
@@ -16,6 +17,8 @@ import {
 import { createWindowsProviderRuntime } from './windows-provider-runtime.ts';
 
 interface PlatformParts {
+  /** Without one, the record says that it is not available. */
+  browserBridge?: BrowserBridge;
   sealedCore: DesktopPlatform['bundledCore'];
   windowsCore: DesktopPlatform['bundledCore'];
 }
@@ -51,7 +54,7 @@ export function composeDesktopPlatform(
         terminalShell: places.terminalShell ?? '/bin/zsh',
         sandboxLauncher,
         localWordPress: { ...unavailableLocalWordPress, stop: async () => {} },
-        browserBridge: unavailableBrowserBridge('macos'),
+        browserBridge: parts.browserBridge ?? unavailableBrowserBridge('macos'),
         windowChrome: {
           options: (developerProfile) => ({
             titleBarStyle: developerProfile ? 'default' : 'hiddenInset',

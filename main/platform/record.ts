@@ -1,3 +1,4 @@
+import type { BrowserBridge } from '../browser-bridge/index.ts';
 import type { LocalRepositories, LocalRepositoriesOptions } from '../local-repositories/index.ts';
 export type DesktopSystem = 'macos' | 'windows' | 'linux';
 export type AiTool = 'claude-code' | 'codex';
@@ -60,21 +61,6 @@ export interface LocalWordPress {
     signal: AbortSignal,
     admit: () => Promise<void>,
     keepAlive: () => void,
-  ): Promise<unknown>;
-}
-
-export interface BrowserBridge {
-  available: boolean;
-  start(): Promise<{ ready: boolean }>;
-  close(): void;
-  showSetup(runId: string): Promise<void>;
-  showConnection(runId: string): Promise<void>;
-  open(
-    input: unknown,
-    signal: AbortSignal,
-    onDisconnected: () => void,
-    provider: string,
-    onWaiting: () => void,
   ): Promise<unknown>;
 }
 

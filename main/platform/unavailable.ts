@@ -1,6 +1,6 @@
+import type { BrowserBridge } from '../browser-bridge/index.ts';
 import { processGroup } from './process-family.ts';
 import type {
-  BrowserBridge,
   DesktopPlatform,
   DesktopSystem,
   LocalWordPress,

@@ -1,11 +1,12 @@
 import { BrowserWindow, shell } from 'electron';
 import type { WindowChrome } from '../platform/index.ts';
 import { addContextMenu } from './menus.ts';
-import { opensOutside } from './outside-address.ts';
+import { inCloud, opensOutside } from './outside-address.ts';
 
 export interface MainWindowOptions {
   chrome: WindowChrome;
   developerProfile: boolean;
+  apiOrigin: string;
   bridgeScript: string;
   /** File of the packaged interface page. */
   packagedPage: string;
@@ -52,7 +53,7 @@ export async function createMainWindow(options: MainWindowOptions): Promise<void
   window.on('closed', () => options.onClosed(window));
   window.once('ready-to-show', () => window.show());
   webContents.setWindowOpenHandler(({ url }) => {
-    if (opensOutside(url)) void shell.openExternal(url);
+    if (opensOutside(url)) void shell.openExternal(inCloud(options.apiOrigin, url));
     return { action: 'deny' };
   });
   webContents.on('will-navigate', (event) => event.preventDefault());

@@ -1,0 +1,102 @@
+import { homedir } from 'node:os';
+import type { BrowserBridge } from './bridge.ts';
+import type { BridgeScope, BrowserBroker } from './broker.ts';
+import { initialize } from './listener.ts';
+import { bridgeRoot, chromeFolder } from './places.ts';
+import type { Extension } from './release.ts';
+import { openSession } from './session.ts';
+import { createSetupPages } from './setup-pages.ts';
+
+export type { BrowserBridge, BrowserBridgeSession, ProviderChoice } from './bridge.ts';
+export type { BridgeScope } from './broker.ts';
+export { BrowserBridgeError } from './failure.ts';
+export { carriedExtension } from './release.ts';
+
+export interface BrowserBridgeOptions {
+  packaged: boolean;
+  /** The app's own program, and the script with which it serves the browser. */
+  executable: string;
+  hostScript: string;
+  extension: Extension;
+  home?: string;
+  /** The user folder of another browser than the person's Chrome. */
+  browserFolder?: string;
+  /** What opens pages and folders, with the arguments of macOS's own program for it. */
+  opener?: string;
+}
+
+/** The connection to the extension in the person's own Chrome. Making it starts nothing. */
+export function createBrowserBridge(options: BrowserBridgeOptions): BrowserBridge {
+  const { packaged, executable, hostScript, extension, browserFolder, home = homedir() } = options;
+  const folder = bridgeRoot(home, packaged);
+  /** The runs that wait for the extension. */
+  const setups = new Map<string, { signal: AbortSignal; busy: boolean }>();
+  let starting: Promise<BrowserBroker> | undefined;
+  let broker: BrowserBroker | undefined;
+
+  function start(): Promise<BrowserBroker> {
+    starting ??= initialize({
+      packaged,
+      folder,
+      browserFolder: browserFolder ?? chromeFolder(home),
+      announced: packaged || browserFolder !== undefined,
+      executable,
+      hostScript,
+      extension,
+    }).then(
+      (started) => {
+        broker = started;
+        return started;
+      },
+      (error) => {
+        starting = undefined;
+        throw error;
+      },
+    );
+    return starting;
+  }
+
+  return {
+    available: true,
+    start,
+    close: () => void broker?.close(),
+    ...createSetupPages({
+      setups,
+      extension,
+      folder,
+      opener: options.opener ?? '/usr/bin/open',
+      isConnected: () => broker?.ready === true,
+    }),
+    async open(
+      { runId, orgId, hostingId }: BridgeScope,
+      signal,
+      onDisconnected,
+      provider,
+      onWaiting,
+    ) {
+      signal.throwIfAborted();
+      const listening = await start();
+      return openSession({
+        broker: listening,
+        scope: { runId, orgId, hostingId },
+        signal,
+        provider,
+        onDisconnected,
+        async connected() {
+          setups.set(runId, { signal, busy: false });
+          try {
+            if (!listening.ready) {
+              onWaiting(true);
+              await listening.waitForBrowser(signal);
+              signal.throwIfAborted();
+              onWaiting(false);
+            }
+            onWaiting(false);
+          } finally {
+            setups.delete(runId);
+          }
+        },
+      });
+    },
+  };
+}
