@@ -18,6 +18,8 @@ import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
+/** The user folder of the browser that stands for the person's own Chrome. */
+export const browserFolder = join(root, '.trellane/browser');
 
 const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 const SSH_SERVER = '/usr/sbin/sshd';
@@ -26,6 +28,15 @@ const MACOS_BROWSERS = [
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   '/Applications/Chromium.app/Contents/MacOS/Chromium',
 ];
+
+/** Calls this when somebody ends the command, also through npm. */
+export function whenEnded(stop) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop);
+  if (!process.env.npm_lifecycle_event) return;
+  // npm that is ended by a signal passes it on only to the shell between us.
+  const { ppid } = process;
+  setInterval(() => process.ppid === ppid || stop(), 500).unref();
+}
 
 /** Installs the packages of the lock file, unless they are there already. */
 export function installPackages() {

@@ -10,6 +10,7 @@ import {
 import type { ComponentType } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
+import { BrowserRequirement } from '../browser-extension/index.ts';
 import { t } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
 import { whenOpened } from './when-opened.tsx';
@@ -52,6 +53,12 @@ const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 const notBuilt = (screen: string) => () => <NotBuilt screen={screen} />;
 
+/** No website is added without the browser extension. */
+const getStarted = () => (
+  <BrowserRequirement>
+    <NotBuilt screen="Get started" />
+  </BrowserRequirement>
+);
 const actions = whenOpened(async () => (await import('../actions/index.tsx')).Actions);
 const websiteAgents = whenOpened(
   async () => (await import('../website-agents/index.tsx')).WebsiteAgents,
@@ -70,13 +77,13 @@ export const PAGES = {
     title: 'common.WorkbenchGetStarted',
     isSetup: true,
     showsChat: true,
-    screen: notBuilt('Get started'),
+    screen: getStarted,
   },
   'get-started': {
     title: 'common.WorkbenchGetStarted',
     isSetup: true,
     showsChat: true,
-    screen: notBuilt('Get started'),
+    screen: getStarted,
   },
   hostings: {
     title: 'common.navigationHostings',
