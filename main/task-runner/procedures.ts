@@ -2,6 +2,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ActionSource, WorkflowTask } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
+import { pinnedFiles, workflowProcedure } from '../../shared/pinned-procedures.ts';
 import { standingAt } from '../files/index.ts';
 import { systemAgent, systemProcedure } from '../runtime-content/index.ts';
 
@@ -11,13 +12,6 @@ const PROCEDURES = {
   execute: 'brightfen-task-execute',
   qa: 'brightfen-task-review',
 } as const;
-
-/** What an Action was made from, with everything that it said then. */
-export function workflowProcedure({ kind, agent, skill }: ActionSource) {
-  const procedure = kind === 'agent' ? agent : skill;
-  if (!procedure) throw new Error('The Action source is unavailable.');
-  return procedure;
-}
 
 /** The agent's instructions for this phase; those that an agent has brought along count before the app's own. */
 export function phaseInstructions({ phase, source }: Pick<WorkflowTask, 'phase' | 'source'>) {
@@ -63,43 +57,3 @@ export async function pinProcedures(folder: string, source: ActionSource, websit
 
 const replaced = () =>
   new Error('The folder of this Action’s procedures was replaced. Existing files were preserved.');
-
-/** The whole package by its paths, checked before a first file is written. */
-function pinnedFiles(source: ActionSource): Map<string, string> {
-  const { kind, instance, relatedSkills = [] } = source;
-  const { instructions = '', files = {}, sha256 } = workflowProcedure(source);
-  if (kind === 'agent' && hashOf(instructions) !== sha256)
-    throw new Error('The pinned agent failed its integrity check.');
-  const pinned = new Map([
-    [
-      'SKILL.md',
-      `${instructions}\n\nWebsite parameters:\n${JSON.stringify(instance?.parameters ?? {}, null, 2)}\n\nAdditional website context:\n${instance?.extraContext ?? ''}`,
-    ],
-  ]);
-  for (const [path, text] of Object.entries(files)) {
-    if (path === 'SKILL.md') continue;
-    if (!isInside(path)) throw new Error('The pinned skill contains an invalid file path.');
-    pinned.set(path, text);
-  }
-  for (const skill of relatedSkills) {
-    const content = Object.entries(skill.files).sort(([one], [other]) => (one < other ? -1 : 1));
-    if (
-      !/^brightfen-[a-z0-9-]+$/.test(skill.id) ||
-      skill.files['SKILL.md'] !== skill.instructions ||
-      hashOf(skill.instructions) !== skill.sha256 ||
-      hashOf(JSON.stringify(content)) !== skill.packageSha256
-    )
-      throw new Error('A pinned related procedure failed its integrity check.');
-    for (const [path, text] of content) {
-      if (!isInside(path))
-        throw new Error('A pinned related procedure contains an invalid file path.');
-      pinned.set(`related/${skill.id}/${path}`, text);
-    }
-  }
-  return pinned;
-}
-
-/** Also keeps "/" at the start out, before which nothing stands. */
-const isInside = (path: string) =>
-  [...path].every((character) => character >= ' ' && character !== '\\') &&
-  path.split('/').every((part) => part !== '' && part !== '.' && part !== '..');
