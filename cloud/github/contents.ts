@@ -32,10 +32,21 @@ export interface StoredFile {
 }
 
 /** Every ordinary file of a commit. */
-export async function filesAt(folder: string, commit: string): Promise<StoredFile[]> {
-  const listed = await git(folder, 'ls-tree', '-r', '-z', '-l', '--full-tree', commit);
-  return [...listed.matchAll(/(100644|100755) blob (\S+) +(\d+)\t([^\0]*)\0/g)].map(
-    ([, mode = '', sha = '', size, path = '']) => ({ path, sha, size: Number(size), mode }),
+export const filesAt = async (folder: string, commit: string): Promise<StoredFile[]> =>
+  (await entriesAt(folder, commit)).filter(isOrdinary);
+
+export const isOrdinary = ({ mode }: StoredFile) => mode.startsWith('100');
+
+/** All that a commit holds, also links and other repositories; or what it holds below a path. */
+export async function entriesAt(
+  folder: string,
+  commit: string,
+  below?: string,
+): Promise<StoredFile[]> {
+  const place = below ? ['--', `${below}/`] : [];
+  const listed = await git(folder, 'ls-tree', '-r', '-z', '-l', '--full-tree', commit, ...place);
+  return [...listed.matchAll(/(\d{6}) \w+ (\S+) +(\d+|-)\t([^\0]*)\0/g)].map(
+    ([, mode = '', sha = '', size, path = '']) => ({ path, sha, size: Number(size) || 0, mode }),
   );
 }
 
@@ -67,11 +78,12 @@ export interface Change {
   message: string;
   author: { name: string; email: string };
   files: readonly { path: string; content: string | Buffer; executable?: boolean }[];
+  removed?: readonly string[];
 }
 
 /** Commits changed and new files on top of a commit, and answers the new one. Refused when the branch has moved on. */
 export async function commitFiles(folder: string, change: Change): Promise<string> {
-  const { branch, parent, message, author, files } = change;
+  const { branch, parent, message, author, files, removed = [] } = change;
   const modes = new Map(
     parent ? (await filesAt(folder, parent)).map(({ path, mode }) => [path, mode]) : [],
   );
@@ -82,6 +94,7 @@ export async function commitFiles(folder: string, change: Change): Promise<strin
     ...data(message),
     ...(parent ? [`from ${parent}\n`] : []),
   ];
+  for (const path of removed) parts.push(`D ${JSON.stringify(path)}\n`);
   for (const { path, content, executable } of files) {
     const mode = executable ? '100755' : (modes.get(path) ?? '100644');
     parts.push(`M ${mode} inline ${JSON.stringify(path)}\n`, ...data(content));
@@ -99,10 +112,7 @@ export async function commitFiles(folder: string, change: Change): Promise<strin
   const done = await ended(child);
   const head = await headOf(folder, branch);
   if (!done || !head || head === parent)
-    throw new Refusal(
-      409,
-      'The website’s repository has newer changes. Try again with its newest version.',
-    );
+    throw new Refusal(409, 'This repository has newer changes. Try again with its newest version.');
   return head;
 }
 

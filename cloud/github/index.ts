@@ -1,5 +1,13 @@
 export { beginGitHubConnection, gitHubPages } from './authorize.ts';
-export { commitFiles, contentsOf, filesAt, headOf, type StoredFile } from './contents.ts';
+export {
+  commitFiles,
+  contentsOf,
+  entriesAt,
+  filesAt,
+  headOf,
+  isOrdinary,
+  type StoredFile,
+} from './contents.ts';
 export { gitHubServer } from './git-server.ts';
 export {
   createGitHubRepository,

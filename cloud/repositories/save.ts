@@ -22,7 +22,17 @@ export interface Save {
   operationId: string;
   message: string;
   files: readonly FileWrite[];
+  /** Paths that go away with it. */
+  removed?: readonly string[];
   templateVersion?: string;
+}
+
+/** A save whose files are written, where they harm nobody. It counts once it was made part of a transaction. */
+export interface PreparedSave {
+  head: string;
+  complete(open: Database): Promise<void>;
+  /** For people who look at the folder with Git; after the transaction. */
+  show(): Promise<void>;
 }
 
 export type Repository = Row<'repositories'>;
@@ -34,35 +44,53 @@ export interface RepositoryStore {
 export const gitFolderOf = ({ gitFolder }: RepositoryStore, { id }: Pick<Repository, 'id'>) =>
   new GitFolder(join(gitFolder, `${id}.git`));
 
-const savedElsewhere = () =>
-  new Refusal(
-    409,
-    'Somebody saved to this repository first. Reload it and try again.',
-    'revision_conflict',
-  );
+export class SavedElsewhere extends Refusal {
+  constructor() {
+    const sentence = 'Somebody saved to this repository first. Reload it and try again.';
+    super(409, sentence, 'revision_conflict');
+  }
+}
 
-/**
- * Makes one commit of all files, or none. The objects are written first, where they harm nobody; the newest
- * commit and the documents change together in the database.
- */
+/** Makes one commit of all files, or none. */
 export async function saveFiles(
   store: RepositoryStore,
   repository: Repository,
   save: Save,
 ): Promise<string> {
-  const { database } = store;
-  const earlier = await database
-    .selectFrom('repository_saves')
-    .select('head')
-    .where('repository_id', '=', repository.id)
-    .where('operation_id', '=', save.operationId)
-    .executeTakeFirst();
-  if (earlier) return earlier.head;
-  if (repository.head !== save.expectedHead) throw savedElsewhere();
+  const earlier = await earlierSave(store, repository, save.operationId);
+  if (earlier) return earlier;
+  const prepared = await prepareSave(store, repository, save);
+  await transaction(store.database, prepared.complete);
+  await prepared.show();
+  return prepared.head;
+}
 
-  const plan = await documentPlan(database, repository, save.files);
+/** The commit that the same save has made before. */
+export const earlierSave = async (
+  { database }: RepositoryStore,
+  { id }: Repository,
+  operationId: string,
+): Promise<string | undefined> =>
+  (
+    await database
+      .selectFrom('repository_saves')
+      .select('head')
+      .where('repository_id', '=', id)
+      .where('operation_id', '=', operationId)
+      .executeTakeFirst()
+  )?.head;
+
+/** Writes the objects of a save. The newest commit and the documents change together in the database, by `complete`. */
+export async function prepareSave(
+  store: RepositoryStore,
+  repository: Repository,
+  save: Save,
+): Promise<PreparedSave> {
+  if (repository.head !== save.expectedHead) throw new SavedElsewhere();
+  const plan = await documentPlan(store.database, repository, save.files);
   const git = gitFolderOf(store, repository);
-  const files = await writtenFiles(git, repository.files, plan.left, save.files);
+  const left = [...plan.left, ...(save.removed ?? [])];
+  const files = await writtenFiles(git, repository.files, left, save.files);
   const tree = await git.addTree(files);
   if ((await git.objectCount()) >= MOST_OBJECTS)
     throw new Refusal(413, 'The history of this repository is full.');
@@ -74,7 +102,7 @@ export async function saveFiles(
     createdAt: new Date(),
   });
 
-  await transaction(database, async (open) => {
+  async function complete(open: Database) {
     const moved = await open
       .updateTable('repositories')
       .set({
@@ -87,7 +115,7 @@ export async function saveFiles(
       .where('head', 'is not distinct from', save.expectedHead)
       .returning('id')
       .executeTakeFirst();
-    if (!moved) throw savedElsewhere();
+    if (!moved) throw new SavedElsewhere();
     await open
       .insertInto('repository_saves')
       .values({ repository_id: repository.id, operation_id: save.operationId, head: commit })
@@ -100,9 +128,8 @@ export async function saveFiles(
         .where('id', '=', repository.site_id)
         .where('study_revision', 'is not', null)
         .execute();
-  });
-  await git.pointTo(commit);
-  return commit;
+  }
+  return { head: commit, complete, show: () => git.pointTo(commit) };
 }
 
 async function documentPlan(
