@@ -9,6 +9,7 @@ import {
   connectExampleServers,
   EXAMPLE_ACCOUNT,
   placeExampleRepositories,
+  placeExampleSkill,
   placeOlderContext,
   seedExample,
 } from './seed/index.ts';
@@ -63,6 +64,7 @@ async function prepareFirstUse(cloud: Omit<Cloud, 'close'>): Promise<void> {
     }
     await placeExampleRepositories({ database, gitHubFolder });
     await placeOlderContext({ database, gitFolder });
+    await placeExampleSkill({ database, gitFolder, gitHubFolder });
     if (env.TRELLANE_EXAMPLE_SERVERS)
       await connectExampleServers(cloud, readFileSync(env.TRELLANE_EXAMPLE_SERVERS, 'utf8'));
     if (existsSync(passwordFile))

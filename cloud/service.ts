@@ -15,6 +15,7 @@ import { ROUTES } from './routes/index.ts';
 import { startDueWork } from './schedules/index.ts';
 import { type Secrets, secretsWithKeyIn } from './secrets.ts';
 import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
+import { updateInstalledSkills } from './skills/index.ts';
 import { WebsiteServers } from './website-server/index.ts';
 
 export interface CloudOptions {
@@ -76,6 +77,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       servers,
     };
     await sweepGitFolders(services);
+    await updateInstalledSkills(services);
     const app = createApp({
       services,
       signIn,

@@ -4,6 +4,7 @@ import type { Database, Row } from './database/index.ts';
 import type { Sendable } from './http/route.ts';
 import { type Access, atLeast } from './rights/index.ts';
 import { savedScheduleRows } from './schedule-rows.ts';
+import { visibleSkills } from './skills/index.ts';
 
 /**
  * All that a person may see of a workspace. It is read several times a minute, so the number of queries
@@ -88,6 +89,7 @@ export async function readSnapshot(
       .orderBy('schedules.created_at')
       .execute()
   ).filter(ofSeenSite);
+  const { skills, uses } = await visibleSkills(database, access, [...seen]);
 
   const { members, invites } = access.shared
     ? { members: [], invites: [] }
@@ -111,7 +113,15 @@ export async function readSnapshot(
     chats: chats.filter(({ site_id }) => !site_id || seen.has(site_id)).map(chatRecord),
     members,
     invites,
-    skills: [],
+    skills: skills.map(({ id, name, version, active, kind, site_id, description }) => ({
+      id,
+      name,
+      version,
+      active,
+      kind,
+      site_id,
+      description,
+    })),
     skill_catalog: bundle.library.map(({ key, name, version, kind, category, description }) => ({
       key,
       name,
@@ -120,7 +130,6 @@ export async function readSnapshot(
       category,
       description,
     })),
-    site_skills: [],
     schedules: schedules.map(
       ({ id, name, skill_id, site_id, status, cadence, timezone, next_due }) => ({
         id,
@@ -134,6 +143,13 @@ export async function readSnapshot(
       }),
     ),
     schedule_sites: schedules.map(({ id, site_id }) => ({ schedule_id: id, site_id })),
+    site_skills: uses.map(({ site_id, skill_id, enabled, revision, skill_version }) => ({
+      site_id,
+      skill_id,
+      enabled,
+      revision,
+      skill_version,
+    })),
     handoff_sites: [],
   };
 }
@@ -178,7 +194,7 @@ export const CHAT_FIELDS = [
 export const chatRecord = ({
   onboarding_version,
   ...chat
-}: Omit<Row<'chats'>, 'workspace_id' | 'task_id'>): Sendable<
+}: Pick<Row<'chats'>, (typeof CHAT_FIELDS)[number]>): Sendable<
   WorkspaceSnapshot['chats'][number]
 > => ({
   ...chat,

@@ -171,6 +171,7 @@ export interface Tables {
     title: string;
     onboarding_version: string | null;
     task_id: string | null;
+    drafts_skill: Generated<boolean>;
     created_at: Time;
   };
   messages: {
@@ -260,6 +261,7 @@ export interface Tables {
     category: string | null;
     catalog_key: string | null;
     package_version: string | null;
+    package_hash: string | null;
     author_id: string | null;
     created_at: Time;
   };
@@ -286,6 +288,21 @@ export interface Tables {
     parameters: Json<SkillParameters>;
     extra_context: Generated<string>;
     auto_accept: Generated<boolean>;
+    last_save: string | null;
+  };
+  skill_sources: {
+    skill_id: string;
+    owner: string;
+    name: string;
+    branch: string;
+    path: string;
+    revision: Generated<number>;
+    error: string | null;
+    synced_version: number | null;
+    checked_at: Date | null;
+    head: string | null;
+    auto_sync: Generated<boolean>;
+    user_id: string;
   };
   site_agents: {
     id: Generated<string>;

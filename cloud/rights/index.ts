@@ -42,7 +42,7 @@ export const inWorkspace = <Row extends CloudRequest>(
 ): Route<Row> => ({
   async admit(visit) {
     const user = userOf(visit);
-    const { org = '', site, hosting, chat, task } = visit.parts;
+    const { org = '', site, hosting, chat, task, skill } = visit.parts;
     const access = await readAccess(visit.database, org, user.id);
     if (!access) throw notFound('workspace');
     let level: AccessLevel = 'operate';
@@ -50,6 +50,7 @@ export const inWorkspace = <Row extends CloudRequest>(
     else if (hosting) level = await hostingLevel(visit, access, hosting);
     else if (task) level = await taskLevel(visit, access, task);
     else if (chat) level = await chatLevel(visit, access, chat, user);
+    else if (skill) level = await skillLevel(visit, access, skill);
     if ((right === 'edit' && !access.edits) || (right === 'manage' && !access.manages))
       throw new Refusal(403, 'Your role in this workspace does not allow this.');
     demand(level, WANTED[right]);
@@ -65,6 +66,13 @@ function demand(level: AccessLevel, wanted: AccessLevel) {
 /** For work on a website that the path does not name. */
 export const demandWork = async (database: Database, access: Access, siteId: string) =>
   demand(access.toSite(await visibleSite(database, access, siteId)), WANTED.work);
+
+/** The website is there for the person, and new work on it may begin. */
+export async function siteInUse(database: Database, access: Access, id: string): Promise<void> {
+  const { status } = await visibleSite(database, access, id);
+  if (status === 'disabled')
+    throw new Refusal(403, 'This website is disabled. Restore it in its settings to go on.');
+}
 
 function userOf({ user }: Visit): User {
   if (!user) throw new Refusal(401, 'Sign in to continue.');
@@ -104,6 +112,21 @@ async function taskLevel({ database }: Visit, access: Access, id: string): Promi
     .executeTakeFirst();
   if (!task || !atLeast(access.toSite(task), 'view')) throw notFound('Action');
   return access.toSite(task);
+}
+
+/** A website's own skill belongs to whoever works on the website, every other one to the members. */
+async function skillLevel({ database }: Visit, access: Access, id: string): Promise<AccessLevel> {
+  const skill = await database
+    .selectFrom('skills')
+    .leftJoin('websites', 'websites.id', 'site_id')
+    .select(['site_id', 'hosting_id'])
+    .where('skills.id', '=', id)
+    .where('skills.workspace_id', '=', access.workspaceId)
+    .executeTakeFirst();
+  const { site_id, hosting_id } = skill ?? {};
+  const level = site_id && hosting_id ? access.toSite({ id: site_id, hosting_id }) : 'operate';
+  if (!skill || (!site_id && access.shared) || !atLeast(level, 'view')) throw notFound('skill');
+  return level;
 }
 
 /**

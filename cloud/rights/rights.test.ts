@@ -34,8 +34,9 @@ const org = id(1);
 const [hosting, otherHosting] = [id(2), id(3)];
 const [site, otherSite] = [id(4), id(5)];
 const [chat, message, handoff, entry] = [id(6), id(7), id(8), id(9)];
-/** Of the other website. */
+/** Both of the other website. */
 const task = `a${id(0).slice(1)}`;
+const skill = `b${id(0).slice(1)}`;
 
 let cloud: TestCloud;
 const people = {} as Record<'owner' | 'editor' | 'reviewer' | 'guest' | 'stranger', Person>;
@@ -93,6 +94,14 @@ beforeAll(async () => {
       origin: 'human',
       source: JSON.stringify({ kind: 'conversation' }),
     })
+    .execute();
+  await database
+    .insertInto('skills')
+    .values({ id: skill, workspace_id: org, site_id: otherSite })
+    .execute();
+  await database
+    .insertInto('skill_versions')
+    .values({ skill_id: skill, version: 1, name: 'Private', instructions: 'x' })
     .execute();
   await database
     .insertInto('registration_handoffs')
@@ -267,9 +276,73 @@ const SOURCE_CASES: readonly Case[] = [
   refusal(gitHubRequests.connection, { stranger: 404 }, { org }),
 ];
 
+/** Whoever may read the workspace's skills, but not change them. */
+const skillEditors = { reviewer: 403, guest: 403, stranger: 404 } as const;
+const ofSkill = { org, skill };
+const skillUse = { org, site: otherSite, skill };
+const skillText = {
+  name: 'Mine',
+  description: '',
+  instructions: 'x',
+  defaults: {},
+  files: {},
+  changeNote: 'x',
+  suggestedCadence: 'daily',
+} as const;
+const schedule = { cadence: 'off', timezone: 'UTC' } as const;
+const SKILL_CASES: readonly Case[] = [
+  refusal(skillRequests.ofWorkspace, { stranger: 404 }, { org }),
+  refusal(skillRequests.ofWebsite, ownerOnly, { org, site: otherSite }),
+  refusal(skillRequests.library, { stranger: 404 }, { org, query: {} }),
+  refusal(skillRequests.install, skillEditors, { org, key: 'seo-basics-review-v1' }),
+  refusal(skillRequests.draft, skillEditors, { org }),
+  refusal(skillRequests.create, skillEditors, { org, body: { ...skillText, siteId: null } }),
+  refusal(skillRequests.setActive, ownerOnly, { ...ofSkill, body: { active: true } }),
+  refusal(skillRequests.page, ownerOnly, ofSkill),
+  refusal(skillRequests.pageOfWebsite, ownerOnly, skillUse),
+  refusal(skillRequests.publish, ownerOnly, {
+    ...ofSkill,
+    body: { ...skillText, siteId: otherSite, expectedVersion: 1 },
+  }),
+  refusal(skillRequests.enable, ownerOnly, { ...skillUse, body: { enabled: true, revision: 0 } }),
+  refusal(
+    skillRequests.enable,
+    { editor: 404, reviewer: 403, guest: 403 },
+    { ...skillUse, site, body: { enabled: true, revision: 0 } },
+  ),
+  refusal(skillRequests.configure, ownerOnly, {
+    ...skillUse,
+    body: {
+      revision: 0,
+      enabled: true,
+      version: 1,
+      parameters: {},
+      extraContext: '',
+      autoAccept: false,
+      schedule,
+    },
+  }),
+  refusal(skillRequests.run, ownerOnly, {
+    ...skillUse,
+    body: { deviceId: entry, selection: { provider: 'codex', model: 'm' }, requestId: entry },
+  }),
+  refusal(skillRequests.source, ownerOnly, ofSkill),
+  refusal(skillRequests.connectSource, ownerOnly, {
+    ...ofSkill,
+    body: { revision: 0, repository, branch: 'main', path: 'x', mode: 'import' },
+  }),
+  refusal(skillRequests.syncSource, ownerOnly, { ...ofSkill, body: { revision: 1 } }),
+  refusal(
+    websiteRepositoryRequests.save,
+    { reviewer: 403, guest: 403 },
+    { org, site, kind: 'skills', body: saved },
+  ),
+];
+
 const CASES: readonly Case[] = [
   ...ACTION_CASES,
   ...SOURCE_CASES,
+  ...SKILL_CASES,
   refusal(workspaceRequests.snapshot, { stranger: 404 }, { org }),
   refusal(workspaceRequests.chooseReleaseChannel, managersOnly, { org, body: { channel: 'beta' } }),
   refusal(teamRequests.invite, managersOnly, {
@@ -359,7 +432,6 @@ const CASES: readonly Case[] = [
     body: { sourceChatId: chat, incidentId: message, requestId: entry },
   }),
   refusal(runRequests.terminalAccess, ownerOnly, { org, site: otherSite }),
-  refusal(skillRequests.ofWebsite, ownerOnly, { org, site: otherSite }),
   refusal(connectorRequests.ofWebsite, ownerOnly, { org, site: otherSite }),
   refusal(documentRequests.list, ownerOnly, { org, site: otherSite }),
   refusal(documentRequests.save, ownerOnly, {
@@ -459,7 +531,7 @@ test('an id of another workspace opens nothing in one’s own', async () => {
   const { stranger } = people;
   const own = await stranger.ask(workspaceRequests.create, { body: { name: 'Elsewhere' } });
   for (const { row, sendAs } of CASES.filter(({ row }) =>
-    /\{(?:site|hosting|chat|task)\}/.test(row.path),
+    /\{(?:site|hosting|chat|task|skill)\}/.test(row.path),
   ))
     expect([row.path, (await sendAs(stranger, own.id)).status]).toEqual([row.path, 404]);
 });

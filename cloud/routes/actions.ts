@@ -27,6 +27,7 @@ import { liveProjectRun, renewRunsOfTask } from '../project-runs.ts';
 import { openRepository } from '../repositories/index.ts';
 import { type Access, atLeast, demandWork, inWorkspace } from '../rights/index.ts';
 import { startDueWork } from '../schedules/index.ts';
+import { syncOwnSources } from '../skills/index.ts';
 import { chatRecord } from '../snapshot.ts';
 import { grantWebsiteAccess } from '../website-access.ts';
 import { saveContextFiles } from './repositories.ts';
@@ -128,7 +129,13 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     return { task: await claim(database, { ...owner, workable, claim: body }) };
   }),
 
-  syncSkillSources: inWorkspace('see', async () => ({})),
+  syncSkillSources: inWorkspace('see', async (request) => {
+    const { user, access, body } = request;
+    const workable = access.edits ? await visibleSites(request, access, 'operate') : [];
+    const siteIds = workable.filter((id) => !body.siteId || id === body.siteId);
+    await syncOwnSources(request, { user, workspaceId: access.workspaceId, siteIds });
+    return {};
+  }),
 
   openSession: inWorkspace('work', async (request) => {
     const { database, user, access } = request;

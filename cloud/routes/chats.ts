@@ -10,7 +10,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../get-started.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { type Access, inWorkspace, visibleSite } from '../rights/index.ts';
+import { inWorkspace, siteInUse } from '../rights/index.ts';
 import { searchMessages } from '../search.ts';
 import { CHAT_FIELDS, chatRecord } from '../snapshot.ts';
 
@@ -142,12 +142,12 @@ export const chatRoutes: Routes<typeof chatRequests> = {
   }),
 
   purpose: inWorkspace('see', async ({ database, parts }) => {
-    const { task_id } = await database
+    const { task_id, drafts_skill } = await database
       .selectFrom('chats')
-      .select('task_id')
+      .select(['task_id', 'drafts_skill'])
       .where('id', '=', parts.chat)
       .executeTakeFirstOrThrow();
-    return task_id ? { task: { id: task_id } } : {};
+    return { ...(task_id && { task: { id: task_id } }), ...(drafts_skill && { draft: {} }) };
   }),
 
   search: inWorkspace('see', ({ database, user, access, query }) =>
@@ -156,13 +156,6 @@ export const chatRoutes: Routes<typeof chatRequests> = {
 };
 
 const PNG = 'data:image/png;base64,';
-
-/** The website is there for the person, and new work on it may begin. */
-async function siteInUse(database: Database, access: Access, id: string): Promise<void> {
-  const { status } = await visibleSite(database, access, id);
-  if (status === 'disabled')
-    throw new Refusal(403, 'This website is disabled. Restore it in its settings to go on.');
-}
 
 function checkImages({ images }: NewMessage): void {
   try {

@@ -16,6 +16,7 @@ import {
   saveFiles,
 } from '../repositories/index.ts';
 import { type Access, inWorkspace, type Right } from '../rights/index.ts';
+import { saveSkillFiles } from '../skills/index.ts';
 
 const PAGE = 50;
 /** Objects together larger than this are asked for in smaller groups. */
@@ -54,9 +55,12 @@ export const websiteRepositoryRoutes: Routes<typeof websiteRepositoryRequests> =
   file: inWorkspace('see', (request) => file(request, request.parts, request.query)),
   history: inWorkspace('see', (request) => history(request, request.parts, request.query)),
   objects: inWorkspace('see', (request) => objects(request, request.parts, request.body)),
-  save: inWorkspace('write', (request) =>
-    saveContextFiles(request, request.parts, request.body, request.user),
-  ),
+  save: inWorkspace('write', async (request) => {
+    const { parts, access } = request;
+    if (parts.kind === 'skills' && !access.edits)
+      throw new Refusal(403, 'Your role in this workspace does not allow changes to skills.');
+    return saveContextFiles(request, parts, request.body, request.user);
+  }),
 };
 
 async function snapshot(
@@ -125,6 +129,10 @@ export async function saveContextFiles(
   body: ContextSaveRequest,
   user: { id: string },
 ) {
+  if (parts.kind === 'skills') {
+    const place = { workspaceId: parts.org, siteId: parts.site ?? null, userId: user.id };
+    return { head: await saveSkillFiles(store, place, body) };
+  }
   const repository = await openRepository(store, placeOf(parts));
   const { expectedHead, operationId, message } = body;
   const files = body.files.map(({ data, ...rest }) => ({

@@ -8,13 +8,20 @@ import { connectionRecord, grantTerminalAccess, grantWebsiteAccess } from '../we
 import { serverOf } from '../website-server/index.ts';
 
 export const runRoutes: Routes<typeof runRequests> = {
-  admit: inWorkspace('see', async ({ database, parts, user }) => ({
-    userId: user.id,
-    task: await taskOfChat(database, parts.chat),
-    skillDraft: false,
-    studyWarning: null,
-    workflowSetup: null,
-  })),
+  admit: inWorkspace('see', async ({ database, parts, user }) => {
+    const { drafts_skill } = await database
+      .selectFrom('chats')
+      .select('drafts_skill')
+      .where('id', '=', parts.chat)
+      .executeTakeFirstOrThrow();
+    return {
+      userId: user.id,
+      task: await taskOfChat(database, parts.chat),
+      skillDraft: drafts_skill,
+      studyWarning: null,
+      workflowSetup: null,
+    };
+  }),
 
   settle: inWorkspace('see', async () => ({})),
 

@@ -1,11 +1,217 @@
-import type { skillRequests } from '../../shared/cloud/index.ts';
+import { bundle } from '../../content/index.ts';
+import type { AnswerOf, skillRequests } from '../../shared/cloud/index.ts';
+import { assess } from '../actions/index.ts';
+import { answeredOnce } from '../answered-once.ts';
+import { transaction } from '../database/index.ts';
+import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import { type Access, inWorkspace, siteInUse } from '../rights/index.ts';
+import {
+  authorOf,
+  changeSkills,
+  configureSkill,
+  connectSource,
+  createSkill,
+  enableSkill,
+  inspectSkills,
+  installSkill,
+  newVersion,
+  readFiles,
+  readParameters,
+  type SkillContent,
+  sitesOf,
+  skillForSite,
+  skillOf,
+  skillPage,
+  skillRecord,
+  skillSource,
+  sourceOf,
+  syncSource,
+  visibleSkills,
+} from '../skills/index.ts';
+import { CHAT_FIELDS, chatRecord } from '../snapshot.ts';
 
 export const skillRoutes: Routes<typeof skillRequests> = {
-  ofWebsite: inWorkspace('see', async ({ parts }) => ({
-    orgId: parts.org,
-    siteId: parts.site,
-    bindings: [],
+  ofWorkspace: inWorkspace('see', ({ database, access }) => inspectSkills(database, access, null)),
+
+  ofWebsite: inWorkspace('see', ({ database, access, parts }) =>
+    inspectSkills(database, access, parts.site),
+  ),
+
+  enable: inWorkspace('edit', async (request) => {
+    await enableSkill(request, placeIn(request), request.body);
+    return {};
+  }),
+
+  library: inWorkspace('see', async ({ database, access, query: { siteId } }) => {
+    const sites = (await sitesOf(database, access)).map(({ id }) => id);
+    const seen = sites.filter((id) => !siteId || id === siteId);
+    const { skills } = await visibleSkills(database, access, seen);
+    return {
+      skills: skills.map(skillRecord),
+      catalog: bundle.library.map(
+        ({ key, name, description, version, category, instructions }) => ({
+          key,
+          name,
+          description,
+          version,
+          category,
+          instructions,
+        }),
+      ),
+      community: [],
+      canManage: access.edits,
+    };
+  }),
+
+  install: inWorkspace('edit', async (request) => ({
+    id: await installSkill(request, authorIn(request), request.parts.key),
   })),
+
+  setActive: inWorkspace('edit', async ({ database, parts, body: { active } }) => {
+    await database
+      .updateTable('skills')
+      .set({ active })
+      .where('id', '=', parts.skill)
+      .where('workspace_id', '=', parts.org)
+      .execute();
+    return {};
+  }),
+
+  draft: inWorkspace('edit', async ({ database, user, access }) =>
+    chatRecord(
+      await database
+        .insertInto('chats')
+        .values({
+          workspace_id: access.workspaceId,
+          user_id: user.id,
+          title: 'New skill',
+          drafts_skill: true,
+        })
+        .returning(CHAT_FIELDS)
+        .executeTakeFirstOrThrow(),
+    ),
+  ),
+
+  page: inWorkspace('see', ({ database, access, parts }) =>
+    skillPage(database, access, { skillId: parts.skill }),
+  ),
+
+  pageOfWebsite: inWorkspace('see', ({ database, access, parts }) =>
+    skillPage(database, access, { skillId: parts.skill, siteId: parts.site }),
+  ),
+
+  create: inWorkspace('edit', async (request) => {
+    const { siteId, changeNote } = request.body;
+    if (siteId)
+      throw new Refusal(400, 'A skill made here belongs to the workspace and not to one website.');
+    const content = contentIn(request.body, []);
+    return { id: await createSkill(request, authorIn(request), { changeNote }, content) };
+  }),
+
+  publish: inWorkspace('edit', async (request) => {
+    const { database, parts, body } = request;
+    const skill = await skillOf(database, parts.org, parts.skill);
+    if (skill.catalog_key)
+      throw new Refusal(400, 'Brightfen publishes the new versions of this skill.');
+    if (skill.version !== body.expectedVersion) throw changedElsewhere('skill');
+    if (skill.site_id !== body.siteId)
+      throw new Refusal(400, 'A skill stays with the website or workspace that it belongs to.');
+    const content = contentIn(body, skill.capabilities);
+    const { changeNote } = body;
+    const change = newVersion({ skill, content, changeNote, userId: request.user.id });
+    const message = `${content.name}: ${changeNote}`;
+    await changeSkills(request, authorOf(authorIn(request), message), change);
+    return { id: skill.id };
+  }),
+
+  configure: inWorkspace('edit', async (request) => ({
+    revision: await configureSkill(request, placeIn(request), request.body),
+  })),
+
+  run: inWorkspace('edit', async ({ database, user, access, parts, body }) => {
+    await siteInUse(database, access, parts.site);
+    const place = { siteId: parts.site, skillId: parts.skill };
+    const skill = await skillForSite(database, parts.org, place);
+    const { requestId, deviceId, selection } = body;
+    return transaction(database, (open) =>
+      answeredOnce(open, { requestId, userId: user.id }, async () => ({
+        id: await assess(open, {
+          workspaceId: parts.org,
+          siteId: parts.site,
+          title: skill.name,
+          source: await skillSource(open, place),
+          userId: user.id,
+          deviceId,
+          selection,
+        }),
+      })),
+    );
+  }),
+
+  source: inWorkspace('see', async ({ database, access, parts }) => {
+    const known = await sourceOf(database, parts.skill);
+    return { source: known ? sourceRecord(known) : null, canManage: access.edits };
+  }),
+
+  connectSource: inWorkspace('edit', async (request) => {
+    await connectSource(request, visitOf(request), request.body);
+    return {};
+  }),
+
+  syncSource: inWorkspace('edit', async (request) => {
+    await syncSource(request, visitOf(request), request.body);
+    return {};
+  }),
 };
+
+type Source = NonNullable<Awaited<ReturnType<typeof sourceOf>>>;
+type SourceLink = NonNullable<AnswerOf<typeof skillRequests.source>['source']>;
+
+const sourceRecord = ({
+  owner,
+  name,
+  skill_id: _skill,
+  user_id: _user,
+  checked_at,
+  ...link
+}: Source): SourceLink => ({
+  repository: `${owner}/${name}`,
+  ...link,
+  checked_at: checked_at?.toISOString() ?? null,
+});
+
+type Body = Omit<ReturnType<typeof skillRequests.create.body.parse>, 'siteId' | 'changeNote'>;
+
+const contentIn = (
+  { name, description, instructions, defaults, files, suggestedCadence }: Body,
+  capabilities: string[],
+): SkillContent => ({
+  name: name.trim(),
+  description: description.trim(),
+  instructions,
+  files: readFiles(files),
+  defaults: readParameters(defaults, 'Default parameters'),
+  capabilities,
+  suggested_cadence: suggestedCadence,
+});
+
+type Asked = { user: { id: string }; access: Access };
+
+const authorIn = ({ user, access }: Asked) => ({
+  workspaceId: access.workspaceId,
+  userId: user.id,
+});
+
+const placeIn = ({ parts, ...asked }: Asked & { parts: { site: string; skill: string } }) => ({
+  ...authorIn(asked),
+  siteId: parts.site,
+  skillId: parts.skill,
+});
+
+const visitOf = ({ parts, user }: { parts: { org: string; skill: string } } & Visitor) => ({
+  workspaceId: parts.org,
+  skillId: parts.skill,
+  user,
+});
+type Visitor = { user: { id: string; name: string; email: string } };

@@ -1,3 +1,3 @@
 export { startDueWork } from './due.ts';
 export { actOnSchedule, savedSchedules, saveSchedule } from './saved.ts';
-export { setSkillSchedule, skillSchedule, skillSchedulesOf } from './skill-schedules.ts';
+export { setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';

@@ -1,31 +1,20 @@
-import { z } from 'zod';
-import { cadence, id, intervalHours, timeZone } from '../../shared/cloud/index.ts';
-import { selection } from '../../shared/runs/index.ts';
+import { intervalHours, type SkillSchedule } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { afterOneInterval } from '../recurrence.ts';
 
-/** How often a website's skill runs by itself. */
-export const skillSchedule = z.strictObject({
-  cadence: z.enum(['off', ...cadence.exclude(['once']).options]),
-  hours: intervalHours.optional(),
-  timezone: timeZone,
-  deviceId: id.optional(),
-  selection: selection.optional(),
-});
-
-interface SkillSchedule {
+interface Settings {
   workspaceId: string;
   siteId: string;
   skillId: string;
   userId: string;
   /** A website that has paused the skill keeps its schedule for later. */
   enabled: boolean;
-  schedule: z.infer<typeof skillSchedule>;
+  schedule: SkillSchedule;
 }
 
 /** Belongs into the transaction that saves the website's settings for the skill. */
-export async function setSkillSchedule(open: Database, request: SkillSchedule) {
+export async function setSkillSchedule(open: Database, request: Settings) {
   const { workspaceId, siteId, skillId, userId, enabled, schedule } = request;
   const mine = { site_id: siteId, skill_id: skillId, kind: 'skill' as const };
   if (schedule.cadence === 'off') {
@@ -44,9 +33,12 @@ export async function setSkillSchedule(open: Database, request: SkillSchedule) {
   const choice = schedule.selection ?? known?.selection;
   if (!device || !choice)
     throw new Refusal(400, 'Choose a computer and an AI model before scheduling this skill.');
+  const hours = intervalHours.safeParse(schedule.hours ?? 168);
+  if (schedule.cadence === 'custom' && !hours.success)
+    throw new Refusal(400, 'Choose an interval of 1 to 8760 whole hours.');
   const recurrence = {
     cadence: schedule.cadence,
-    interval_hours: schedule.cadence === 'custom' ? (schedule.hours ?? 168) : null,
+    interval_hours: schedule.cadence === 'custom' ? (hours.data ?? null) : null,
     timezone: schedule.timezone,
   };
   const keepsPace =

@@ -14,6 +14,7 @@ import { EXAMPLE_OWNER } from './repositories.ts';
 
 export { placeExampleRepositories, placeOlderContext } from './repositories.ts';
 export { connectExampleServers } from './server.ts';
+export { placeExampleSkill } from './skills.ts';
 
 export const EXAMPLE_ACCOUNT = 'robin@studio.example';
 

@@ -1,1 +1,19 @@
+export { installSkill, updateInstalledSkills } from './catalog.ts';
+export { readFiles, readParameters, type SkillContent } from './content.ts';
+export { connectSource, sourceOf, syncOwnSources, syncSource } from './github-source.ts';
+export { changeSkills } from './packages.ts';
+export {
+  currentSkills,
+  inspectSkills,
+  siteSkills,
+  sitesOf,
+  skillForSite,
+  skillOf,
+  skillPage,
+  skillRecord,
+  visibleSkills,
+} from './records.ts';
+export { saveSkillFiles } from './saved-files.ts';
 export { skillSource } from './source.ts';
+export { configureSkill, enableSkill } from './uses.ts';
+export { authorOf, createSkill, newVersion } from './versions.ts';

@@ -91,3 +91,14 @@ export const scheduleRequests = {
     body: z.strictObject({ revision, action: scheduleAction, requestId: id }),
   }),
 };
+
+/** How often a website's skill runs by itself. Without a computer and model, those of before stay. */
+export const skillSchedule = z.strictObject({
+  cadence: z.enum(['off', ...cadence.exclude(['once']).options]),
+  /** Only a custom one counts them. */
+  hours: z.number().optional(),
+  timezone: timeZone,
+  deviceId: id.optional(),
+  selection: selection.optional(),
+});
+export type SkillSchedule = z.infer<typeof skillSchedule>;

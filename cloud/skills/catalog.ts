@@ -1,0 +1,97 @@
+import { bundle } from '../../content/index.ts';
+import { packageHash } from '../../shared/pinned-procedures.ts';
+import { notFound } from '../http/refusal.ts';
+import type { RepositoryStore } from '../repositories/index.ts';
+import type { SkillContent } from './content.ts';
+import { changeSkills } from './packages.ts';
+import { skillOf } from './records.ts';
+import { authorOf, createSkill, newVersion, type SkillAuthor } from './versions.ts';
+
+type LibrarySkill = (typeof bundle.library)[number];
+
+/** Gives the workspace its copy of a ready-made skill, which stays the only one. */
+export async function installSkill(
+  store: RepositoryStore,
+  author: SkillAuthor,
+  key: string,
+): Promise<string> {
+  const skill = bundle.library.find((one) => one.key === key);
+  if (!skill) throw notFound('skill');
+  const copy = () =>
+    store.database
+      .selectFrom('skills')
+      .select('id')
+      .where('workspace_id', '=', author.workspaceId)
+      .where('catalog_key', '=', key)
+      .executeTakeFirst();
+  const known = await copy();
+  if (known) return known.id;
+  const { kind, category } = skill;
+  const details = { catalog_key: key, kind, category, changeNote: changeNoteOf(skill) };
+  return createSkill(store, author, { ...details, ...releaseOf(skill) }, contentOf(skill)).catch(
+    async (error) => {
+      // Somebody else installed it in this moment.
+      const other = await copy();
+      if (!other) throw error;
+      return other.id;
+    },
+  );
+}
+
+/** Brings every copy of a ready-made skill to the text that the service carries now, with all websites that use it. */
+export async function updateInstalledSkills(store: RepositoryStore): Promise<void> {
+  for (const skill of bundle.library) {
+    const release = releaseOf(skill);
+    const older = await store.database
+      .selectFrom('skills')
+      .select(['id', 'workspace_id'])
+      .where('catalog_key', '=', skill.key)
+      .where('package_hash', 'is distinct from', release.package_hash)
+      .execute();
+    for (const { id, workspace_id: workspaceId } of older) {
+      const following = await store.database
+        .selectFrom('site_skills')
+        .selectAll()
+        .where('skill_id', '=', id)
+        .execute();
+      const change = newVersion({
+        skill: await skillOf(store.database, workspaceId, id),
+        content: contentOf(skill),
+        changeNote: changeNoteOf(skill),
+        userId: null,
+        following,
+      });
+      const message = `Update the skill ${skill.name} to ${skill.version}`;
+      await changeSkills(store, authorOf({ workspaceId, userId: null }, message), {
+        packages: change.packages,
+        async write(open) {
+          await change.write(open);
+          await open.updateTable('skills').set(release).where('id', '=', id).execute();
+        },
+      });
+    }
+  }
+}
+
+const changeNoteOf = ({ version }: LibrarySkill) => `Brightfen version ${version}`;
+
+const releaseOf = (skill: LibrarySkill) => ({
+  package_version: skill.version,
+  package_hash: packageHash({ ...filesOf(skill), 'SKILL.md': skill.instructions }),
+});
+
+function filesOf({ path }: LibrarySkill): Record<string, string> {
+  const folder = path.replace(/[^/]+$/, '');
+  const files = bundle.files.filter((file) => file.path.startsWith(folder) && file.path !== path);
+  return Object.fromEntries(files.map((file) => [file.path.slice(folder.length), file.text]));
+}
+
+const contentOf = (skill: LibrarySkill): SkillContent => ({
+  name: skill.name,
+  description: skill.description,
+  instructions: skill.instructions,
+  files: filesOf(skill),
+  defaults: {},
+  capabilities: [...skill.capabilities],
+  suggested_cadence: null,
+});

@@ -1,0 +1,107 @@
+import { posix } from 'node:path';
+import { parseDocument } from 'yaml';
+import { z } from 'zod';
+import { readableText } from '../../shared/cloud/index.ts';
+import { contentsOf, isOrdinary, type StoredFile } from '../github/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { checkContent, type SkillContent } from './content.ts';
+
+// A skill as a folder of a GitHub repository: "SKILL.md" begins with YAML front matter that names the folder and
+// describes the skill, and texts lie beside it.
+
+const MOST_INSTRUCTIONS = 20_000;
+const MOST_BYTES = 500_000;
+const FRONT_MATTER = /^---\r?\n(.*?)(?:\r?\n)?^---[ \t]*(?:\r?\n|$)/ms;
+
+const frontMatter = z.object({
+  name: z.string(),
+  description: z.string().trim().min(1),
+});
+
+type FolderFiles = Record<string, string>;
+
+const refuse = (sentence: string): never => {
+  throw new Refusal(400, sentence);
+};
+
+/** The files that a version of a skill has in its folder. */
+export function folderFiles(content: SkillContent, path: string): FolderFiles {
+  const name = posix.basename(path);
+  const files = {
+    ...content.files,
+    'SKILL.md': described(content, name),
+  };
+  checkFolder(files, name);
+  return files;
+}
+
+/** The instructions as they are, when they say what a folder's have to; else with that added. */
+function described({ instructions, description, name }: SkillContent, folder: string): string {
+  const written = FRONT_MATTER.exec(instructions);
+  const document = parseDocument(written?.[1] ?? '');
+  if (written && (document.errors.length || !isMap(document.toJS()))) refuse(BAD_YAML);
+  const known = frontMatter.safeParse(document.toJS());
+  if (known.data?.name === folder) return instructions;
+  document.set('name', folder);
+  if (!known.success) document.set('description', description.trim() || name);
+  return `---\n${document}---\n${written ? instructions.slice(written[0].length) : `\n${instructions}`}`;
+}
+
+const isMap = (value: unknown) => typeof value === 'object' && !Array.isArray(value);
+const BAD_YAML = 'The lines between the two “---” at the start of SKILL.md are not valid YAML.';
+
+/** What a skill's folder says, read and checked as a whole. */
+export async function readFolder(
+  repository: string,
+  path: string,
+  entries: readonly StoredFile[],
+): Promise<Pick<SkillContent, 'description' | 'instructions' | 'files'>> {
+  const inside = (entry: StoredFile) => entry.path.slice(path.length + 1);
+  const other = entries.find((entry) => !isOrdinary(entry));
+  if (other)
+    refuse(`${inside(other)} is a link or another repository. A skill’s folder holds texts only.`);
+  if (entries.reduce((bytes, { size }) => bytes + size, 0) > MOST_BYTES)
+    refuse('The texts of a skill are at most 500 KB together.');
+  const contents = await contentsOf(
+    repository,
+    entries.map(({ sha }) => sha),
+  );
+  const files = Object.fromEntries(
+    entries.map((entry, index) => {
+      const text = readableText(contents[index] ?? Buffer.alloc(0));
+      return [
+        inside(entry),
+        text ?? refuse(`${inside(entry)} is not a text. A skill’s folder holds texts only.`),
+      ];
+    }),
+  );
+  const description = checkFolder(files, posix.basename(path));
+  const { 'SKILL.md': instructions = '', ...others } = files;
+  return { description, instructions, files: others };
+}
+
+/** Answers the description. */
+function checkFolder(files: FolderFiles, folder: string): string {
+  const { 'SKILL.md': instructions } = files;
+  if (instructions === undefined) return refuse('The skill’s folder holds no SKILL.md.');
+  if (instructions.length > MOST_INSTRUCTIONS)
+    refuse('SKILL.md is at most 20,000 characters long in a GitHub folder.');
+  const written = FRONT_MATTER.exec(instructions);
+  if (!written)
+    return refuse('SKILL.md has to begin with the skill’s name and description between two “---”.');
+  const document = parseDocument(written[1] ?? '');
+  if (document.errors.length) refuse(BAD_YAML);
+  const { data } = frontMatter.safeParse(document.toJS());
+  if (!data) return refuse('SKILL.md needs a name and a description between its first two “---”.');
+  if (data.name !== folder) refuse(`The name in SKILL.md has to be that of its folder, ${folder}.`);
+  checkContent({
+    name: data.name,
+    description: data.description,
+    instructions,
+    files,
+    defaults: {},
+    capabilities: [],
+    suggested_cadence: null,
+  });
+  return data.description;
+}

@@ -1,0 +1,288 @@
+import { relativeFile } from '../../shared/file-names.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
+import {
+  commitFiles,
+  entriesAt,
+  gitHubAccess,
+  gitHubLogin,
+  headOf,
+  repositoryFolder,
+  repositoryNamed,
+  type Store,
+} from '../github/index.ts';
+import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import type { RepositoryStore } from '../repositories/index.ts';
+import { folderFiles, readFolder } from './folder.ts';
+import { changeSkills } from './packages.ts';
+import { type CurrentSkill, skillOf } from './records.ts';
+import { siteSkill } from './uses.ts';
+import { authorOf, newVersion, replaceUse } from './versions.ts';
+
+type Source = Row<'skill_sources'>;
+type Stores = RepositoryStore & Store;
+
+export interface SourceVisit {
+  workspaceId: string;
+  skillId: string;
+  user: { id: string; name: string; email: string };
+}
+
+const CONFLICT =
+  'This skill was changed here and on GitHub. Both versions are kept: bring them together on one side, save the same text on the other, and sync again.';
+
+export const sourceOf = (database: Database, skillId: string): Promise<Source | undefined> =>
+  database
+    .selectFrom('skill_sources')
+    .selectAll()
+    .where('skill_id', '=', skillId)
+    .executeTakeFirst();
+
+export interface Connection {
+  revision: number;
+  repository: string;
+  branch: string;
+  path: string;
+  mode: 'publish' | 'import';
+}
+
+/** Ties a website's own skill to a folder, which receives it or says what it is from now on. */
+export async function connectSource(
+  store: Stores,
+  visit: SourceVisit,
+  { revision, repository, branch, path, mode }: Connection,
+): Promise<void> {
+  const skill = await skillOf(store.database, visit.workspaceId, visit.skillId);
+  if (!skill.site_id || skill.catalog_key)
+    throw new Refusal(400, 'Only a website’s own skill can be edited in a GitHub folder.');
+  if (revision || (await sourceOf(store.database, skill.id))) throw changedElsewhere('skill');
+  if (!relativeFile.safeParse(path).success || path.endsWith('.git'))
+    throw new Refusal(
+      400,
+      'Choose a folder inside the repository, such as .claude/skills/my-skill.',
+    );
+  if (!/^\w[\w./-]*$/.test(branch) || /\.\.|\/\/|\/$|\.$|\.lock$/.test(branch))
+    throw new Refusal(400, 'Use a Git branch name, such as staging or main.');
+  const named = repositoryNamed(repository);
+  if (!named) throw new Refusal(400, 'Choose a repository.');
+  const source: Source = {
+    skill_id: skill.id,
+    ...named,
+    branch,
+    path,
+    revision: 0,
+    error: null,
+    synced_version: null,
+    checked_at: null,
+    head: null,
+    auto_sync: true,
+    user_id: visit.user.id,
+  };
+  const place = await folderOf(store, source, visit, mode === 'publish');
+  if (mode === 'import') return importFolder(store, visit, place, skill);
+  const present = place.head ? await entriesAt(place.repository, place.head) : [];
+  if (place.entries.length || present.some((file) => `${path}/`.startsWith(`${file.path}/`)))
+    throw new Refusal(409, 'This folder already holds files. Choose an empty one, or import it.');
+  await publishFolder(store, visit, place, skill);
+}
+
+/** Compares both sides as the person asks for it. */
+export async function syncSource(
+  store: Stores,
+  visit: SourceVisit,
+  { revision, autoSync }: { revision: number; autoSync?: boolean | undefined },
+): Promise<void> {
+  const source = await sourceOf(store.database, visit.skillId);
+  if (source?.revision !== revision) throw changedElsewhere('skill');
+  // Refused as such, so that the window can offer to connect GitHub again.
+  await gitHubLogin(store.database, visit.user.id);
+  if (autoSync === undefined || autoSync === source.auto_sync)
+    return syncBothSides(store, visit, source);
+  const switched = {
+    ...source,
+    auto_sync: autoSync,
+    user_id: autoSync ? visit.user.id : source.user_id,
+  };
+  await transaction(store.database, (open) => saveSource(open, switched));
+  await syncBothSides(store, visit, { ...switched, revision: revision + 1 });
+}
+
+/** Brings the skills up to date that the person has connected, in one workspace or for one website. */
+export async function syncOwnSources(
+  store: Stores,
+  { user, workspaceId, siteIds }: Omit<SourceVisit, 'skillId'> & { siteIds: readonly string[] },
+): Promise<void> {
+  if (!siteIds.length) return;
+  const sources = await store.database
+    .selectFrom('skill_sources')
+    .innerJoin('skills', 'skills.id', 'skill_id')
+    .selectAll('skill_sources')
+    .where('user_id', '=', user.id)
+    .where('auto_sync', '=', true)
+    .where('site_id', 'in', siteIds)
+    .execute();
+  for (const source of sources)
+    await syncBothSides(store, { workspaceId, skillId: source.skill_id, user }, source);
+}
+
+/** What stands in the way is kept with the source, where people read it. */
+async function syncBothSides(store: Stores, visit: SourceVisit, source: Source): Promise<void> {
+  const error = await compare(store, visit, source).catch((reason) => {
+    if (!(reason instanceof Refusal)) throw reason;
+    return reason;
+  });
+  // Somebody else syncs it in this moment; the next look finds what is left to do.
+  if (error instanceof Refusal && error.status === 409) return;
+  await store.database
+    .updateTable('skill_sources')
+    .set({ checked_at: new Date(), error: error instanceof Refusal ? error.message : error })
+    .where('skill_id', '=', source.skill_id)
+    .execute();
+}
+
+/** Answers what keeps both sides apart, if anything does. */
+async function compare(store: Stores, visit: SourceVisit, source: Source): Promise<string | null> {
+  const skill = await skillOf(store.database, visit.workspaceId, visit.skillId);
+  const isNewer = skill.version !== source.synced_version;
+  const place = await folderOf(store, source, visit, isNewer);
+  const earlier = source.head ? await entriesAt(place.repository, source.head, source.path) : [];
+  const differs = fingerprint(place.entries) !== fingerprint(earlier);
+  if (differs && !place.entries.length)
+    return `The folder ${source.path} is gone from the repository. Trellane has kept the skill.`;
+  if (differs && !isNewer) await importFolder(store, visit, place, skill);
+  else if (isNewer && !differs) await publishFolder(store, visit, place, skill);
+  else if (isNewer) {
+    const theirs = await readFolder(place.repository, source.path, place.entries);
+    const { instructions, files } = theirs;
+    const ours = folderFiles(skill, source.path);
+    if (!sameFiles(ours, { ...files, 'SKILL.md': instructions })) return CONFLICT;
+    await follow(store, visit, skill, { ...source, head: place.head ?? null });
+  }
+  return null;
+}
+
+interface Folder {
+  source: Source;
+  repository: string;
+  head: string | undefined;
+  entries: Awaited<ReturnType<typeof entriesAt>>;
+}
+
+async function folderOf(
+  { database, gitHubFolder }: Stores,
+  source: Source,
+  { user }: SourceVisit,
+  writes: boolean,
+): Promise<Folder> {
+  const name = `${source.owner}/${source.name}`;
+  const access = await gitHubAccess(database, await gitHubLogin(database, user.id), source);
+  if (!access) throw new Refusal(403, `Your GitHub account does not reach ${name}.`);
+  if (writes && access !== 'write')
+    throw new Refusal(403, 'Ask the repository administrator for write access.');
+  const repository = repositoryFolder(gitHubFolder, source);
+  const head = await headOf(repository, source.branch);
+  if (!head && source.branch !== 'main')
+    throw new Refusal(400, `${name} has no branch ${source.branch}.`);
+  return {
+    source,
+    repository,
+    head,
+    entries: head ? await entriesAt(repository, head, source.path) : [],
+  };
+}
+
+const fingerprint = (entries: Folder['entries']) =>
+  entries.map(({ path, sha, mode }) => `${mode} ${sha} ${path}`).join('\n');
+
+const sameFiles = (one: Record<string, string>, other: Record<string, string>) =>
+  Object.keys(one).length === Object.keys(other).length &&
+  Object.entries(one).every(([path, text]) => other[path] === text);
+
+async function publishFolder(
+  store: Stores,
+  visit: SourceVisit,
+  { source, repository, head, entries }: Folder,
+  skill: CurrentSkill,
+) {
+  const files = folderFiles(skill, source.path);
+  const kept = new Set(Object.keys(files).map((path) => `${source.path}/${path}`));
+  const commit = await commitFiles(repository, {
+    branch: source.branch,
+    parent: head,
+    message: `Update the skill ${skill.name} to version ${skill.version}`,
+    author: visit.user,
+    files: Object.entries(files).map(([path, content]) => ({
+      path: `${source.path}/${path}`,
+      content,
+    })),
+    removed: entries.map(({ path }) => path).filter((path) => !kept.has(path)),
+  });
+  await follow(store, visit, skill, { ...source, head: commit });
+}
+
+async function importFolder(
+  store: Stores,
+  visit: SourceVisit,
+  { source, repository, head, entries }: Folder,
+  skill: CurrentSkill,
+) {
+  const content = { ...skill, ...(await readFolder(repository, source.path, entries)) };
+  const use = await siteSkill(store.database, { siteId: skill.site_id ?? '', skillId: skill.id });
+  const change = newVersion({
+    skill,
+    content,
+    changeNote: `GitHub commit ${head?.slice(0, 12)}`,
+    userId: visit.user.id,
+    following: use ? [use] : [],
+  });
+  const synced = { ...source, head: head ?? null, synced_version: skill.version + 1 };
+  await changeSkills(store, authorOf(authorIn(visit), `Take ${skill.name} from GitHub`), {
+    packages: change.packages,
+    async write(open) {
+      await change.write(open);
+      await saveSource(open, synced);
+    },
+  });
+}
+
+/** The website uses what was last synced. */
+async function follow(store: Stores, visit: SourceVisit, skill: CurrentSkill, source: Source) {
+  const { id: skillId, version } = skill;
+  const known = await siteSkill(store.database, { siteId: skill.site_id ?? '', skillId });
+  const use = known &&
+    known.skill_version !== version && {
+      ...known,
+      skill_version: version,
+      revision: known.revision + 1,
+      last_save: null,
+    };
+  await changeSkills(store, authorOf(authorIn(visit), `Use ${skill.name} as on GitHub`), {
+    packages: use ? [{ skillId, version, content: skill, use }] : [],
+    async write(open) {
+      if (use) await replaceUse(open, use);
+      await saveSource(open, { ...source, synced_version: version });
+    },
+  });
+}
+
+const authorIn = ({ workspaceId, user }: SourceVisit) => ({ workspaceId, userId: user.id });
+
+/** Takes the place of the source with that revision; 0 is one that was not there. */
+async function saveSource(open: Database, source: Source) {
+  const { skill_id, revision, ...row } = source;
+  const next = { ...row, revision: revision + 1, error: null, checked_at: new Date() };
+  const saved = revision
+    ? await open
+        .updateTable('skill_sources')
+        .set(next)
+        .where('skill_id', '=', skill_id)
+        .where('revision', '=', revision)
+        .returning('revision')
+        .executeTakeFirst()
+    : await open
+        .insertInto('skill_sources')
+        .values({ skill_id, ...next })
+        .onConflict((conflict) => conflict.doNothing())
+        .returning('revision')
+        .executeTakeFirst();
+  if (!saved) throw changedElsewhere('skill');
+}

@@ -1,0 +1,353 @@
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  actionRequests,
+  attemptRequests,
+  type SiteSkillSettings,
+  skillRequests,
+  websiteRepositoryRequests,
+  workspaceRepositoryRequests,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
+import { createGitHubRepository, repositoryFolder } from '../github/index.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { updateInstalledSkills } from './catalog.ts';
+import { createSkill } from './versions.ts';
+
+const gitFolder = mkdtempSync(join(tmpdir(), 'git-'));
+const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
+const [laptop, model] = [randomUUID(), { provider: 'codex' as const, model: 'm' }];
+let cloud: TestCloud;
+let owner: Person;
+let org: string;
+let [shop, blog] = ['', ''];
+
+beforeAll(async () => {
+  cloud = await startTestCloud({ gitFolder, gitHubFolder });
+  owner = await cloud.person('owner@example.org');
+  ({ id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } }));
+  const { database } = cloud;
+  const { id: hosting_id } = await database
+    .insertInto('hostings')
+    .values({ workspace_id: org, name: 'Server', provider: 'manual' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const sites = await database
+    .insertInto('websites')
+    .values(
+      ['Shop', 'Blog'].map((name) => ({
+        workspace_id: org,
+        hosting_id,
+        name,
+        url: `https://${name}.example`,
+      })),
+    )
+    .returning('id')
+    .execute();
+  [shop = '', blog = ''] = sites.map(({ id }) => id);
+  await database.updateTable('users').set({ github_login: 'robin' }).execute();
+  await database
+    .insertInto('github_accounts')
+    .values({ login: 'robin', user_id: owner.user.id, key_hash: '' })
+    .execute();
+  await createGitHubRepository({ database, gitHubFolder }, { owner: 'robin', name: 'skills' });
+}, 60_000);
+afterAll(() => cloud.close());
+
+const texts = {
+  name: 'Opening hours',
+  description: 'Compares the hours on the website.',
+  instructions: '# Hours\n',
+  defaults: { days: 7 },
+  files: { 'recipes/run.md': 'Look.\n' },
+  changeNote: 'First',
+  suggestedCadence: 'weekly' as const,
+  siteId: null,
+};
+const settings = (revision: number, more: Partial<SiteSkillSettings> = {}): SiteSkillSettings => ({
+  revision,
+  enabled: true,
+  version: 1,
+  parameters: {},
+  extraContext: '',
+  autoAccept: false,
+  schedule: { cadence: 'off', timezone: 'UTC' },
+  ...more,
+});
+
+async function newSkill() {
+  const { id: skill } = await owner.ask(skillRequests.create, { org, body: texts });
+  await owner.ask(skillRequests.setActive, { org, skill, body: { active: true } });
+  return skill;
+}
+const attach = (skill: string, site: string, body = settings(0)) =>
+  owner.ask(skillRequests.configure, { org, site, skill, body });
+
+/** What an agent on the website finds of a skill, checked as the desktop checks it. */
+async function readable(site: string, skill: string) {
+  const { bindings } = await owner.ask(skillRequests.ofWebsite, { org, site });
+  const binding = bindings.find(({ skill_id }) => skill_id === skill);
+  const file = async (name: string) => {
+    const query = { path: `${skill}/${name}` };
+    const place = { org, site, kind: 'skills', query };
+    const { data } = await owner.ask(websiteRepositoryRequests.file, place);
+    return Buffer.from(data, 'base64').toString();
+  };
+  const text = await file('SKILL.md');
+  const manifest = JSON.parse(await file('skill.json'));
+  const instance = JSON.parse(await file('instance.json'));
+  expect(manifest).toMatchObject({ id: skill, sha256: hashOf(text) });
+  expect(binding).toMatchObject({
+    skill_version: manifest.version,
+    revision: instance.revision,
+    site_id: instance.siteId,
+  });
+  expect(instance.skillVersion).toBe(manifest.version);
+  return { text, version: manifest.version, ...instance };
+}
+
+test('an agent reads a skill as the website uses it, after every change', async () => {
+  const skill = await newSkill();
+  await attach(
+    skill,
+    shop,
+    settings(0, { parameters: { days: 3 }, extraContext: 'Closed on 1 May.' }),
+  );
+  await attach(skill, blog);
+  expect(await readable(shop, skill)).toMatchObject({
+    text: '# Hours\n',
+    parameters: { days: 3 },
+    extraContext: 'Closed on 1 May.',
+  });
+
+  const body = { ...texts, instructions: '# Newer\n', files: {}, expectedVersion: 1 };
+  await owner.ask(skillRequests.publish, { org, skill, body });
+  expect((await readable(shop, skill)).text).toBe('# Hours\n');
+  await attach(skill, shop, settings(1, { version: 2 }));
+  expect((await readable(shop, skill)).text).toBe('# Newer\n');
+  const { files } = await owner.ask(websiteRepositoryRequests.snapshot, {
+    org,
+    site: shop,
+    kind: 'skills',
+    query: {},
+  });
+  expect(files.map(({ path }) => path)).not.toContain(`${skill}/recipes/run.md`);
+  await owner.ask(skillRequests.enable, {
+    org,
+    site: blog,
+    skill,
+    body: { enabled: false, revision: 1 },
+  });
+  expect(await readable(blog, skill)).toMatchObject({ version: 1, revision: 2 });
+});
+
+test('both ways to change a website’s settings count one revision, and a lost answer changes nothing', async () => {
+  const skill = await newSkill();
+  const first = settings(0, { extraContext: 'a' });
+  expect(await attach(skill, shop, first)).toEqual({ revision: 1 });
+  expect(await attach(skill, shop, first)).toEqual({ revision: 1 });
+  const stale = { enabled: false, revision: 0 };
+  expect(
+    await owner.send(skillRequests.enable, { org, site: shop, skill, body: stale }),
+  ).toMatchObject({ status: 409, code: 'revision_conflict' });
+  const changed = settings(0, { extraContext: 'b' });
+  expect(
+    await owner.send(skillRequests.configure, { org, site: shop, skill, body: changed }),
+  ).toMatchObject({ status: 409, code: 'revision_conflict' });
+});
+
+test('an edit in a website’s skills makes the next version, which only this website uses', async () => {
+  const skill = await newSkill();
+  await attach(skill, shop);
+  await attach(skill, blog);
+  const place = { org, site: shop, kind: 'skills' };
+  const { head } = await owner.ask(websiteRepositoryRequests.snapshot, { ...place, query: {} });
+  const save = (path: string, data: string | Buffer, expectedHead = head) =>
+    owner.send(websiteRepositoryRequests.save, {
+      ...place,
+      body: {
+        expectedHead,
+        operationId: randomUUID(),
+        message: 'Name the holidays',
+        files: [
+          {
+            path: `${skill}/${path}`,
+            executable: false,
+            data: Buffer.from(data).toString('base64'),
+          },
+        ],
+      },
+    });
+  expect(await save('instance.json', '{}')).toMatchObject({ status: 400 });
+  expect(await save('a.md', Buffer.from([0xff, 0]))).toMatchObject({ status: 400 });
+  expect(await save('SKILL.md', '# Edited\n')).toMatchObject({ status: 200 });
+  expect(await readable(shop, skill)).toMatchObject({ text: '# Edited\n', version: 2 });
+  expect(await readable(blog, skill)).toMatchObject({ text: '# Hours\n', version: 1 });
+  const { data } = await owner.ask(workspaceRepositoryRequests.file, {
+    org,
+    kind: 'skills',
+    query: { path: `${skill}/SKILL.md` },
+  });
+  expect(Buffer.from(data, 'base64').toString()).toBe('# Edited\n');
+});
+
+test.each<[string, object, RegExp]>([
+  ['a path outside', { files: { '../away.md': 'x' } }, /path "..\/away.md"/],
+  ['a name for two things', { files: { 'a.md': 'x', 'A.md': 'y' } }, /two different things/],
+  ['a file of the service', { files: { 'skill.json': '{}' } }, /writes the file skill.json itself/],
+  ['no files', { files: ['x'] }, /JSON object of paths and texts/],
+  ['no parameters', { defaults: { deep: {} } }, /JSON object of names/],
+  ['too much', { files: { 'a.md': 'x'.repeat(500_000) } }, /500 KB/],
+  [
+    'too many files',
+    { files: Object.fromEntries([...Array(50).keys()].map((at) => [`${at}.md`, ''])) },
+    /at most 50 files/,
+  ],
+])('a skill with %s is refused, and nothing is kept of it', async (_, broken, sentence) => {
+  const count = async () =>
+    (await owner.ask(skillRequests.library, { org, query: {} })).skills.length;
+  const before = await count();
+  const answer = await owner.send(skillRequests.create, { org, body: { ...texts, ...broken } });
+  expect(answer).toMatchObject({ status: 400, error: expect.stringMatching(sentence) });
+  expect(await count()).toBe(before);
+});
+
+test('a ready-made skill is installed once, and moves on with the service on every website', async () => {
+  const install = { org, key: 'seo-basics-review-v1' };
+  const { id: skill } = await owner.ask(skillRequests.install, install);
+  expect(await owner.ask(skillRequests.install, install)).toEqual({ id: skill });
+  expect(
+    await owner.send(skillRequests.configure, { org, site: shop, skill, body: settings(0) }),
+  ).toMatchObject({ status: 409 });
+  await owner.ask(skillRequests.setActive, { org, skill, body: { active: true } });
+  await attach(skill, shop, settings(0, { extraContext: 'Keep me.' }));
+
+  const { database } = cloud;
+  const older = { instructions: '# Older\n' };
+  await database.updateTable('skill_versions').set(older).where('skill_id', '=', skill).execute();
+  const unknown = { package_hash: null };
+  await database.updateTable('skills').set(unknown).where('id', '=', skill).execute();
+  await updateInstalledSkills({ database, gitFolder });
+  await updateInstalledSkills({ database, gitFolder });
+  expect(await readable(shop, skill)).toMatchObject({
+    version: 2,
+    text: expect.stringContaining('SEO'),
+    extraContext: 'Keep me.',
+  });
+});
+
+test('one run looks at the website, and what it proposes keeps the skill’s settings of then', async () => {
+  const skill = await newSkill();
+  await attach(skill, shop, settings(0, { parameters: { days: 2 } }));
+  const run = { org, site: shop, skill };
+  const body = { deviceId: laptop, selection: model, requestId: randomUUID() };
+  const { id } = await owner.ask(skillRequests.run, { ...run, body });
+  expect(await owner.ask(skillRequests.run, { ...run, body })).toEqual({ id });
+  const work = { deviceId: laptop, deviceName: 'Laptop', capabilities: [] };
+  const { task } = await owner.ask(attemptRequests.claim, { org, body: work });
+  expect(task).toMatchObject({
+    id,
+    phase: 'generate',
+    source: { instance: { parameters: { days: 2 } } },
+  });
+  const finding = {
+    title: 'Name the holidays',
+    details: 'x',
+    priority: 'normal',
+    risks: '',
+    evidence: [],
+    acceptance: 'x',
+    target: 'hours',
+  };
+  await owner.ask(attemptRequests.report, {
+    org,
+    task: id,
+    body: { attempt: task?.attempt ?? '', report: { summary: 'One', findings: [finding] } },
+  });
+  const { tasks } = await owner.ask(actionRequests.list, { org, query: { siteId: shop } });
+  expect(tasks).toMatchObject([{ title: 'Name the holidays', source: { skill: { id: skill } } }]);
+  const { recentTasks } = await owner.ask(skillRequests.page, { org, skill });
+  expect(recentTasks.map(({ title }) => title)).toEqual(['Name the holidays', 'Opening hours']);
+});
+
+test('a folder on GitHub and a website’s skill follow each other', async () => {
+  const { changeNote, suggestedCadence, siteId: _, ...content } = texts;
+  const skill = await createSkill(
+    { database: cloud.database, gitFolder },
+    { workspaceId: org, userId: owner.user.id },
+    { site_id: shop, changeNote },
+    { ...content, capabilities: [], suggested_cadence: suggestedCadence },
+  );
+  await attach(skill, shop);
+  const path = '.claude/skills/opening-hours';
+  const connection = { revision: 0, repository: 'robin/skills', branch: 'main', path };
+  await owner.ask(skillRequests.connectSource, {
+    org,
+    skill,
+    body: { ...connection, mode: 'publish' },
+  });
+
+  const copy = mkdtempSync(join(tmpdir(), 'copy-'));
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', copy, '-c', 'user.name=R', '-c', 'user.email=r@x', ...args], {
+      stdio: 'pipe',
+    });
+  git('clone', '-q', repositoryFolder(gitHubFolder, { owner: 'robin', name: 'skills' }), '.');
+  const write = (file: string, text: string | Buffer) => {
+    mkdirSync(dirname(join(copy, path, file)), { recursive: true });
+    writeFileSync(join(copy, path, file), text);
+  };
+  const push = () => {
+    git('add', '-A');
+    git('commit', '-q', '-m', 'Edit');
+    git('push', '-q', 'origin', 'HEAD:main');
+  };
+  const sync = async () => {
+    await owner.ask(attemptRequests.syncSkillSources, { org, body: { siteId: shop } });
+    return (await owner.ask(skillRequests.source, { org, skill })).source;
+  };
+  const skillText = (text: string) =>
+    `---\nname: opening-hours\ndescription: Compares hours.\n---\n\n${text}`;
+
+  write('SKILL.md', skillText('# Pushed\n'));
+  push();
+  expect(await sync()).toMatchObject({ error: null, synced_version: 2 });
+  expect(await readable(shop, skill)).toMatchObject({
+    version: 2,
+    text: expect.stringContaining('# Pushed'),
+  });
+
+  const broken: [string, () => void, RegExp][] = [
+    ['yaml', () => write('SKILL.md', '---\nname: [\n---\n'), /not valid YAML/],
+    ['name', () => write('SKILL.md', skillText('').replace('-hours', '')), /opening-hours/],
+    ['binary', () => write('logo.png', Buffer.from([0x89, 0xff])), /logo.png is not a text/],
+    ['link', () => symlinkSync('/etc/passwd', join(copy, path, 'link')), /link is a link/],
+  ];
+  for (const [what, spoil, sentence] of broken) {
+    spoil();
+    push();
+    expect([what, (await sync())?.error]).toEqual([what, expect.stringMatching(sentence)]);
+    git('revert', '--no-edit', 'HEAD');
+    git('push', '-q', 'origin', 'HEAD:main');
+  }
+  expect(await sync()).toMatchObject({ error: null, synced_version: 2 });
+
+  const edit = { ...texts, siteId: shop, instructions: skillText('# Here\n') };
+  await owner.ask(skillRequests.publish, { org, skill, body: { ...edit, expectedVersion: 2 } });
+  write('SKILL.md', skillText('# There\n'));
+  push();
+  expect((await sync())?.error).toMatch(/changed here and on GitHub/);
+  expect((await readable(shop, skill)).text).toContain('# Pushed');
+  git('fetch', '-q');
+  expect(git('show', `origin/main:${path}/SKILL.md`).toString()).toContain('# There');
+
+  write('SKILL.md', skillText('# Here\n'));
+  push();
+  expect(await sync()).toMatchObject({ error: null, synced_version: 3 });
+  expect((await readable(shop, skill)).text).toContain('# Here');
+});
