@@ -24,8 +24,8 @@ import {
   Textarea,
 } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
-import { useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
+import { SkillPage } from '../skills/index.tsx';
+import { useAi, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
 import { editableTask, fields, isHuman, nextAction } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
@@ -41,6 +41,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const text = useT();
   const { orgId, data } = useWorkspace();
   const store = useWindowStore();
+  const { selection } = useAi();
   const isWindowBusy = useWindowState(({ busy }) => busy);
   const remote = useRemote<TaskAnswer>(
     filled(actionRequests.read, { org: orgId, task: taskId }).path,
@@ -106,7 +107,15 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       ...changes,
     }));
 
-  if (showsSkill) return <NotBuilt screen="The skill" />;
+  if (showsSkill && task?.source.skill)
+    return (
+      <SkillPage
+        orgId={orgId}
+        skillId={task.source.skill.id}
+        selection={selection ?? null}
+        onBack={() => setShowsSkill(false)}
+      />
+    );
   const problem = remote.error || failure;
   return (
     <div className="task-page">

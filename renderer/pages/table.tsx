@@ -110,7 +110,7 @@ export const PAGES = {
     title: 'common.AppSkills',
     menu: { place: 5, label: 'common.navigationSkillLibrary' },
     sidebar: { place: 3, label: 'common.SidebarSkills', icon: BookOpen },
-    screen: notBuilt('The skills library'),
+    screen: whenOpened(async () => (await import('../skills/index.tsx')).SkillLibrary),
   },
   agents: {
     title: 'common.AppAgents',

@@ -1,5 +1,5 @@
 import { RefreshCw } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import type { CloudDocument, Website } from '../../shared/cloud/index.ts';
 import { keepAnswer, keptAnswer } from '../cloud/index.ts';
 import {
@@ -32,12 +32,18 @@ type WorkbenchInspectorProps = {
   site: Website | undefined;
   /** Opens a document, by its id or path, in a tab. */
   onOpenDocument: (document: { path: string; title: string }) => void;
+  onOpenSkill: (skillId: string) => void;
 };
 
+const SkillsExplorer = lazy(async () => ({
+  default: (await import('../skills/index.tsx')).SkillsExplorer,
+}));
+
 /** What agents know of a website, to be searched and read beside the conversations. */
-export function WorkbenchInspector({ site, onOpenDocument }: WorkbenchInspectorProps) {
+export function WorkbenchInspector(props: WorkbenchInspectorProps) {
+  const { site, onOpenDocument, onOpenSkill } = props;
   const t = useT();
-  const { orgId } = useWorkspace();
+  const { orgId, data } = useWorkspace();
   const { navigate } = useNavigation();
   const store = useWindowStore();
   const siteId = site?.id ?? null;
@@ -130,7 +136,17 @@ export function WorkbenchInspector({ site, onOpenDocument }: WorkbenchInspectorP
           <Button variant="link" onClick={() => setShowsPackages(true)}>
             {t('common.InspectorBrowsePackageFilesAndHistory')}
           </Button>
-          <NotBuilt screen="The list of skills" />
+          <Suspense>
+            <SkillsExplorer
+              orgId={orgId}
+              siteId={siteId}
+              data={data}
+              query={query}
+              onOpen={onOpenSkill}
+              onCreate={() => navigate('website-settings', 'skills')}
+              onLibrary={() => navigate('library')}
+            />
+          </Suspense>
         </TabsContent>
         <TabsContent value="files">
           {site ? (

@@ -5,7 +5,6 @@ import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { canWrite } from '../chat/index.tsx';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
 import { ContextSurface } from '../repositories/index.ts';
 import { useAi, usePerson, useWorkspace } from '../window/index.ts';
 import { ChatSetupGate } from './conversation/chat-setup-gate.tsx';
@@ -31,6 +30,10 @@ const TerminalSurface = lazy(async () => {
   const terminal = await import('../terminal/index.ts');
   return { default: terminal.TerminalSurface };
 });
+
+const SkillPage = lazy(async () => ({
+  default: (await import('../skills/index.tsx')).SkillPage,
+}));
 
 /** What a tab shows, by its kind. */
 export function TabSurface({
@@ -82,7 +85,16 @@ export function TabSurface({
         />
       );
     case 'skill':
-      return <NotBuilt screen="The skill" />;
+      return tab.skillId ? (
+        <Suspense>
+          <SkillPage
+            key={`${orgId} ${tab.skillId}`}
+            orgId={orgId}
+            skillId={tab.skillId}
+            {...(tab.siteId !== GENERAL && { siteId: tab.siteId })}
+          />
+        </Suspense>
+      ) : null;
   }
 }
 

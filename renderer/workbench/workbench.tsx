@@ -225,11 +225,16 @@ export function Workbench(props: WorkbenchProps) {
     // The drawer, which goes now, may have the focus.
     if (side.rightDrawer) focusAfterChange(focusActiveSurface);
   }
+  function openSkill(skillId: string) {
+    tabs.addTab('skill', skillId);
+    if (side.rightDrawer) focusAfterChange(focusActiveSurface);
+  }
   const documents = (
     <WorkbenchInspector
       key={`${orgId} ${website?.id}`}
       site={website}
       onOpenDocument={openDocument}
+      onOpenSkill={openSkill}
     />
   );
 

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { type AnswerOf, chatRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
 import { Button } from '../../kit/index.ts';
@@ -7,7 +7,11 @@ import { useNavigation } from '../../window/index.ts';
 
 type Purpose = AnswerOf<typeof chatRequests.purpose>;
 
-/** Below a saved conversation: the way to the Action that it belongs to. */
+const SaveAsSkill = lazy(async () => ({
+  default: (await import('../../skills/index.tsx')).SaveAsSkill,
+}));
+
+/** Below a saved conversation: the way to the Action that it belongs to, or to the skill that it writes. */
 export function TaskChatControl({ orgId, chatId }: { orgId: string; chatId: string }) {
   const t = useT();
   const { navigate } = useNavigation();
@@ -23,7 +27,13 @@ export function TaskChatControl({ orgId, chatId }: { orgId: string; chatId: stri
     };
   }, [orgId, chatId]);
   const { task, draft } = purpose;
-  if (!task || draft) return null;
+  if (draft)
+    return (
+      <Suspense>
+        <SaveAsSkill key={chatId} orgId={orgId} chatId={chatId} />
+      </Suspense>
+    );
+  if (!task) return null;
   return (
     <Button
       variant="ghost"

@@ -1,0 +1,261 @@
+import { useState } from 'react';
+import {
+  type AnswerOf,
+  type CatalogSkill,
+  filled,
+  skillRequests,
+  type WorkflowSkill,
+} from '../../shared/cloud/index.ts';
+import { ask, useRemote } from '../cloud/index.ts';
+import { Button, Input, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { useAi, useWorkspace } from '../window/index.ts';
+import { CatalogPreview } from './catalog-preview.tsx';
+import { openChat, tellSkillsChanged, useRequests } from './changes.ts';
+import { Failure } from './failure.tsx';
+import { SkillEditor } from './skill-editor.tsx';
+import { SkillPage } from './skill-page.tsx';
+
+type Library = AnswerOf<typeof skillRequests.library>;
+type Tab = 'explore' | 'active' | 'mine';
+
+const matches = ({ name, description }: { name: string; description: string }, query: string) =>
+  `${name} ${description}`.toLowerCase().includes(query.toLowerCase());
+
+/** The workspace's skills, and the ready-made ones that it can add. */
+export function SkillLibrary() {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const { selection = null } = useAi();
+  const { value, error, reload } = useRemote<Library>(
+    filled(skillRequests.library, { org: orgId, query: {} }).path,
+  );
+  const [tab, setTab] = useState<Tab>('active');
+  const [query, setQuery] = useState('');
+  const [skillId, setSkillId] = useState('');
+  const [previewed, setPreviewed] = useState<CatalogSkill>();
+  const [isCreating, setCreating] = useState(false);
+  const { isBusy, failure, run } = useRequests();
+  const canManage = value?.canManage ?? false;
+
+  async function refresh() {
+    tellSkillsChanged(orgId);
+    await reload();
+  }
+
+  const install = ({ key }: CatalogSkill) =>
+    run(async () => {
+      const { id } = await ask(skillRequests.install, { org: orgId, key });
+      await ask(skillRequests.setActive, { org: orgId, skill: id, body: { active: true } });
+      await refresh();
+      setPreviewed(undefined);
+      setSkillId(id);
+    });
+
+  const createInChat = () =>
+    run(async () => openChat(orgId, await ask(skillRequests.draft, { org: orgId })));
+
+  if (skillId)
+    return (
+      <SkillPage
+        key={skillId}
+        orgId={orgId}
+        skillId={skillId}
+        selection={selection}
+        onBack={() => {
+          setSkillId('');
+          refresh();
+        }}
+      />
+    );
+  if (previewed)
+    return (
+      <CatalogPreview
+        skill={previewed}
+        disabled={isBusy || !canManage}
+        failure={failure}
+        onInstall={() => install(previewed)}
+        onBack={() => setPreviewed(undefined)}
+      />
+    );
+  return (
+    <div className="skill-screen">
+      <h2 className="font-semibold text-strong text-title">{t('actions.SkillLibrarySkills')}</h2>
+      <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
+        <TabsList variant="line" aria-label={t('actions.SkillLibrarySkillsLibrary')}>
+          <TabsTrigger value="explore">{t('actions.SkillLibraryExplore')}</TabsTrigger>
+          <TabsTrigger value="active">{t('actions.SkillLibraryActiveSkills')}</TabsTrigger>
+          <TabsTrigger value="mine">{t('actions.SkillLibraryMySkills')}</TabsTrigger>
+        </TabsList>
+        <div className="flex flex-wrap gap-2 py-3">
+          <Input
+            type="search"
+            className="min-w-60 flex-1"
+            aria-label={t('actions.SkillLibrarySearchSkills')}
+            placeholder={t('actions.SkillLibrarySearchSkills')}
+            value={query}
+            onChange={(event) => setQuery(event.target.value)}
+          />
+          {tab === 'mine' && (
+            <>
+              <Button disabled={!canManage} onClick={() => setCreating(true)}>
+                {t('actions.SkillLibraryCreateOrUploadSkill')}
+              </Button>
+              <Button variant="outline" disabled={!canManage || isBusy} onClick={createInChat}>
+                {t('actions.SkillLibraryCreateInChat')}
+              </Button>
+            </>
+          )}
+        </div>
+        <Failure text={error || failure} />
+        {!value && !error && (
+          <p role="status" className="text-muted">
+            {t('actions.SkillLibraryLoadingSkills')}
+          </p>
+        )}
+        <TabsContent value={tab}>
+          {tab === 'explore' ? (
+            <Explore
+              library={value}
+              query={query}
+              disabled={isBusy || !canManage}
+              onPreview={setPreviewed}
+              onInstall={install}
+            />
+          ) : (
+            <OwnSkills
+              skills={value?.skills.filter(
+                ({ site_id, active, catalog_key }) =>
+                  !site_id && (tab === 'active' ? active : !catalog_key),
+              )}
+              isActive={tab === 'active'}
+              query={query}
+              onOpen={setSkillId}
+            />
+          )}
+        </TabsContent>
+      </Tabs>
+      {isCreating && (
+        <SkillEditor
+          orgId={orgId}
+          onClose={() => setCreating(false)}
+          onSaved={(id) => {
+            setCreating(false);
+            refresh();
+            setSkillId(id);
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+type ExploreProps = {
+  library: Library | undefined;
+  query: string;
+  disabled: boolean;
+  onPreview: (skill: CatalogSkill) => void;
+  onInstall: (skill: CatalogSkill) => void;
+};
+
+function Explore({ library, query, disabled, onPreview, onInstall }: ExploreProps) {
+  const t = useT();
+  const groups = [
+    ['Trellane', library?.catalog ?? []],
+    [ownedCopy('Community'), library?.community ?? []],
+  ] as const;
+  const isActive = ({ key }: CatalogSkill) =>
+    library?.skills.some(({ catalog_key, active }) => catalog_key === key && active) ?? false;
+  return groups.map(([name, skills]) => {
+    const shown = skills.filter((skill) => matches(skill, query));
+    return (
+      <section key={name} className="flex flex-col pt-3">
+        <h3 className="font-semibold text-large text-strong">
+          {name} {t('actions.SkillLibrarySkills2')}
+        </h3>
+        <ul className="action-rows">
+          {shown.map((skill) => (
+            <li key={skill.key}>
+              <div className="min-w-0">
+                <Button variant="link" className="action-title" onClick={() => onPreview(skill)}>
+                  {skill.name}
+                </Button>
+                <p>{skill.description}</p>
+                <p className="text-muted text-small">
+                  v{skill.version} · {skill.category}
+                </p>
+              </div>
+              <Button
+                variant="outline"
+                size="sm"
+                disabled={disabled || isActive(skill)}
+                onClick={() => onInstall(skill)}
+              >
+                {t(
+                  isActive(skill)
+                    ? 'actions.SkillLibraryInActiveSkills'
+                    : 'actions.SkillLibraryAddToActiveSkills',
+                )}
+              </Button>
+            </li>
+          ))}
+        </ul>
+        {query && skills.length > 0 && !shown.length && (
+          <p className="text-muted">{t('actions.SkillLibraryNoMatchingSkillsTryAnotherSearch')}</p>
+        )}
+        {library && skills === library.community && !skills.length && (
+          <p className="text-muted">
+            {t('actions.SkillLibraryNoCommunitySkillsHaveBeenPublished')}
+          </p>
+        )}
+      </section>
+    );
+  });
+}
+
+type OwnSkillsProps = {
+  /** Nothing while they are not known. */
+  skills: readonly WorkflowSkill[] | undefined;
+  isActive: boolean;
+  query: string;
+  onOpen: (id: string) => void;
+};
+
+function OwnSkills({ skills, isActive, query, onOpen }: OwnSkillsProps) {
+  const t = useT();
+  const shown = skills?.filter((skill) => matches(skill, query)) ?? [];
+  return (
+    <>
+      <ul className="action-rows">
+        {shown.map(({ id, name, description, version }) => (
+          <li key={id}>
+            <div className="min-w-0">
+              <Button variant="link" className="action-title" onClick={() => onOpen(id)}>
+                {name}
+              </Button>
+              <p>{description}</p>
+              <p className="text-muted text-small">
+                {t('actions.SkillLibraryVersion')} {version}
+              </p>
+            </div>
+            <Button variant="outline" size="sm" onClick={() => onOpen(id)}>
+              {t('actions.SkillLibraryOpenSkill')}
+            </Button>
+          </li>
+        ))}
+      </ul>
+      {skills && query && !shown.length && (
+        <p className="text-muted">{t('actions.SkillLibraryNoMatchingSkillsTryAnotherSearch')}</p>
+      )}
+      {skills && !skills.length && (
+        <p className="text-muted">
+          {t(
+            isActive
+              ? 'actions.SkillLibraryAddSkillsFromExploreOrMy'
+              : 'actions.SkillLibraryCreateAReusableSkillOrUpload',
+          )}
+        </p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,66 @@
+import { useId } from 'react';
+import type { SkillParameters } from '../../shared/cloud/index.ts';
+import { Button, Label, Switch, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+
+type Parameter = SkillParameters[string];
+
+type ParameterFieldsProps = {
+  defaults: SkillParameters;
+  overrides: SkillParameters;
+  onChange: (overrides: SkillParameters) => void;
+};
+
+/** One field for each of a skill's parameters, with the website's own value or the skill's. */
+export function ParameterFields({ defaults, overrides, onChange }: ParameterFieldsProps) {
+  const t = useT();
+  return Object.entries(defaults).map(([name, standard]) => (
+    <div key={name} className="flex flex-col items-start gap-1">
+      <ParameterField
+        name={name}
+        standard={standard}
+        value={overrides[name] ?? standard}
+        onChange={(value) => onChange({ ...overrides, [name]: value })}
+      />
+      <Button
+        variant="link"
+        size="sm"
+        className="h-auto p-0"
+        onClick={() => {
+          const { [name]: _, ...others } = overrides;
+          onChange(others);
+        }}
+      >
+        {t('actions.SkillPageReset')} {name} {t('actions.SkillPageToDefault')}
+        {String(standard)})
+      </Button>
+    </div>
+  ));
+}
+
+type ParameterFieldProps = {
+  name: string;
+  standard: Parameter;
+  value: Parameter;
+  onChange: (value: Parameter) => void;
+};
+
+function ParameterField({ name, standard, value, onChange }: ParameterFieldProps) {
+  const id = useId();
+  if (typeof standard === 'boolean')
+    return (
+      <div className="flex items-center gap-2">
+        <Switch id={id} checked={value === true} onCheckedChange={onChange} />
+        <Label htmlFor={id}>{name}</Label>
+      </div>
+    );
+  const isNumber = typeof standard === 'number';
+  return (
+    <TextField
+      label={name}
+      type={isNumber ? 'number' : 'text'}
+      value={String(value ?? '')}
+      onChange={({ target }) => onChange(isNumber ? Number(target.value) : target.value)}
+    />
+  );
+}

@@ -1,0 +1,51 @@
+import { useState } from 'react';
+import { chatRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { tellSkillsChanged } from './changes.ts';
+import { draftedPackage } from './drafted-package.ts';
+import { SkillEditor } from './skill-editor.tsx';
+import type { SkillPackage } from './skill-package.ts';
+
+type Notice =
+  'actions.TaskListAskTheAssistantForTheFinished' | 'actions.TaskListSkillSavedInMySkills';
+
+/** Below a conversation in which an agent writes a skill: takes it over into the workspace. */
+export function SaveAsSkill({ orgId, chatId }: { orgId: string; chatId: string }) {
+  const t = useT();
+  const [draft, setDraft] = useState<SkillPackage>();
+  const [notice, setNotice] = useState<Notice>();
+
+  async function read() {
+    setNotice(undefined);
+    const written = await ask(chatRequests.messages, { org: orgId, chat: chatId }).then(
+      ({ messages }) =>
+        draftedPackage(messages.findLast(({ role }) => role === 'assistant')?.content ?? ''),
+      () => undefined,
+    );
+    setDraft(written);
+    if (!written) setNotice('actions.TaskListAskTheAssistantForTheFinished');
+  }
+
+  return (
+    <div className="flex flex-col items-center gap-1 p-1">
+      <Button variant="ghost" size="sm" onClick={read}>
+        {t('actions.TaskListSaveAsSkill')}
+      </Button>
+      {notice && <p role="alert">{t(notice)}</p>}
+      {draft && (
+        <SkillEditor
+          orgId={orgId}
+          draft={draft}
+          onClose={() => setDraft(undefined)}
+          onSaved={() => {
+            setDraft(undefined);
+            setNotice('actions.TaskListSkillSavedInMySkills');
+            tellSkillsChanged(orgId);
+          }}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,147 @@
+import { useState } from 'react';
+import { SUGGESTED_CADENCES, skillRequests, type WorkflowSkill } from '../../shared/cloud/index.ts';
+import { parsed } from '../../shared/parsed.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Modal, SelectField, TextareaField, TextField } from '../kit/index.ts';
+import { t, uiLabel, useT } from '../language/index.ts';
+import { useRequests } from './changes.ts';
+import { Failure } from './failure.tsx';
+import { type SkillPackage, skillPackage } from './skill-package.ts';
+
+type SkillEditorProps = {
+  orgId: string;
+  /** Gets a new version; without it, a skill is made. */
+  skill?: WorkflowSkill;
+  draft?: SkillPackage;
+  onClose: () => void;
+  onSaved: (id: string) => void;
+};
+
+const MOST_BYTES = 500_000;
+const json = (value: unknown) => JSON.stringify(value ?? {}, null, 2);
+
+const formOf = (content: Partial<SkillPackage>) => ({
+  name: content.name ?? '',
+  description: content.description ?? '',
+  instructions: content.instructions ?? '',
+  defaults: json(content.defaults),
+  files: json(content.files),
+});
+
+/** Writes a whole version of a skill: typed, uploaded, or as an agent has drafted it. */
+export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEditorProps) {
+  const label = useT();
+  const [form, setForm] = useState(() => ({
+    ...formOf(skill ?? draft ?? {}),
+    changeNote: skill ? '' : 'Initial version',
+    suggestedCadence: skill?.suggested_cadence ?? ('weekly' as const),
+  }));
+  const { isBusy, failure, setFailure, run } = useRequests();
+  const edit = (changes: Partial<typeof form>) => setForm((latest) => ({ ...latest, ...changes }));
+  const field = (name: Exclude<keyof typeof form, 'suggestedCadence'>) => ({
+    value: form[name],
+    onChange: (event: { target: { value: string } }) => edit({ [name]: event.target.value }),
+  });
+
+  async function upload(file: File | undefined) {
+    if (!file) return;
+    setFailure('');
+    try {
+      edit(await readUpload(file));
+    } catch (reason) {
+      setFailure((reason as Error).message);
+    }
+  }
+
+  const save = () =>
+    run(async () => {
+      const body = {
+        ...form,
+        defaults: JSON.parse(form.defaults),
+        files: JSON.parse(form.files),
+        siteId: skill?.site_id ?? null,
+      };
+      const { id } = skill
+        ? await ask(skillRequests.publish, {
+            org: orgId,
+            skill: skill.id,
+            body: { ...body, expectedVersion: skill.version },
+          })
+        : await ask(skillRequests.create, { org: orgId, body });
+      onSaved(id);
+    });
+
+  return (
+    <Modal
+      title={label(
+        skill ? 'actions.SkillLibraryPublishANewVersion' : 'actions.SkillLibraryCreateSkill',
+      )}
+      busy={isBusy}
+      onClose={onClose}
+    >
+      <form
+        className="flex flex-col gap-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          save();
+        }}
+      >
+        <TextField
+          label={label('actions.SkillLibraryUploadMarkdownOrJSONPackage')}
+          type="file"
+          accept=".md,.json"
+          onChange={(event) => upload(event.target.files?.[0])}
+        />
+        <TextField label={label('actions.SkillLibraryName')} required {...field('name')} />
+        <TextareaField
+          label={label('actions.SkillLibraryDescription')}
+          rows={2}
+          {...field('description')}
+        />
+        <TextareaField
+          label={label('actions.SkillLibraryInstructions')}
+          rows={10}
+          className="min-h-54"
+          required
+          {...field('instructions')}
+        />
+        <TextareaField
+          label={label('actions.SkillLibraryDefaultParametersJSON')}
+          rows={2}
+          className="font-mono"
+          {...field('defaults')}
+        />
+        <TextareaField
+          label={label('actions.SkillLibraryAdditionalFilesJSONPathText')}
+          rows={2}
+          className="font-mono"
+          {...field('files')}
+        />
+        <TextField
+          label={label('actions.SkillLibraryWhatChanged')}
+          required
+          {...field('changeNote')}
+        />
+        <SelectField
+          label={label('actions.SkillLibrarySuggestedSchedule')}
+          options={SUGGESTED_CADENCES.map((value) => ({ value, label: uiLabel(value) }))}
+          value={form.suggestedCadence}
+          onValueChange={(value) =>
+            edit({ suggestedCadence: value as (typeof SUGGESTED_CADENCES)[number] })
+          }
+        />
+        <Failure text={failure} />
+        <Button type="submit" className="self-end" disabled={isBusy}>
+          {label(isBusy ? 'actions.SkillLibrarySaving' : 'actions.SkillLibrarySaveSkillVersion')}
+        </Button>
+      </form>
+    </Modal>
+  );
+}
+
+async function readUpload(file: File) {
+  if (file.size > MOST_BYTES) throw new Error(t('actions.SkillLibraryPackageExceeds500KB'));
+  const written = await file.text();
+  if (file.name.endsWith('.json')) return formOf(parsed(skillPackage, JSON.parse(written)));
+  return { instructions: written, name: file.name.replace(/\.md$/, '') };
+}

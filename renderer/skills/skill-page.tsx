@@ -1,0 +1,331 @@
+import { ArrowLeft } from 'lucide-react';
+import { useState } from 'react';
+import type { AiSelection } from '../../shared/bridge/index.ts';
+import {
+  filled,
+  type SiteSkillBinding,
+  type SkillPageView,
+  type SkillRelease,
+  skillRequests,
+  type WorkflowSkill,
+} from '../../shared/cloud/index.ts';
+import { ask, useRemote } from '../cloud/index.ts';
+import { Button, formatDate, formatDateTime } from '../kit/index.ts';
+import { errorText, uiLabel, useT } from '../language/index.ts';
+import { useNavigation } from '../window/index.ts';
+import { tellSkillsChanged, useRequests } from './changes.ts';
+import { Failure } from './failure.tsx';
+import { SkillEditor } from './skill-editor.tsx';
+import { SkillSource } from './skill-source.tsx';
+import { WebsiteSkill } from './website-skill.tsx';
+
+type SkillPageProps = {
+  orgId: string;
+  skillId: string;
+  /** Shows this website's settings alone. */
+  siteId?: string;
+  /** The AI model that new settings start with. */
+  selection?: AiSelection | null;
+  onBack?: () => void;
+};
+
+/** What a skill says in each version, and how the websites use it. */
+export function SkillPage(props: SkillPageProps) {
+  const { orgId, skillId, siteId, selection = null, onBack } = props;
+  const t = useT();
+  const place = { org: orgId, skill: skillId };
+  const { value, error, reload } = useRemote<SkillPageView>(
+    siteId
+      ? filled(skillRequests.pageOfWebsite, { ...place, site: siteId }).path
+      : filled(skillRequests.page, place).path,
+  );
+  const { isBusy, failure, run } = useRequests();
+  const [configured, setConfigured] = useState<SiteSkillBinding>();
+  const [isEditing, setEditing] = useState(false);
+
+  async function refresh() {
+    tellSkillsChanged(orgId);
+    await reload();
+  }
+
+  const activate = () =>
+    run(async () => {
+      await ask(skillRequests.setActive, { ...place, body: { active: true } });
+      await refresh();
+    });
+
+  const attachToAll = ({ skill, sites }: SkillPageView) =>
+    run(async () => {
+      const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+      const schedule = { cadence: 'off' as const, timezone };
+      const settings = { enabled: true, parameters: {}, extraContext: '', autoAccept: false };
+      const body = { revision: 0, version: skill.version, ...settings, schedule };
+      try {
+        for (const { id, revision } of sites)
+          if (!revision) await ask(skillRequests.configure, { ...place, site: id, body });
+      } finally {
+        await refresh();
+      }
+    });
+
+  const { skill, canManage = false } = value ?? {};
+  return (
+    <div className="skill-screen">
+      {onBack && (
+        <Button variant="ghost" size="sm" className="self-start" onClick={onBack}>
+          <ArrowLeft />
+          {t('actions.SkillPageSkills')}
+        </Button>
+      )}
+      <Failure text={error || failure} />
+      {!value && !error && (
+        <p role="status" className="text-muted">
+          {t('actions.SkillPageLoadingSkill')}
+        </p>
+      )}
+      {value && skill && (
+        <>
+          <h2 className="font-semibold text-strong text-title">{skill.name}</h2>
+          <p>{skill.description}</p>
+          <p className="text-muted">
+            {t(kindOf(skill))} · v{skill.package_version ?? skill.version} ·{' '}
+            {t(
+              skill.active
+                ? 'actions.SkillPageAvailableToWebsites'
+                : 'actions.SkillPageNotInActiveSkills',
+            )}
+          </p>
+          <div className="flex flex-wrap gap-2">
+            {!skill.active && !skill.site_id && (
+              <Button disabled={!canManage || isBusy} onClick={activate}>
+                {t('actions.SkillPageAddToActiveSkills')}
+              </Button>
+            )}
+            {!skill.catalog_key && (
+              <Button variant="outline" disabled={!canManage} onClick={() => setEditing(true)}>
+                {t('actions.SkillPageCreateNewVersion')}
+              </Button>
+            )}
+          </div>
+          {skill.site_id && !skill.catalog_key && (
+            <SkillSource orgId={orgId} skill={skill} onChanged={refresh} />
+          )}
+          <SkillContents view={value}>
+            <h3>{t(siteId ? 'actions.SkillPageWebsiteSettings' : 'actions.SkillPageWebsites')}</h3>
+            <p className="text-muted">{t('actions.SkillPageEachWebsiteKeepsItsOwnParameters')}</p>
+            {!siteId && !skill.site_id && (
+              <Button
+                variant="outline"
+                className="self-start"
+                disabled={isBusy || !canManage || !skill.active}
+                onClick={() => attachToAll(value)}
+              >
+                {t('actions.SkillPageAttachToAllCurrentWebsites')}
+              </Button>
+            )}
+            <ul className="action-rows">
+              {value.sites.map((site) => (
+                <WebsiteRow
+                  key={site.id}
+                  site={site}
+                  disabled={!canManage || !(skill.active || skill.site_id)}
+                  onConfigure={() => setConfigured(site)}
+                />
+              ))}
+            </ul>
+          </SkillContents>
+        </>
+      )}
+      {value && skill && configured && (
+        <WebsiteSkill
+          key={`${configured.id} ${configured.revision}`}
+          orgId={orgId}
+          selection={selection}
+          skill={skill}
+          binding={configured}
+          releases={value.releases}
+          onClose={() => setConfigured(undefined)}
+          onSaved={() => {
+            setConfigured(undefined);
+            refresh();
+          }}
+        />
+      )}
+      {skill && isEditing && (
+        <SkillEditor
+          orgId={orgId}
+          skill={skill}
+          onClose={() => setEditing(false)}
+          onSaved={() => {
+            setEditing(false);
+            refresh();
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+function kindOf({ site_id, package_version }: WorkflowSkill) {
+  if (site_id) return 'actions.SkillPageWebsiteSkill';
+  return package_version ? 'actions.SkillPageBrightfenSkill' : 'actions.SkillPageWorkspaceSkill';
+}
+
+function publisherOf({ catalog_key, author_id }: WorkflowSkill) {
+  if (catalog_key) return undefined;
+  return author_id ? 'actions.SkillPageWorkspaceAuthor' : 'actions.SkillPageAuthorNotRecorded';
+}
+
+type SkillContentsProps = { view: SkillPageView; children: React.ReactNode };
+
+/** The version and file that the person looks at, with what else is known of the skill. */
+function SkillContents({ view, children }: SkillContentsProps) {
+  const { skill, releases, recentTasks } = view;
+  const t = useT();
+  const { navigate } = useNavigation();
+  const [version, setVersion] = useState<number>();
+  const [file, setFile] = useState('SKILL.md');
+  const shown = releases.find((release) => release.version === version)?.snapshot ?? skill;
+  const text = file === 'SKILL.md' ? shown.instructions : shown.files[file];
+  const publisher = publisherOf(skill);
+  const defaults = Object.entries(shown.defaults);
+  return (
+    <div className="skill-columns">
+      <div>
+        <h3>{t('actions.SkillPageAboutThisSkill')}</h3>
+        <p className="text-muted">
+          {t('actions.SkillPagePublisher')} {publisher ? t(publisher) : 'Brightfen'}{' '}
+          {t('actions.SkillPageSuggestedSchedule')}{' '}
+          {shown.suggested_cadence
+            ? uiLabel(shown.suggested_cadence)
+            : t('actions.SkillPageNotProvided')}
+        </p>
+        <p>{t('actions.SkillPageSupportsConnectedWordPressWebsitesProducesProposed')}</p>
+        <p>
+          {t('actions.SkillPageRequiredAccess')}{' '}
+          {shown.capabilities.join(', ') || t('actions.SkillPageWebsiteReadAccessToGenerateTasks')}
+        </p>
+        <p>{t('actions.SkillPageQAASeparateAgentTurnVerifies')}</p>
+        <h3>{t('actions.SkillPageDefaultParameters')}</h3>
+        {defaults.length ? (
+          <dl className="skill-parameters">
+            {defaults.map(([name, value]) => (
+              <div key={name}>
+                <dt>{name}</dt>
+                <dd>{String(value)}</dd>
+              </div>
+            ))}
+          </dl>
+        ) : (
+          <p className="text-muted">{t('actions.SkillPageThisVersionHasNoConfigurableDefault')}</p>
+        )}
+        <h3>
+          {file} · v{shown.version}
+        </h3>
+        <pre className="skill-text">{text || t('actions.SkillPageThisFileIsNotPresentIn')}</pre>
+        <h3>{t('actions.SkillPageRecentTasksAndRuns')}</h3>
+        <ul className="action-rows">
+          {recentTasks.map(({ id, title, status, created_at, error }) => (
+            <li key={id}>
+              <div className="min-w-0">
+                <Button
+                  variant="link"
+                  className="action-title"
+                  onClick={() => navigate('actions', id)}
+                >
+                  {title}
+                </Button>
+                <p className="text-muted text-small">
+                  {uiLabel(status)} · {formatDateTime(created_at)}
+                </p>
+                {error && (
+                  <p role="alert" className="text-danger text-small">
+                    {errorText(error)}
+                  </p>
+                )}
+              </div>
+            </li>
+          ))}
+        </ul>
+        {!recentTasks.length && (
+          <p className="text-muted">{t('actions.SkillPageNoRunsHaveBeenRequestedFor')}</p>
+        )}
+        {children}
+      </div>
+      <aside>
+        <h3>{t('actions.SkillPageFiles')}</h3>
+        {['SKILL.md', ...Object.keys(shown.files).filter((path) => path !== 'SKILL.md')].map(
+          (path) => (
+            <Button
+              key={path}
+              variant={path === file ? 'secondary' : 'ghost'}
+              size="sm"
+              className="skill-file"
+              aria-pressed={path === file}
+              onClick={() => setFile(path)}
+            >
+              {path}
+            </Button>
+          ),
+        )}
+        <h3>{t('actions.SkillPageVersions')}</h3>
+        <ul className="flex flex-col gap-2">
+          {releases.map((release) => (
+            <Release
+              key={release.version}
+              release={release}
+              onShow={() => setVersion(release.version)}
+            />
+          ))}
+        </ul>
+      </aside>
+    </div>
+  );
+}
+
+function Release({ release, onShow }: { release: SkillRelease; onShow: () => void }) {
+  const t = useT();
+  return (
+    <li>
+      <Button variant="link" className="action-title" onClick={onShow}>
+        {t('actions.SkillPageVersion')} {release.version}
+      </Button>
+      <p>{release.snapshot.change_note}</p>
+      <p className="text-muted text-small">{formatDate(release.created_at)}</p>
+    </li>
+  );
+}
+
+type WebsiteRowProps = { site: SiteSkillBinding; disabled: boolean; onConfigure: () => void };
+
+function WebsiteRow({ site, disabled, onConfigure }: WebsiteRowProps) {
+  const t = useT();
+  const isAttached = site.revision > 0;
+  const isScheduled = site.schedule_status === 'active';
+  return (
+    <li>
+      <div className="min-w-0">
+        <p className="text-strong">{site.name}</p>
+        <p className="text-muted text-small">
+          {isAttached
+            ? `v${site.skill_version} · ${t(site.enabled ? 'actions.SkillPageActive' : 'actions.SkillPagePaused')}`
+            : t('actions.SkillPageNotAttached')}
+          {' · '}
+          {isScheduled ? uiLabel(site.cadence ?? '') : t('actions.SkillPageRunOnceOnly')}
+          {isScheduled &&
+            site.cadence === 'custom' &&
+            t('common.SkillPageTemplate52', { value1: String(site.interval_hours) })}
+        </p>
+        {isScheduled && site.next_due && (
+          <p className="text-muted text-small">
+            {t('actions.SkillPageNextDue')} {formatDateTime(site.next_due)}{' '}
+            {t('actions.SkillPageWaitsForAssignedDesktop')}
+          </p>
+        )}
+      </div>
+      <Button variant="outline" size="sm" disabled={disabled} onClick={onConfigure}>
+        {t(isAttached ? 'actions.SkillPageConfigureRunOnce' : 'actions.SkillPageAttachSkill')}
+      </Button>
+    </li>
+  );
+}

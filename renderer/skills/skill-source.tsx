@@ -1,0 +1,250 @@
+import { useEffect, useId, useState } from 'react';
+import {
+  type AnswerOf,
+  filled,
+  gitHubRequests,
+  type SkillSourceLink,
+  skillRequests,
+  type WorkflowSkill,
+} from '../../shared/cloud/index.ts';
+import { ask, useRemote } from '../cloud/index.ts';
+import { Button, formatDateTime, Label, SelectField, Switch, TextField } from '../kit/index.ts';
+import { ownedCopy, useLocale } from '../language/index.ts';
+import { useRequests } from './changes.ts';
+
+type SkillSourceProps = { orgId: string; skill: WorkflowSkill; onChanged: () => void };
+
+const READ_EVERY = 30_000;
+
+/** The GitHub folder in which a website's own skill can be edited, too. */
+export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
+  useLocale();
+  const place = { org: orgId, skill: skill.id };
+  const { value, error, reload } = useRemote<AnswerOf<typeof skillRequests.source>>(
+    filled(skillRequests.source, place).path,
+  );
+  const { isBusy, failure, run } = useRequests();
+  const [repositories, setRepositories] = useState<Repository[]>();
+  const isLocked = isBusy || !value?.canManage;
+
+  useEffect(() => {
+    const timer = setInterval(reload, READ_EVERY);
+    return () => clearInterval(timer);
+  }, [reload]);
+
+  async function refresh() {
+    await reload();
+    onChanged();
+  }
+  const openForm = () =>
+    run(async () => {
+      setRepositories([]);
+      setRepositories((await ask(gitHubRequests.repositories, { org: orgId })).repositories);
+    });
+  const connect = (connection: Connection) =>
+    run(async () => {
+      await ask(skillRequests.connectSource, { ...place, body: { revision: 0, ...connection } });
+      setRepositories(undefined);
+      await refresh();
+    });
+  const sync = ({ revision }: SkillSourceLink, autoSync?: boolean) =>
+    run(async () => {
+      const body = { revision, ...(autoSync !== undefined && { autoSync }) };
+      await ask(skillRequests.syncSource, { ...place, body });
+      await refresh();
+    });
+
+  const problem = failure || error;
+  return (
+    <section aria-label={ownedCopy('GitHub skill source')} className="skill-source">
+      <h3 className="font-semibold text-strong">{ownedCopy('GitHub source')}</h3>
+      {problem && (
+        <p role="alert" className="text-danger">
+          {problem}
+        </p>
+      )}
+      {value?.source ? (
+        <Connected
+          source={value.source}
+          version={skill.version}
+          disabled={isLocked}
+          onSync={(autoSync) => value.source && sync(value.source, autoSync)}
+        />
+      ) : repositories ? (
+        <ConnectForm
+          repositories={repositories}
+          folder={folderOf(skill.name)}
+          isBusy={isBusy}
+          onConnect={connect}
+          onCancel={() => setRepositories(undefined)}
+        />
+      ) : (
+        <>
+          <p>
+            {ownedCopy(
+              'Connect this project skill to a GitHub folder to edit it here or in VS Code.',
+            )}
+          </p>
+          <Button variant="outline" className="self-start" disabled={isLocked} onClick={openForm}>
+            {ownedCopy('Connect GitHub source')}
+          </Button>
+        </>
+      )}
+    </section>
+  );
+}
+
+const folderOf = (name: string) =>
+  `.claude/skills/${name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')}`;
+
+type ConnectedProps = {
+  source: SkillSourceLink;
+  /** The skill's newest one. */
+  version: number;
+  disabled: boolean;
+  onSync: (autoSync?: boolean) => void;
+};
+
+function Connected({ source, version, disabled, onSync }: ConnectedProps) {
+  const { repository, branch, path, error, synced_version, checked_at, head, auto_sync } = source;
+  const switchId = useId();
+  const address = ['tree', branch, ...path.split('/')].map(encodeURIComponent).join('/');
+  const status = error
+    ? 'Sync needs attention'
+    : synced_version === version
+      ? 'Synced'
+      : 'Local version saved; waiting to sync';
+  return (
+    <>
+      <p>
+        <a href={`https://github.com/${repository}/${address}`} target="_blank" rel="noreferrer">
+          {repository}
+        </a>{' '}
+        · {branch}
+      </p>
+      <code>{path}</code>
+      <p className="text-muted">
+        {ownedCopy(status)}
+        {checked_at && ` · ${ownedCopy('Checked')} ${formatDateTime(checked_at)}`}
+      </p>
+      {error && (
+        <p role="alert" className="text-danger">
+          {error}
+        </p>
+      )}
+      {head && (
+        <p className="text-muted">
+          {ownedCopy('GitHub commit')} <code>{head.slice(0, 12)}</code>
+        </p>
+      )}
+      <div className="flex flex-wrap items-center gap-4">
+        <Button variant="outline" disabled={disabled} onClick={() => onSync()}>
+          {ownedCopy('Sync now')}
+        </Button>
+        <div className="flex items-center gap-2">
+          <Switch id={switchId} checked={auto_sync} disabled={disabled} onCheckedChange={onSync} />
+          <Label htmlFor={switchId}>{ownedCopy('Sync automatically')}</Label>
+        </div>
+      </div>
+      <p className="text-muted text-small">
+        {ownedCopy(
+          'Trellane checks sources in the background while the person who connected them is signed in. Saved edits publish to GitHub; GitHub edits become a new skill version. Conflicts keep both versions for you to merge. Scheduled runs use the last synced version.',
+        )}
+      </p>
+    </>
+  );
+}
+
+type Repository = { name: string; branch?: string | undefined };
+type Connection = {
+  repository: string;
+  branch: string;
+  path: string;
+  mode: 'publish' | 'import';
+};
+
+type ConnectFormProps = {
+  repositories: readonly Repository[];
+  folder: string;
+  isBusy: boolean;
+  onConnect: (connection: Connection) => void;
+  onCancel: () => void;
+};
+
+const MODES = { publish: 'Publish to an empty folder', import: 'Import from GitHub' } as const;
+
+function ConnectForm({ repositories, folder, isBusy, onConnect, onCancel }: ConnectFormProps) {
+  const [form, setForm] = useState<Connection>({
+    repository: '',
+    branch: 'main',
+    path: folder,
+    mode: 'publish',
+  });
+  const edit = (changes: Partial<Connection>) => setForm((latest) => ({ ...latest, ...changes }));
+  return (
+    <form
+      className="flex flex-col gap-3"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onConnect(form);
+      }}
+    >
+      <SelectField
+        label={ownedCopy('Repository')}
+        options={repositories.map(({ name }) => ({ value: name, label: name }))}
+        value={form.repository}
+        onValueChange={(repository) => {
+          const { branch = 'main' } = repositories.find(({ name }) => name === repository) ?? {};
+          edit({ repository, branch });
+        }}
+      />
+      {!repositories.length && !isBusy && (
+        <p className="text-muted">
+          {ownedCopy(
+            'No repositories available. Connect GitHub and allow the skills repository in Settings, Connections.',
+          )}
+        </p>
+      )}
+      <TextField
+        label={ownedCopy('Branch')}
+        required
+        value={form.branch}
+        onChange={(event) => edit({ branch: event.target.value })}
+      />
+      <TextField
+        label={ownedCopy('Skill folder')}
+        required
+        value={form.path}
+        onChange={(event) => edit({ path: event.target.value })}
+      />
+      <fieldset aria-label={ownedCopy('Connect this skill')} className="flex flex-wrap gap-2">
+        {(['publish', 'import'] as const).map((mode) => (
+          <Button
+            key={mode}
+            variant={mode === form.mode ? 'secondary' : 'outline'}
+            aria-pressed={mode === form.mode}
+            onClick={() => edit({ mode })}
+          >
+            {ownedCopy(MODES[mode])}
+          </Button>
+        ))}
+      </fieldset>
+      <p className="text-muted text-small">
+        {ownedCopy(
+          'Use a folder containing SKILL.md and its supporting text files. Imported content becomes a new version; earlier versions stay available.',
+        )}
+      </p>
+      <div className="flex gap-2">
+        <Button type="submit" disabled={isBusy || !form.repository}>
+          {ownedCopy('Connect source')}
+        </Button>
+        <Button variant="ghost" disabled={isBusy} onClick={onCancel}>
+          {ownedCopy('Cancel')}
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,269 @@
+import { useId, useState } from 'react';
+import type { AiSelection } from '../../shared/bridge/index.ts';
+import {
+  type SiteSkillBinding,
+  type SkillParameters,
+  type SkillRelease,
+  type SkillSchedule,
+  SUGGESTED_CADENCES,
+  skillRequests,
+  type WorkflowSkill,
+} from '../../shared/cloud/index.ts';
+import { isObject, parsedJson } from '../../shared/parsed.ts';
+import { ask } from '../cloud/index.ts';
+import {
+  Button,
+  formatDateTime,
+  Label,
+  Modal,
+  SelectField,
+  Switch,
+  TextareaField,
+  TextField,
+} from '../kit/index.ts';
+import { t, uiLabel, useT } from '../language/index.ts';
+import { thisDevice, useAi } from '../window/index.ts';
+import { useRequests } from './changes.ts';
+import { Failure } from './failure.tsx';
+import { ParameterFields } from './parameter-fields.tsx';
+
+type WebsiteSkillProps = {
+  orgId: string;
+  skill: WorkflowSkill;
+  binding: SiteSkillBinding;
+  releases: readonly SkillRelease[];
+  selection: AiSelection | null;
+  onClose: () => void;
+  onSaved: () => void;
+};
+
+const CADENCES = ['off', ...SUGGESTED_CADENCES, 'custom'] as const;
+const PROVIDERS = [
+  { value: 'codex', label: 'Codex' },
+  { value: 'claude-code', label: 'Claude Code' },
+] as const;
+
+const initialForm = ({ skill, binding, selection }: WebsiteSkillProps) => ({
+  enabled: binding.enabled ?? true,
+  overrides: JSON.stringify(binding.parameters ?? {}, null, 2),
+  context: binding.extra_context ?? '',
+  version: skill.package_version ? skill.version : (binding.skill_version ?? skill.version),
+  cadence: binding.cadence ?? ('off' as const),
+  hours: String(binding.interval_hours ?? 168),
+  timezone: binding.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
+  choice: binding.selection ?? selection,
+});
+
+/** How one website uses a skill, and when it runs by itself. */
+export function WebsiteSkill(props: WebsiteSkillProps) {
+  const { orgId, skill, binding, releases, onClose, onSaved } = props;
+  const text = useT();
+  const [form, setForm] = useState(() => initialForm(props));
+  const edit = (changes: Partial<typeof form>) => setForm((latest) => ({ ...latest, ...changes }));
+  // A run that was refused leaves the form open, on top of the settings that it has saved.
+  const [revision, setRevision] = useState(binding.revision);
+  const { isBusy, failure, run } = useRequests();
+  const { providers } = useAi();
+  const enabledId = useId();
+  const provider = form.choice?.provider ?? 'codex';
+  const models = providers.find(({ id }) => id === provider)?.models ?? [];
+  const shown = releases.find(({ version }) => version === form.version)?.snapshot ?? skill;
+  const inForce = parsedJson(form.overrides);
+  const overrides = isObject(inForce) ? (inForce as SkillParameters) : {};
+
+  const save = (andRun: boolean) =>
+    run(async () => {
+      const place = { org: orgId, site: binding.id, skill: skill.id };
+      const needsRunner = andRun || form.cadence !== 'off';
+      const runner = needsRunner ? await runnerHere(orgId, form.choice) : undefined;
+      const saved = await ask(skillRequests.configure, {
+        ...place,
+        body: {
+          revision,
+          enabled: form.enabled,
+          version: form.version,
+          parameters: JSON.parse(form.overrides),
+          extraContext: form.context,
+          autoAccept: binding.auto_accept ?? false,
+          schedule: {
+            cadence: form.cadence,
+            hours: Number(form.hours),
+            timezone: form.timezone,
+            ...runner,
+          },
+        },
+      });
+      setRevision(saved.revision);
+      if (andRun && runner)
+        await ask(skillRequests.run, {
+          ...place,
+          body: { ...runner, requestId: crypto.randomUUID() },
+        });
+      onSaved();
+    });
+
+  return (
+    <Modal
+      title={`${binding.name} · ${skill.name}`}
+      busy={isBusy}
+      onClose={revision === binding.revision ? onClose : onSaved}
+    >
+      <fieldset className="flex min-w-0 flex-col gap-3" disabled={isBusy}>
+        <div className="flex items-center gap-2">
+          <Switch
+            id={enabledId}
+            checked={form.enabled}
+            onCheckedChange={(enabled) => edit({ enabled })}
+          />
+          <Label htmlFor={enabledId}>{text('actions.SkillPageEnableAgent')}</Label>
+        </div>
+        {skill.package_version ? (
+          <p className="text-muted">
+            {text('actions.SkillPageBrightfenVersion')} {skill.package_version}
+            {text('actions.SkillPageSharedUpdatesPreserveThisWebsiteS')}
+          </p>
+        ) : (
+          <SelectField
+            label={text('actions.SkillPagePinnedVersion')}
+            options={releases.map(({ version }) => ({
+              value: String(version),
+              label: text('common.SkillPageVersionTemplate53', { value1: String(version) }),
+            }))}
+            value={String(form.version)}
+            onValueChange={(version) => edit({ version: Number(version) })}
+          />
+        )}
+        <ParameterFields
+          defaults={shown.defaults}
+          overrides={overrides}
+          onChange={(next) => edit({ overrides: JSON.stringify(next, null, 2) })}
+        />
+        {binding.skill_version && binding.skill_version !== form.version && (
+          <VersionComparison
+            from={binding.skill_version}
+            to={form.version}
+            releases={releases}
+            instructions={shown.instructions}
+          />
+        )}
+        <details>
+          <summary>{text('actions.SkillPageAdvancedParameters')}</summary>
+          <TextareaField
+            label={text('actions.SkillPageParameterOverridesJSON')}
+            className="font-mono"
+            rows={4}
+            value={form.overrides}
+            onChange={(event) => edit({ overrides: event.target.value })}
+          />
+        </details>
+        <TextareaField
+          label={text('actions.SkillPageAdditionalWebsiteContext')}
+          rows={4}
+          value={form.context}
+          onChange={(event) => edit({ context: event.target.value })}
+        />
+        <SelectField
+          label={text('actions.SkillPageSchedule')}
+          options={CADENCES.map((value) => ({ value, label: cadenceLabel(value, skill) }))}
+          value={form.cadence}
+          onValueChange={(cadence) => edit({ cadence: cadence as SkillSchedule['cadence'] })}
+        />
+        <TextField
+          label={text('actions.SkillPageScheduleTimezone')}
+          value={form.timezone}
+          onChange={(event) => edit({ timezone: event.target.value })}
+        />
+        <p className="text-muted text-small">
+          {binding.next_due
+            ? text('common.SkillPageCurrentlyNextDueTemplate54', {
+                value1: formatDateTime(binding.next_due),
+                value2: form.timezone,
+              })
+            : text('actions.SkillPageTheFirstRunBecomesDueAfter')}{' '}
+          {text('actions.SkillPageRunsWaitForTheAssignedDesktop')}
+        </p>
+        <div className="flex gap-2">
+          {SUGGESTED_CADENCES.map((cadence) => (
+            <Button key={cadence} variant="outline" size="sm" onClick={() => edit({ cadence })}>
+              {uiLabel(cadence)}
+            </Button>
+          ))}
+        </div>
+        {form.cadence === 'custom' && (
+          <TextField
+            label={text('actions.SkillPageRepeatEveryHours')}
+            type="number"
+            min={1}
+            max={8760}
+            value={form.hours}
+            onChange={(event) => edit({ hours: event.target.value })}
+          />
+        )}
+        <SelectField
+          label={text('actions.SkillPageYourAIProvider')}
+          options={PROVIDERS}
+          value={provider}
+          onValueChange={(next) =>
+            edit({ choice: { provider: next as AiSelection['provider'], model: '' } })
+          }
+        />
+        <SelectField
+          label={text('actions.SkillPageAIModel')}
+          options={models.map(({ id, label }) => ({ value: id, label }))}
+          value={form.choice?.model ?? ''}
+          onValueChange={(model) => edit({ choice: { provider, model } })}
+        />
+        <p className="text-muted text-small">
+          {text('actions.SkillPageAssignedToYouOnThisDesktop')}
+        </p>
+        <Failure text={failure} />
+        <div className="flex justify-end gap-2">
+          <Button variant="outline" onClick={() => save(true)}>
+            {text('actions.SkillPageSaveAndRunOnce')}
+          </Button>
+          <Button onClick={() => save(false)}>{text('actions.SkillPageSaveSettings')}</Button>
+        </div>
+      </fieldset>
+    </Modal>
+  );
+}
+
+/** This computer, with the AI model that works here. */
+async function runnerHere(orgId: string, selection: AiSelection | null) {
+  const deviceId = await thisDevice(orgId);
+  if (!selection?.model) throw new Error(t('actions.SkillPageChooseAModelBeforeRunningOr'));
+  return { deviceId, selection };
+}
+
+function cadenceLabel(cadence: (typeof CADENCES)[number], { suggested_cadence }: WorkflowSkill) {
+  if (cadence === 'off') return t('actions.SkillPageRunOnceOnly');
+  const suffix = cadence === suggested_cadence ? t('common.suggestedSuffix') : '';
+  return uiLabel(cadence) + suffix;
+}
+
+type VersionComparisonProps = {
+  from: number;
+  to: number;
+  releases: readonly SkillRelease[];
+  instructions: string;
+};
+
+function VersionComparison({ from, to, releases, instructions }: VersionComparisonProps) {
+  const text = useT();
+  const snapshotOf = (wanted: number) =>
+    releases.find(({ version }) => version === wanted)?.snapshot;
+  return (
+    <details>
+      <summary>
+        {text('actions.SkillPageCompareVersion')} {from} → {to}
+      </summary>
+      <p>{snapshotOf(to)?.change_note}</p>
+      <h4 className="font-semibold text-strong">{text('actions.SkillPageAssignedInstructions')}</h4>
+      <pre className="skill-text">
+        {snapshotOf(from)?.instructions ?? text('actions.SkillPagePreviousInstructionsUnavailable')}
+      </pre>
+      <h4 className="font-semibold text-strong">{text('actions.SkillPageSelectedInstructions')}</h4>
+      <pre className="skill-text">{instructions}</pre>
+    </details>
+  );
+}
