@@ -8,6 +8,7 @@ import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
 import { createCloudCall } from '../main/cloud-call/index.ts';
+import { studyDevice } from '../main/device-id/index.ts';
 import {
   createClaude,
   createCodex,
@@ -18,7 +19,7 @@ import { startNativeSsh } from '../main/relay/index.ts';
 import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
 import { runNextTask, type TaskRunnerOptions } from '../main/task-runner/index.ts';
 import { createWorkspacePreparation } from '../main/workspaces/index.ts';
-import { actionRequests } from '../shared/cloud/index.ts';
+import { actionRequests, skillRequests } from '../shared/cloud/index.ts';
 import type { ProviderId } from '../shared/runs/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import {
@@ -183,6 +184,46 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       .select('path')
       .where('content', 'like', '%Done on Monday%');
     expect(await saved.execute()).toHaveLength(1);
+  });
+
+  test('is proposed by a skill’s run, and carried out with the settings of that moment', async () => {
+    const { cloud, person, site } = websites;
+    const org = site.workspace_id;
+    const install = { org, key: 'wordpress-maintenance-v1' };
+    const { id: skill } = await person.ask(skillRequests.install, install);
+    await person.ask(skillRequests.setActive, { org, skill, body: { active: true } });
+    const place = { org, site: site.id, skill };
+    const settings = {
+      revision: 0,
+      enabled: true,
+      version: 1,
+      parameters: {},
+      extraContext: 'Never on a Saturday.',
+      autoAccept: false,
+      schedule: { cadence: 'off' as const, timezone: 'UTC' },
+    };
+    await person.ask(skillRequests.configure, { ...place, body: settings });
+    const selection = { provider: 'claude-code' as const, model: 'sonnet' };
+    const body = { deviceId: await studyDevice(home), selection, requestId: randomUUID() };
+    await person.ask(skillRequests.run, { ...place, body });
+    await person.ask(skillRequests.configure, {
+      ...place,
+      body: { ...settings, revision: 1, extraContext: 'Newer' },
+    });
+    const desk = computer();
+    expect(await desk.next()).toMatchObject({ finished: true });
+    const { tasks } = await person.ask(actionRequests.list, { org, query: {} });
+    const proposed = tasks.find(({ title }) => title === 'Delete expired transients');
+    expect(proposed).toMatchObject({ status: 'queued' });
+    expect(await desk.next()).toMatchObject({ finished: true });
+    expect(await desk.next()).toMatchObject({ finished: true });
+    const task = proposed?.id ?? '';
+    const done = (await person.ask(actionRequests.read, { org, task })).task;
+    expect(done).toMatchObject({
+      status: 'ready_for_review',
+      source: { instance: { extraContext: 'Never on a Saturday.' } },
+    });
+    await cloud.database.deleteFrom('skills').execute();
   });
 
   const SLOW = '```\necho $$ > pid; touch begun; sleep 30; true\n```';

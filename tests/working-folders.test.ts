@@ -20,6 +20,7 @@ import {
   syncWebsiteContext,
   type WorkspaceApi,
 } from '../main/workspaces/index.ts';
+import type { Method } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
 
 let example: ExampleWebsite;
@@ -108,6 +109,50 @@ test('a reply gets a verified folder, and what the agent writes there is in the 
   expect(await readdir(folder)).not.toContain('context-recovery.md');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: copy, encoding: 'utf8' });
   expect(git('status', '--porcelain')).toBe('');
+});
+
+test('a reply names the skills that the website uses, after every change of them', async () => {
+  const ask = <Answer>(method: Method, path: string, body: object) =>
+    api(`/api/workspaces/${orgId}${path}`, method, body) as Promise<Answer>;
+  const text = {
+    name: 'Opening hours',
+    description: '',
+    defaults: {},
+    files: {},
+    suggestedCadence: 'weekly',
+    siteId: null,
+    changeNote: 'x',
+  };
+  const first = { ...text, instructions: 'Compare the hours.' };
+  const { id } = await ask<{ id: string }>('POST', '/workflow/skills', first);
+  await ask('PATCH', `/workflow/skills/${id}/active`, { active: true });
+  const configure = (revision: number, version: number, extraContext = '') =>
+    ask('PUT', `/sites/${siteId}/workflow/skills/${id}`, {
+      revision,
+      version,
+      enabled: true,
+      parameters: {},
+      extraContext,
+      autoAccept: false,
+      schedule: { cadence: 'off', timezone: 'UTC' },
+    });
+  const known = async () => {
+    const folder = await prepare();
+    const line = /^- "Opening hours"@(\d+): (\S+) .*settings: (\S+)\)$/m;
+    const [, version, path = '', settings = ''] =
+      line.exec(await read(folder, 'website-context.md')) ?? [];
+    return [version, await read(folder, path), JSON.parse(await read(folder, settings))];
+  };
+  await configure(0, 1);
+  expect(await known()).toMatchObject(['1', 'Compare the hours.', { extraContext: '' }]);
+  const next = { ...text, instructions: 'Look at the footer, too.', expectedVersion: 1 };
+  await ask('PUT', `/workflow/skills/${id}`, next);
+  await configure(1, 2, 'Closed on Mondays.');
+  expect(await known()).toMatchObject([
+    '2',
+    'Look at the footer, too.',
+    { extraContext: 'Closed on Mondays.' },
+  ]);
 });
 
 test('a question that follows an edit at once finds the context as the edit has left it', async () => {

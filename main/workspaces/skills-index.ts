@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
-import { skillRequests } from '../../shared/cloud/index.ts';
+import { reading, skillRequests } from '../../shared/cloud/index.ts';
 import { blobId } from '../../shared/git/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { ask } from '../cloud-call/index.ts';
@@ -10,6 +10,11 @@ import type { WorkspaceApi } from './documents.ts';
 const version = z.int().positive();
 const manifest = z.object({ id: z.string(), name: z.string(), version, sha256: z.string() });
 const instance = z.object({ siteId: z.string(), skillVersion: version, revision: version });
+
+const bindingsOf = reading(
+  skillRequests.ofWebsite,
+  skillRequests.ofWebsite.answer.pick({ orgId: true, siteId: true, bindings: true }),
+);
 
 /** Every synced file below ".trellane" with the id that the cloud's history gives it. */
 type SyncedBlobs = ReadonlyMap<string, string>;
@@ -23,9 +28,7 @@ export async function siteSkillLines(
   signal?: AbortSignal,
 ): Promise<string[]> {
   const { orgId, siteId, folder, blobs } = place;
-  const data = await ask(api, skillRequests.ofWebsite, { org: orgId, site: siteId }).catch(
-    () => undefined,
-  );
+  const data = await ask(api, bindingsOf, { org: orgId, site: siteId }).catch(() => undefined);
   signal?.throwIfAborted();
   if (data?.orgId !== orgId || data.siteId !== siteId) return [INCOMPLETE];
   const enabled = data.bindings.filter((binding) => binding.enabled && binding.site_id === siteId);

@@ -45,6 +45,7 @@ export async function workOnAction(
       say(`${command}\n${output ?? REFUSED}\n`);
       question = output === undefined ? REFUSED : undefined;
     }
+  if (action.phase === 'generate' && !report) report = await assess(turn, action);
   const checks = action.phase === 'qa' ? await verify(turn, action) : [];
   const asks = !checks.length && question && { disposition: 'waiting_for_user', question };
   const summary = said.trim() || (checks.length ? 'I looked at the website.' : NOTHING_DONE);
@@ -84,16 +85,51 @@ async function deploy(turn: Turn, { files, revision }: ReviewedSource, target: s
   return `Put ${files.length} files of commit ${revision.slice(0, 10)} on the website. ${output ?? REFUSED}\n`;
 }
 
+interface Installed {
+  /** As WordPress tells of it. */
+  evidence: string;
+  name: string;
+}
+
+/** The plugins and themes of the website. */
+async function installed(turn: Turn): Promise<{ failed: boolean; text: string; all: Installed[] }> {
+  const { failed, text } = await turn.callAppTool('wordpress_inspect', {});
+  const rows = text.replaceAll('\\"', '"').matchAll(/\{"name":"([^"]+)"[^}]*\}/g);
+  return { failed, text, all: [...rows].map(([evidence, name = '']) => ({ evidence, name })) };
+}
+
+const isOutdated = ({ evidence }: Installed) => evidence.includes('"update":"available"');
+
+const proposal = (title: string, command: string, evidence: string) => ({
+  title,
+  details: `\`\`\`\nwp ${command}\n\`\`\``,
+  priority: 'normal',
+  risks: '',
+  evidence: [evidence],
+  acceptance: 'The website answers as before.',
+  target: command,
+});
+
+/** Without an AI model it finds the same whatever a skill is about: waiting updates, and something to tidy up. */
+async function assess(turn: Turn, { title }: Action): Promise<string> {
+  const { all } = await installed(turn);
+  const findings = [
+    ...all
+      .filter(isOutdated)
+      .map(({ name, evidence }) => proposal(`Update ${name}`, `plugin update ${name}`, evidence)),
+    proposal('Delete expired transients', 'transient delete --expired', 'They pile up everywhere.'),
+  ];
+  return JSON.stringify({ summary: `${title}: I propose ${findings.length}.`, findings });
+}
+
 /** Every plugin and theme that the Action names has to be there without a newer version. */
 async function verify(turn: Turn, { title, details }: Action) {
-  const { failed, text } = await turn.callAppTool('wordpress_inspect', {});
-  const named = [...text.replaceAll('\\"', '"').matchAll(/\{"name":"([^"]+)"[^}]*\}/g)].filter(
-    ([, name = '']) => `${title} ${details}`.includes(name),
-  );
-  const checks = named.map(([evidence, name]) => ({
-    name: `${name} is up to date`,
-    passed: !evidence.includes('"update":"available"'),
-    evidence,
+  const { failed, text, all } = await installed(turn);
+  const named = all.filter(({ name }) => `${title} ${details}`.includes(name));
+  const checks = named.map((one) => ({
+    name: `${one.name} is up to date`,
+    passed: !isOutdated(one),
+    evidence: one.evidence,
   }));
   const answers = { name: 'WordPress answers', passed: !failed, evidence: text.slice(0, 200) };
   return [answers, ...checks];

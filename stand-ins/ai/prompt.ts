@@ -15,6 +15,7 @@ const actionRecord = z.looseObject({
     details: z.string(),
     acceptance: z.string(),
     phase: z.enum(['generate', 'prepare', 'execute', 'qa']),
+    source: z.looseObject({ instance: z.looseObject({ extraContext: z.string() }).optional() }),
   }),
   output: z.string(),
   followUps: z.array(z.looseObject({ text: z.string() })),
@@ -42,6 +43,12 @@ export function readPrompt(prompt: string): Prompt {
 
 /** What the Action asks of this turn: the work and its verification are described in different places. */
 function orderOf({ task, followUps, previousReport }: z.infer<typeof actionRecord>): string {
-  const order = task.phase === 'qa' ? task.acceptance : task.details;
+  const orders = {
+    generate: task.source.instance?.extraContext ?? '',
+    prepare: task.details,
+    execute: task.details,
+    qa: task.acceptance,
+  };
+  const order = orders[task.phase];
   return [...(previousReport ? [] : [order]), ...followUps.map(({ text }) => text)].join('\n');
 }

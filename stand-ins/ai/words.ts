@@ -43,5 +43,6 @@ export const wordTable = () =>
     ...Object.entries(WORDS).map(([word, does]) => `#${word.padEnd(10)} ${does}`),
     '',
     'The details of an Action steer its work, its acceptance criteria the verification.',
+    'A skill’s website context steers what it proposes.',
     'Commands in a code block of the details run on the website.',
   ].join('\n');
