@@ -4,7 +4,7 @@ import type { Database, Row } from './database/index.ts';
 import type { Sendable } from './http/route.ts';
 import { type Access, atLeast } from './rights/index.ts';
 import { savedScheduleRows } from './schedule-rows.ts';
-import { visibleSkills } from './skills/index.ts';
+import { visibleSkillNames } from './skills/index.ts';
 
 /**
  * All that a person may see of a workspace. It is read several times a minute, so the number of queries
@@ -89,7 +89,7 @@ export async function readSnapshot(
       .orderBy('schedules.created_at')
       .execute()
   ).filter(ofSeenSite);
-  const { skills, uses } = await visibleSkills(database, access, [...seen]);
+  const { skills, uses } = await visibleSkillNames(database, access, [...seen]);
 
   const { members, invites } = access.shared
     ? { members: [], invites: [] }
@@ -113,15 +113,7 @@ export async function readSnapshot(
     chats: chats.filter(({ site_id }) => !site_id || seen.has(site_id)).map(chatRecord),
     members,
     invites,
-    skills: skills.map(({ id, name, version, active, kind, site_id, description }) => ({
-      id,
-      name,
-      version,
-      active,
-      kind,
-      site_id,
-      description,
-    })),
+    skills,
     skill_catalog: bundle.library.map(({ key, name, version, kind, category, description }) => ({
       key,
       name,

@@ -43,25 +43,71 @@ afterAll(async () => {
 });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const shot = (name: string) => page.screenshot({ path: `/tmp/shots21/${name}.png` });
+const tab = (name: string | RegExp) => page.getByRole('tab', { name });
+/** The one on screen; those of other tabs stay in the page. */
+const conversation = () => page.locator('.surface[data-shown]').last();
+/** From its beginning, whatever was open in it. */
+async function openLibrary() {
+  await button('General workspace').click();
+  await button('Skills').click();
+}
 
-test('look', async () => {
-  await button('Harbor Bakery').click();
-  await page.getByRole('tab', { name: 'Skills' }).click();
-  await page.getByRole('tab', { name: 'Project skills' }).waitFor();
-  await page.waitForTimeout(1000);
-  await shot('x1');
-  await page.getByTitle('Opening hours', { exact: true }).click();
-  await page.getByText('GitHub source').waitFor();
-  await page.waitForTimeout(1000);
-  await shot('x2');
-  await button('Disable Opening hours for this project').click();
-  await page.waitForTimeout(1000);
-  await page.getByRole('tab', { name: 'Workspace skills' }).click();
-  await shot('x3');
-  await button('Skills').first().click();
-  await page.getByRole('tab', { name: 'My skills' }).click();
+test('a ready-made skill is added, set up for a website and run once', async () => {
+  await openLibrary();
+  await tab('Explore').click();
+  await button('SEO basics review').click();
+  await button('Add to Active skills').click();
+  await page.getByText('Available to websites').waitFor();
+  await button('Attach skill').first().click();
+  await page.getByLabel('Additional website context').fill('Bread first.');
+  await button('Save and run once').click();
+  await page.getByText(/^Queued · /).waitFor();
+  await page.getByText('v1 · Active · Run once only').waitFor();
+  const runs = cloud.database.selectFrom('tasks').select('source').where('phase', '=', 'generate');
+  expect(await runs.execute()).toMatchObject([
+    { source: { instance: { extraContext: 'Bread first.' } } },
+  ]);
+});
+
+test('a skill that an agent has written is saved, and gets a next version', async () => {
+  await openLibrary();
+  await tab('My skills').click();
   await button('Create in chat').click();
-  await page.waitForTimeout(1500);
-  await shot('c1');
+  await button('Save as skill').click();
+  await page.getByText('Ask the assistant for the finished JSON skill package').waitFor();
+  await conversation().getByLabel('Message Trellane').fill('Check alt texts');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: /^Stop/ }).first().waitFor();
+  const written = JSON.stringify({ name: 'Alt texts', instructions: 'Look at each picture.' });
+  await page.evaluate(async (text) => {
+    const { ai } = window as never as { ai: { say(text: string): void; end(): Promise<void> } };
+    ai.say(text);
+    await ai.end();
+  }, `Here it is:\n\n\`\`\`json\n${written}\n\`\`\``);
+  await button('Save as skill').click();
+  await button('Save skill version').click();
+  await page.getByText('Skill saved in My skills.').waitFor();
+
+  await openLibrary();
+  await tab('My skills').click();
+  await button('Alt texts').click();
+  await button('Create new version').click();
+  await page.getByLabel('What changed').fill('Names of files');
+  await page.getByLabel('Additional files').fill('{"../names.md": "x"}');
+  await button('Save skill version').click();
+  await page.getByText('The file path "../names.md" can’t be used in a skill.').waitFor();
+  await page.getByLabel('Additional files').fill('{"names.md": "By what they show."}');
+  await button('Save skill version').click();
+  await button('names.md').click();
+  await page.getByText('By what they show.').waitFor();
+});
+
+test('a website’s own skill stands beside its conversations, with its folder on GitHub', async () => {
+  await button('Harbor Bakery').click();
+  await tab('Skills').click();
+  await button('Disable Opening hours for this project').click();
+  await button('Enable Opening hours for this project').click();
+  await page.getByTitle('Opening hours', { exact: true }).click();
+  await page.getByText(/^Synced · Checked/).waitFor();
+  await page.getByText('robin-vale/website-skills').waitFor();
 });

@@ -43,7 +43,7 @@ export async function placeExampleSkill(store: RepositoryStore & Store): Promise
   const skillId = await createSkill(
     store,
     { workspaceId, userId },
-    { site_id: siteId, changeNote: 'Initial version' },
+    { site_id: siteId, active: true, changeNote: 'Initial version' },
     {
       name: 'Opening hours',
       description: 'Finds places on the website that name different opening hours.',

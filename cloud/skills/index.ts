@@ -5,12 +5,12 @@ export { changeSkills } from './packages.ts';
 export {
   currentSkills,
   inspectSkills,
-  siteSkills,
   sitesOf,
   skillForSite,
   skillOf,
   skillPage,
   skillRecord,
+  visibleSkillNames,
   visibleSkills,
 } from './records.ts';
 export { saveSkillFiles } from './saved-files.ts';

@@ -6,9 +6,10 @@ import type { Sendable } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
 import { skillSchedulesOf } from '../schedules/index.ts';
 import { checkContent, type SkillContent } from './content.ts';
+import type { SkillUse } from './packages.ts';
 
 /** The skills of a workspace in their current versions, the oldest first. */
-export const currentSkills = (database: Database, workspaceId: string) =>
+const skillRows = (database: Database, workspaceId: string) =>
   database
     .selectFrom('skills')
     .innerJoin('skill_versions', (join) =>
@@ -16,13 +17,16 @@ export const currentSkills = (database: Database, workspaceId: string) =>
         .onRef('skill_versions.skill_id', '=', 'skills.id')
         .onRef('skill_versions.version', '=', 'skills.version'),
     )
-    .select(['skills.id', 'skills.version', 'active', 'kind', 'category', 'site_id'])
-    .select(['catalog_key', 'package_version', 'skills.author_id'])
-    .select(['name', 'description', 'instructions', 'files', 'defaults', 'capabilities'])
-    .select('suggested_cadence')
+    .select(['skills.id', 'name', 'skills.version', 'active', 'kind', 'site_id', 'description'])
     .where('workspace_id', '=', workspaceId)
     .orderBy('skills.created_at')
     .orderBy('skills.id');
+
+/** With everything that they say. */
+export const currentSkills = (database: Database, workspaceId: string) =>
+  skillRows(database, workspaceId)
+    .select(['category', 'catalog_key', 'package_version', 'skills.author_id'])
+    .select(['instructions', 'files', 'defaults', 'capabilities', 'suggested_cadence']);
 
 export type CurrentSkill = SkillContent &
   Pick<
@@ -71,21 +75,33 @@ export const siteSkills = (database: Database, siteIds: readonly string[]) =>
     ? database.selectFrom('site_skills').selectAll().where('site_id', 'in', siteIds).execute()
     : Promise.resolve([]);
 
-/** A person to whom only websites are shared sees those skills that these use. */
+/** The skills that the person sees by these websites, and how they use them. */
 export async function visibleSkills(
   database: Database,
   access: Access,
   siteIds: readonly string[],
-): Promise<{ skills: CurrentSkill[]; uses: Row<'site_skills'>[] }> {
+): Promise<{ skills: CurrentSkill[]; uses: SkillUse[] }> {
   const uses = await siteSkills(database, siteIds);
-  const used = new Set(uses.map(({ skill_id }) => skill_id));
   const skills = await currentSkills(database, access.workspaceId).execute();
-  return {
-    skills: skills.filter(({ id, site_id }) =>
-      site_id ? siteIds.includes(site_id) : !access.shared || used.has(id),
-    ),
-    uses,
-  };
+  return { skills: skills.filter(isVisible(access, siteIds, uses)), uses };
+}
+
+/** The same without their texts: it is read several times a minute. */
+export async function visibleSkillNames(
+  database: Database,
+  access: Access,
+  siteIds: readonly string[],
+) {
+  const uses = await siteSkills(database, siteIds);
+  const skills = await skillRows(database, access.workspaceId).execute();
+  return { skills: skills.filter(isVisible(access, siteIds, uses)), uses };
+}
+
+/** A person to whom only websites are shared sees those skills that these use. */
+function isVisible(access: Access, siteIds: readonly string[], uses: readonly SkillUse[]) {
+  const used = new Set(uses.map(({ skill_id }) => skill_id));
+  return ({ id, site_id }: { id: string; site_id: string | null }) =>
+    site_id ? siteIds.includes(site_id) : !access.shared || used.has(id);
 }
 
 /** The websites that the person sees. */

@@ -1,6 +1,7 @@
 import { bundle, type RuntimeFile } from '../../content/index.ts';
 import type { ActionSource, AgentField, WebsiteAgent } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
+import { packageHash } from '../../shared/pinned-procedures.ts';
 import { notFound } from '../http/refusal.ts';
 
 const yes = (key: string, label: string): AgentField => ({
@@ -140,11 +141,11 @@ function bundledAgent(id: string) {
 }
 
 function skillPackage(folder: string) {
-  const content = bundle.files
-    .filter(({ path }: RuntimeFile) => path.startsWith(folder))
-    .map(({ path, text }): [string, string] => [path.slice(folder.length), text])
-    .sort(([one], [other]) => (one < other ? -1 : 1));
-  const files = Object.fromEntries(content);
+  const files = Object.fromEntries(
+    bundle.files
+      .filter(({ path }: RuntimeFile) => path.startsWith(folder))
+      .map(({ path, text }) => [path.slice(folder.length), text]),
+  );
   const instructions = files['SKILL.md'];
   if (!instructions) throw new Error(`The runtime content lacks ${folder}.`);
   return {
@@ -152,6 +153,6 @@ function skillPackage(folder: string) {
     instructions,
     files,
     sha256: hashOf(instructions),
-    packageSha256: hashOf(JSON.stringify(content)),
+    packageSha256: packageHash(files),
   };
 }

@@ -133,7 +133,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
           )}
         </TabsContent>
         <TabsContent value="skills">
-          <Button variant="link" onClick={() => setShowsPackages(true)}>
+          <Button variant="link" className="mx-4" onClick={() => setShowsPackages(true)}>
             {t('common.InspectorBrowsePackageFilesAndHistory')}
           </Button>
           <Suspense>

@@ -9,9 +9,9 @@ import {
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, Input, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useAi, useWorkspace } from '../window/index.ts';
+import { openChat, useAi, useWorkspace } from '../window/index.ts';
 import { CatalogPreview } from './catalog-preview.tsx';
-import { openChat, tellSkillsChanged, useRequests } from './changes.ts';
+import { tellSkillsChanged, useRequests } from './changes.ts';
 import { Failure } from './failure.tsx';
 import { SkillEditor } from './skill-editor.tsx';
 import { SkillPage } from './skill-page.tsx';

@@ -167,7 +167,11 @@ export function SkillsExplorer(props: SkillsExplorerProps) {
       </TabsList>
       <TabsContent value="project">
         {canSwitch && (
-          <IconButton label={text('common.SkillsExplorerAddProjectSkill')} onClick={onCreate}>
+          <IconButton
+            className="mx-3"
+            label={text('common.SkillsExplorerAddProjectSkill')}
+            onClick={onCreate}
+          >
             <Plus />
           </IconButton>
         )}
@@ -176,7 +180,7 @@ export function SkillsExplorer(props: SkillsExplorerProps) {
       <TabsContent value="workspace">
         {bodyOf('workspace')}
         {summary?.canBrowseLibrary && (
-          <Button variant="link" onClick={onLibrary}>
+          <Button variant="link" className="mx-4" onClick={onLibrary}>
             {text('common.SkillsExplorerOpenSkillsLibrary')}
           </Button>
         )}

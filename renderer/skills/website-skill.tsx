@@ -10,7 +10,7 @@ import {
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
 import { isObject, parsedJson } from '../../shared/parsed.ts';
-import { ask } from '../cloud/index.ts';
+import { ask, thisDevice } from '../cloud/index.ts';
 import {
   Button,
   formatDateTime,
@@ -22,7 +22,7 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { t, uiLabel, useT } from '../language/index.ts';
-import { thisDevice, useAi } from '../window/index.ts';
+import { useAi } from '../window/index.ts';
 import { useRequests } from './changes.ts';
 import { Failure } from './failure.tsx';
 import { ParameterFields } from './parameter-fields.tsx';
