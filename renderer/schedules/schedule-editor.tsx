@@ -5,7 +5,9 @@ import {
   type Cadence,
   filled,
   scheduleRequests,
+  skillRequests,
   type WorkflowSchedule,
+  type WorkflowSkill,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import { ask, retryRequest, thisDevice, useRemote } from '../cloud/index.ts';
@@ -168,16 +170,14 @@ function readClock(value: string) {
   return moment.toISOString();
 }
 
-type Skill = { id: string; name: string; site_id: string | null; active: boolean };
-
 /** What may be scheduled for a website: its skills, or the Actions that people have written. */
 function useChoices(kind: ScheduleTarget, org: string, site: string) {
   const query = { siteId: site || undefined };
   const path =
     kind === 'skill'
-      ? `/api/workspaces/${org}/workflow/skills${site && `?siteId=${site}`}`
+      ? filled(skillRequests.library, { org, query }).path
       : filled(actionRequests.list, { org, query }).path;
-  const { value, error } = useRemote<{ skills?: Skill[]; tasks?: WorkflowTask[] }>(path);
+  const { value, error } = useRemote<{ skills?: WorkflowSkill[]; tasks?: WorkflowTask[] }>(path);
   const skills = value?.skills
     ?.filter(({ site_id, active }) => (site_id ? site_id === site : active))
     .map(({ id, name }) => ({ value: id, label: name }));

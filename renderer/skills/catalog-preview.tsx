@@ -1,8 +1,7 @@
 import { ArrowLeft } from 'lucide-react';
 import type { CatalogSkill } from '../../shared/cloud/index.ts';
-import { Button } from '../kit/index.ts';
+import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { Failure } from './failure.tsx';
 
 type CatalogPreviewProps = {
   skill: CatalogSkill;

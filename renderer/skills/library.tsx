@@ -7,12 +7,11 @@ import {
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
-import { Button, Input, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
+import { Button, Failure, Input, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { openChat, useAi, useWorkspace } from '../window/index.ts';
+import { openChat, useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { CatalogPreview } from './catalog-preview.tsx';
-import { tellSkillsChanged, useRequests } from './changes.ts';
-import { Failure } from './failure.tsx';
+import { tellSkillsChanged } from './changes.ts';
 import { SkillEditor } from './skill-editor.tsx';
 import { SkillPage } from './skill-page.tsx';
 
@@ -35,7 +34,7 @@ export function SkillLibrary() {
   const [skillId, setSkillId] = useState('');
   const [previewed, setPreviewed] = useState<CatalogSkill>();
   const [isCreating, setCreating] = useState(false);
-  const { isBusy, failure, run } = useRequests();
+  const { isBusy, failure, operate: run } = useOperation();
   const canManage = value?.canManage ?? false;
 
   async function refresh() {

@@ -2,10 +2,9 @@ import { useState } from 'react';
 import { SUGGESTED_CADENCES, skillRequests, type WorkflowSkill } from '../../shared/cloud/index.ts';
 import { parsed } from '../../shared/parsed.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Modal, SelectField, TextareaField, TextField } from '../kit/index.ts';
+import { Button, Failure, Modal, SelectField, TextareaField, TextField } from '../kit/index.ts';
 import { t, uiLabel, useT } from '../language/index.ts';
-import { useRequests } from './changes.ts';
-import { Failure } from './failure.tsx';
+import { useOperation } from '../window/index.ts';
 import { type SkillPackage, skillPackage } from './skill-package.ts';
 
 type SkillEditorProps = {
@@ -36,7 +35,7 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
     changeNote: skill ? '' : 'Initial version',
     suggestedCadence: skill?.suggested_cadence ?? ('weekly' as const),
   }));
-  const { isBusy, failure, setFailure, run } = useRequests();
+  const { isBusy, failure, setFailure, operate: run } = useOperation();
   const edit = (changes: Partial<typeof form>) => setForm((latest) => ({ ...latest, ...changes }));
   const field = (name: Exclude<keyof typeof form, 'suggestedCadence'>) => ({
     value: form[name],

@@ -10,11 +10,10 @@ import {
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
-import { Button, formatDate, formatDateTime } from '../kit/index.ts';
+import { Button, Failure, formatDate, formatDateTime } from '../kit/index.ts';
 import { errorText, uiLabel, useT } from '../language/index.ts';
-import { useNavigation } from '../window/index.ts';
-import { tellSkillsChanged, useRequests } from './changes.ts';
-import { Failure } from './failure.tsx';
+import { useNavigation, useOperation } from '../window/index.ts';
+import { tellSkillsChanged } from './changes.ts';
 import { SkillEditor } from './skill-editor.tsx';
 import { SkillSource } from './skill-source.tsx';
 import { WebsiteSkill } from './website-skill.tsx';
@@ -39,7 +38,7 @@ export function SkillPage(props: SkillPageProps) {
       ? filled(skillRequests.pageOfWebsite, { ...place, site: siteId }).path
       : filled(skillRequests.page, place).path,
   );
-  const { isBusy, failure, run } = useRequests();
+  const { isBusy, failure, operate: run } = useOperation();
   const [configured, setConfigured] = useState<SiteSkillBinding>();
   const [isEditing, setEditing] = useState(false);
 

@@ -10,7 +10,7 @@ import {
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, formatDateTime, Label, SelectField, Switch, TextField } from '../kit/index.ts';
 import { ownedCopy, useLocale } from '../language/index.ts';
-import { useRequests } from './changes.ts';
+import { useOperation } from '../window/index.ts';
 
 type SkillSourceProps = { orgId: string; skill: WorkflowSkill; onChanged: () => void };
 
@@ -23,7 +23,7 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
   const { value, error, reload } = useRemote<AnswerOf<typeof skillRequests.source>>(
     filled(skillRequests.source, place).path,
   );
-  const { isBusy, failure, run } = useRequests();
+  const { isBusy, failure, operate: run } = useOperation();
   const [repositories, setRepositories] = useState<Repository[]>();
   const isLocked = isBusy || !value?.canManage;
 

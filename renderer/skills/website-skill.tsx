@@ -13,6 +13,7 @@ import { isObject, parsedJson } from '../../shared/parsed.ts';
 import { ask, thisDevice } from '../cloud/index.ts';
 import {
   Button,
+  Failure,
   formatDateTime,
   Label,
   Modal,
@@ -22,9 +23,7 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { t, uiLabel, useT } from '../language/index.ts';
-import { useAi } from '../window/index.ts';
-import { useRequests } from './changes.ts';
-import { Failure } from './failure.tsx';
+import { useAi, useOperation } from '../window/index.ts';
 import { ParameterFields } from './parameter-fields.tsx';
 
 type WebsiteSkillProps = {
@@ -62,7 +61,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
   const edit = (changes: Partial<typeof form>) => setForm((latest) => ({ ...latest, ...changes }));
   // A run that was refused leaves the form open, on top of the settings that it has saved.
   const [revision, setRevision] = useState(binding.revision);
-  const { isBusy, failure, run } = useRequests();
+  const { isBusy, failure, operate: run } = useOperation();
   const { providers } = useAi();
   const enabledId = useId();
   const provider = form.choice?.provider ?? 'codex';
