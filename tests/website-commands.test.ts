@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
@@ -5,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import {
+  type AccessChange,
   accountRequests,
   actionRequests,
   attemptRequests,
@@ -162,34 +164,87 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
       expect(await use('website_file_read', { path }), path).not.toMatch(/DB_NAME|root:|blogname/);
   });
 
+  /** Begins a command, and answers whether it still is among the server's processes. */
+  async function begin(config: string, command: string) {
+    const name = `pid-${randomUUID()}`;
+    const file = join(websites.siteFolder, name);
+    const client = spawn('ssh', ['-F', config, 'trellane-site', `echo $$ > ${name}; ${command}`]);
+    client.stdout.resume();
+    await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d\n/);
+    const process = `/proc/${readFileSync(file, 'utf8').trim()}`;
+    return { client, isRunning: () => existsSync(process) };
+  }
+  const withinFiveSeconds = { timeout: 5000 };
+
+  test('go on without a client that was killed, send it nothing more, and end with their relay', async () => {
+    const other = await websites.openRelay();
+    const { client, isRunning } = await begin(other.config, "trap '' HUP; yes; true");
+    client.kill('SIGKILL');
+    const carriedNow = async () => {
+      const before = websites.carried();
+      await pause(500);
+      return websites.carried() - before;
+    };
+    await expect.poll(carriedNow).toBeLessThan(10_000);
+    expect([isRunning(), other.activity]).toEqual([true, ['running']]);
+    other.close();
+    await expect.poll(isRunning, withinFiveSeconds).toBe(false);
+  });
+
+  test('end when a person interrupts them in a terminal', async () => {
+    const terminal = await websites.openRelay({ atKeyboard: true });
+    const { client, isRunning } = await begin(terminal.config, 'sleep 60; true');
+    client.kill('SIGINT');
+    await expect.poll(isRunning, withinFiveSeconds).toBe(false);
+    terminal.close();
+  });
+
   test('end with the access', async () => {
     const other = await websites.openRelay();
-    const running = ssh(other.config, ['echo $$ > pid; sleep 60; true']);
-    const pidFile = join(websites.siteFolder, 'pid');
-    await expect.poll(() => existsSync(pidFile) && readFileSync(pidFile, 'utf8')).toBeTruthy();
+    const { isRunning } = await begin(other.config, 'sleep 60; true');
     const { org, run } = { org: websites.site.workspace_id, run: other.runId };
     await websites.person.ask(runRequests.endProjectRun, { org, run });
-    expect((await running).code).not.toBe(0);
-    expect(existsSync(`/proc/${readFileSync(pidFile, 'utf8').trim()}`)).toBe(false);
+    await expect.poll(isRunning, withinFiveSeconds).toBe(false);
     const late = await ssh(other.config, ['echo late']);
     expect(late).toMatchObject({ code: 255, output: Buffer.alloc(0) });
     expect(late.errors).toContain('This access to the website has ended.');
     other.close();
   });
 
-  test('end with the person’s place in the workspace', async () => {
+  test('end with a right that the person loses', async () => {
     const { cloud, person, site } = websites;
+    const { database } = cloud;
     const org = site.workspace_id;
-    const { user } = await person.ask(accountRequests.me, {});
+    const user = (await person.ask(accountRequests.me, {})).user?.id ?? '';
     const owner = await cloud.person('owner@studio.example');
-    await cloud.database.updateTable('members').set({ role: 'admin' }).execute();
-    await cloud.database
+    await database.updateTable('members').set({ role: 'admin' }).execute();
+    await database
       .insertInto('members')
       .values({ workspace_id: org, user_id: owner.user.id, role: 'owner' })
       .execute();
-    const running = ssh(relay.config, ['touch began; sleep 60; true']);
-    await expect.poll(() => existsSync(join(websites.siteFolder, 'began'))).toBe(true);
-    await owner.ask(teamRequests.removeMember, { org, user: user?.id ?? '' });
-    expect((await running).code).not.toBe(0);
-  }, 30_000);
+    const { hosting_id } = await database
+      .selectFrom('websites')
+      .select('hosting_id')
+      .where('id', '=', site.id)
+      .executeTakeFirstOrThrow();
+    const share = (access: 'operate' | 'none') =>
+      changeAccess({ kind: 'hosting', id: hosting_id, access });
+    async function changeAccess(change: object) {
+      const { revision } = await owner.ask(teamRequests.memberAccess, { org, user });
+      const body = { ...change, revision } as AccessChange;
+      await owner.ask(teamRequests.changeAccess, { org, user, body });
+    }
+
+    for (const lose of [
+      () => changeAccess({ kind: 'role', role: 'reviewer' }),
+      () => share('none'),
+      () => owner.ask(teamRequests.removeMember, { org, user }),
+    ]) {
+      const { isRunning } = await begin(relay.config, 'sleep 60; true');
+      await lose();
+      await expect.poll(isRunning, withinFiveSeconds).toBe(false);
+      if ((await owner.send(teamRequests.memberAccess, { org, user })).status === 200)
+        await share('operate');
+    }
+  });
 });

@@ -59,8 +59,9 @@ export const teamRoutes: Routes<typeof teamRequests> = {
     readMemberAccess(database, parts.org, parts.user, user.id),
   ),
 
-  changeAccess: inWorkspace('manage', ({ database, user, parts, body: change }) =>
-    transaction(database, async (open) => {
+  changeAccess: inWorkspace('manage', async (request) => {
+    const { database, servers, user, parts, body: change } = request;
+    const after = await transaction(database, async (open) => {
       const before = await readMemberAccess(open, parts.org, parts.user, user.id);
       if (!(change.kind === 'role' ? before.roleEditable : before.editable))
         throw new Refusal(403, 'The access of this person cannot be changed here.');
@@ -80,8 +81,10 @@ export const teamRoutes: Routes<typeof teamRequests> = {
       if (change.kind === 'hosting' || change.kind === 'site')
         await setDirectAccess(open, parts.org, parts.user, before, change);
       return readMemberAccess(open, parts.org, parts.user, user.id);
-    }),
-  ),
+    });
+    servers.endLapsed();
+    return after;
+  }),
 
   siteSharing: inWorkspace('manage', ({ database, parts }) =>
     readSharing(database, 'site_id', parts.site),
@@ -89,12 +92,13 @@ export const teamRoutes: Routes<typeof teamRequests> = {
   shareSite: inWorkspace('manage', (request) =>
     shareResource(request, { site_id: request.parts.site }, request.body.email),
   ),
-  removeSiteGrant: inWorkspace('manage', async ({ database, parts }) => {
+  removeSiteGrant: inWorkspace('manage', async ({ database, servers, parts }) => {
     await database
       .deleteFrom('resource_grants')
       .where('id', '=', parts.grant)
       .where('site_id', '=', parts.site)
       .execute();
+    servers.endLapsed();
     return {};
   }),
   cancelSiteInvitation: inWorkspace('manage', async ({ database, parts }) => {
@@ -112,12 +116,13 @@ export const teamRoutes: Routes<typeof teamRequests> = {
   shareHosting: inWorkspace('manage', (request) =>
     shareResource(request, { hosting_id: request.parts.hosting }, request.body.email),
   ),
-  removeHostingGrant: inWorkspace('manage', async ({ database, parts }) => {
+  removeHostingGrant: inWorkspace('manage', async ({ database, servers, parts }) => {
     await database
       .deleteFrom('resource_grants')
       .where('id', '=', parts.grant)
       .where('hosting_id', '=', parts.hosting)
       .execute();
+    servers.endLapsed();
     return {};
   }),
   cancelHostingInvitation: inWorkspace('manage', async ({ database, parts }) => {

@@ -4,7 +4,8 @@ import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
-  disable: inWorkspace('manage', async ({ database, parts, body: { expectedRevision } }) => {
+  disable: inWorkspace('manage', async (request) => {
+    const { database, servers, parts, body } = request;
     const disabled = await database
       .updateTable('websites')
       .set((row) => ({
@@ -13,11 +14,12 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
         lifecycle_revision: row('lifecycle_revision', '+', 1),
       }))
       .where('id', '=', parts.site)
-      .where('lifecycle_revision', '=', expectedRevision)
+      .where('lifecycle_revision', '=', body.expectedRevision)
       .where('status', '!=', 'disabled')
       .returning('id')
       .executeTakeFirst();
     if (!disabled) throw changedElsewhere('website');
+    servers.endLapsed();
     return {};
   }),
 
@@ -38,7 +40,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     return {};
   }),
 
-  remove: inWorkspace('manage', async ({ database, parts, body }) => {
+  remove: inWorkspace('manage', async ({ database, servers, parts, body }) => {
     const { name } = await database
       .selectFrom('websites')
       .select('name')
@@ -53,6 +55,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .returning('id')
       .executeTakeFirst();
     if (!removed) throw changedElsewhere('website');
+    servers.endLapsed();
     return {};
   }),
 };

@@ -39,11 +39,11 @@ interface OpenChannel {
   channel: RemoteChannel;
   parts: Parts;
   userId: string;
+  siteId: string;
 }
 
 const MOST_MESSAGE_BYTES = 4 * 1024 * 1024;
 const SWEEP = 60_000;
-const GRACE = 10_000;
 
 const ACCESS_ENDED = 'This access to the website has ended. Start the work again to renew it.';
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
@@ -84,7 +84,7 @@ export class WebsiteServers {
   /** Ends what still runs with an access that is over. */
   endRun(runId: string) {
     for (const { channel, parts } of this.#channels.values())
-      if (parts.run === runId) channel.hangUp(GRACE);
+      if (parts.run === runId) channel.hangUp();
   }
 
   /** Ends what still runs for people who may no longer work on the website. */
@@ -122,9 +122,10 @@ export class WebsiteServers {
 
   async #open(request: OpenSshChannel, socket: WebSocket, parts: Parts, headers: Headers) {
     const user = await this.#options.user(headers);
-    const place = user ? await this.#admitted(user.id, parts) : ACCESS_ENDED;
+    const siteId = user && (await this.#siteOf(user.id, parts));
+    const place = siteId ? await this.#placeFor(user.id, parts.org, siteId) : ACCESS_ENDED;
     const known = this.#channels.get(parts.channel);
-    if (!user || typeof place === 'string') {
+    if (!siteId || typeof place === 'string') {
       const answer = known ? UNKNOWN : { type: 'refused', reason: place };
       socket.send(JSON.stringify(answer));
       return;
@@ -138,24 +139,28 @@ export class WebsiteServers {
       signal: (name) => this.#signal(place, parts.channel, name),
       done: () => this.#channels.delete(parts.channel),
     });
-    this.#channels.set(parts.channel, { channel, parts, userId: user.id });
+    this.#channels.set(parts.channel, { channel, parts, userId: user.id, siteId });
     channel.attach(socket, request);
     void this.#start(channel, request, parts, place);
     return channel;
   }
 
-  /** Where the person's access leads, or why it leads nowhere. */
-  async #admitted(userId: string, { org, run }: Parts): Promise<ServerPlace | string> {
+  /** The website of an access that is still renewed. */
+  async #siteOf(userId: string, { org, run }: Parts): Promise<string | undefined> {
+    const live = await liveProjectRun(this.#options.database, run, userId);
+    return live?.workspace_id === org ? live.site_id : undefined;
+  }
+
+  /** Where the person's rights lead, or why they lead nowhere. */
+  async #placeFor(userId: string, org: string, siteId: string): Promise<ServerPlace | string> {
     const { database } = this.#options;
-    const live = await liveProjectRun(database, run, userId);
-    const access = live?.workspace_id === org && (await readAccess(database, org, userId));
-    if (!live || !access) return ACCESS_ENDED;
+    const access = await readAccess(database, org, userId);
     const site = await database
       .selectFrom('websites')
       .select(['id', 'hosting_id'])
-      .where('id', '=', live.site_id)
+      .where('id', '=', siteId)
       .executeTakeFirst();
-    if (!site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
+    if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
     return (await serverOf(this.#options, site.id)) ?? NO_SERVER;
   }
 
@@ -205,8 +210,11 @@ export class WebsiteServers {
   }
 
   async #findLapsed() {
-    const runs = new Map([...this.#channels.values()].map((open) => [open.parts.run, open]));
-    for (const { parts, userId } of runs.values())
-      if (typeof (await this.#admitted(userId, parts)) === 'string') this.endRun(parts.run);
+    for (const { channel, parts, userId, siteId } of [...this.#channels.values()]) {
+      const isAllowed = typeof (await this.#placeFor(userId, parts.org, siteId)) !== 'string';
+      // Nobody renews the access of a desktop that is gone, and its command still runs to its end.
+      const isHeld = channel.finishesAlone || (await this.#siteOf(userId, parts)) !== undefined;
+      if (!isAllowed || !isHeld) channel.hangUp();
+    }
   }
 }

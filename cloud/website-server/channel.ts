@@ -17,6 +17,13 @@ interface ChannelOwner {
 export const UNKNOWN: Ending = { type: 'exit', state: 'failed', code: null };
 
 const SIGNALS: Readonly<Record<string, number | undefined>> = constants.signals;
+/** Whoever should have ended by now is not asked again. */
+const GRACE = 3000;
+/** Longer than a desktop that is there ever keeps silent. */
+const LONGEST_SILENCE = 60_000;
+/** In bytes, and in milliseconds: some 20 MB a second. */
+const REST_AFTER = 1024 * 1024;
+const REST = 50;
 /** A connection ended by a message of the other side, and not by the network. */
 const closedOnPurpose = (code: number) => code !== 1006;
 
@@ -25,19 +32,28 @@ const closedOnPurpose = (code: number) => code !== 1006;
  * away, and a new connection takes it up where the last one was.
  */
 export class RemoteChannel {
-  readonly #backlog = new Backlog();
   readonly #owner: ChannelOwner;
+  /** Nothing once the output is dropped. */
+  #backlog: Backlog | undefined = new Backlog();
+  /** Bytes of dropped output. */
+  #sinceRest = 0;
+  /** Some of the output was dropped, and somebody may still come for it. */
+  #incomplete = false;
+  readonly #silence = setTimeout(() => this.#goOnAlone(), LONGEST_SILENCE).unref();
+  /** Nothing has been heard of the desktop for long: the command waits for it no more. */
+  #alone = false;
   #remote: ClientChannel | undefined;
   #socket: WebSocket | undefined;
   #sending: NodeJS.Immediate | undefined;
   #ending: Ending | undefined;
   /** Whether this connection was told how it ended. */
   #told = false;
+  #isCommand = false;
   /** Bytes of input. */
   #received = 0;
-  /** The desktop has gone for good, and nobody wants the output. */
-  #left = false;
-  /** The access is over. */
+  #inputEnded = false;
+  /** It was asked to end by a signal. */
+  #signalled = false;
   #hungUp = false;
   /** The last question whether all input has been passed on, while some has not. */
   #unansweredPing: Buffer | undefined;
@@ -47,26 +63,32 @@ export class RemoteChannel {
   }
 
   /** Takes the place of an earlier connection, which is no longer heard. */
-  attach(socket: WebSocket, { after = -1 }: OpenSshChannel) {
+  attach(socket: WebSocket, request: OpenSshChannel) {
+    const { after = -1, kind, pty } = request;
+    this.#isCommand = kind === 'exec' && !pty;
     const former = this.#socket;
     this.#socket = socket;
     this.#told = false;
     former?.terminate();
-    this.#backlog.restart(after);
+    this.#heard();
+    this.#backlog?.restart(after);
     socket.on('pong', (sequence) => {
       if (socket !== this.#socket) return;
-      this.#backlog.acknowledge(Number(sequence));
+      this.#heard();
+      this.#backlog?.acknowledge(Number(sequence));
       this.#read();
     });
     socket.on('ping', (count) => {
-      if (socket === this.#socket) this.#answerPing(count);
+      if (socket !== this.#socket) return;
+      this.#heard();
+      this.#answerPing(count);
     });
     socket.on('close', (code) => {
-      if (socket !== this.#socket || !closedOnPurpose(code)) return;
-      this.#left = true;
-      if (this.#ending) return this.#owner.done();
-      this.#remote?.end();
-      this.#read();
+      if (socket !== this.#socket) return;
+      this.#heard();
+      if (!closedOnPurpose(code)) return;
+      this.#dropOutput();
+      this.hangUp();
     });
     if (this.#remote) this.#send({ type: 'started', received: this.#received });
     this.#sendOutput();
@@ -78,11 +100,12 @@ export class RemoteChannel {
     this.#remote = remote;
     remote.on('error', () => {});
     const take = (type: 'stdout' | 'stderr') => (data: Buffer) => {
-      if (this.#left) return;
+      if (!this.#backlog) return this.#takeSlowly(data.length);
       this.#backlog.add(type, data);
       // What arrives together goes on together.
       this.#sending ??= setImmediate(() => this.#sendOutput());
       if (!this.#backlog.full) return;
+      if (this.#alone) return this.#giveUpOutput();
       remote.pause();
       remote.stderr.pause();
     };
@@ -114,7 +137,7 @@ export class RemoteChannel {
   end(ending: Ending) {
     if (this.#ending) return;
     this.#ending = ending;
-    if (this.#left || this.#hungUp) this.#owner.done();
+    if (this.#hungUp) this.#owner.done();
     this.#sendOutput();
   }
 
@@ -129,12 +152,18 @@ export class RemoteChannel {
         break;
       }
       case 'eof':
+        this.#inputEnded = true;
         remote.end();
+        break;
+      case 'detach':
+        this.#incomplete = false;
+        this.#dropOutput();
         break;
       case 'resize':
         remote.setWindow(message.rows, message.cols, message.height, message.width);
         break;
       case 'signal':
+        this.#signalled = true;
         this.#owner.signal(message.signal);
         break;
       case 'open':
@@ -142,11 +171,18 @@ export class RemoteChannel {
   }
 
   /** Ends what runs: first it is asked to, and after a while it is not. */
-  hangUp(grace: number) {
-    this.#hungUp = true;
+  hangUp() {
     if (this.#ending) return this.#owner.done();
-    this.#owner.signal('HUP');
-    setTimeout(() => this.#kill(), grace).unref();
+    if (this.#hungUp) return;
+    this.#hungUp = true;
+    if (!this.#signalled) this.#owner.signal('HUP');
+    setTimeout(() => this.#kill(), GRACE).unref();
+  }
+
+  /** Whether it is a command that nobody spoke to, and that goes on though its desktop is gone. */
+  get finishesAlone(): boolean {
+    const spokenTo = this.#received > 0 && !this.#inputEnded;
+    return this.#alone && !this.#ending && this.#isCommand && !spokenTo;
   }
 
   #kill() {
@@ -161,8 +197,38 @@ export class RemoteChannel {
     else this.#socket?.pong(count);
   }
 
+  #heard() {
+    this.#alone = false;
+    this.#silence.refresh();
+  }
+
+  #goOnAlone() {
+    this.#alone = true;
+    if (this.#backlog?.full) this.#giveUpOutput();
+  }
+
+  #giveUpOutput() {
+    this.#incomplete = true;
+    this.#dropOutput();
+  }
+
+  #dropOutput() {
+    this.#backlog = undefined;
+    this.#read();
+  }
+
+  /** What nobody reads must not keep the service from those who wait for it. */
+  #takeSlowly(bytes: number) {
+    this.#sinceRest += bytes;
+    if (this.#sinceRest < REST_AFTER) return;
+    this.#sinceRest = 0;
+    this.#remote?.pause();
+    this.#remote?.stderr.pause();
+    setTimeout(() => this.#read(), REST).unref();
+  }
+
   #read() {
-    if (this.#backlog.full && !this.#left) return;
+    if (this.#backlog?.full) return;
     this.#remote?.resume();
     this.#remote?.stderr.resume();
   }
@@ -171,7 +237,7 @@ export class RemoteChannel {
     clearImmediate(this.#sending);
     this.#sending = undefined;
     if (this.#socket?.readyState !== WebSocket.OPEN) return;
-    const output = this.#backlog.take();
+    const output = this.#backlog?.take() ?? [];
     for (const { type, data, sequence } of output)
       this.#send({ type, data: data.toString('base64'), sequence });
     // Its answer says that the desktop has read this far.
@@ -179,7 +245,7 @@ export class RemoteChannel {
     if (last) this.#socket.ping(String(last.sequence));
     if (!this.#ending || this.#told) return;
     this.#told = true;
-    this.#send(this.#ending);
+    this.#send(this.#incomplete ? UNKNOWN : this.#ending);
   }
 
   #send(message: FromSshServer) {

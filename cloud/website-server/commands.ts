@@ -21,7 +21,7 @@ export const commandOf = (
  * it, and so do newer ones for their administrator's account.
  */
 export const signalCommand = (channel: string, signal: string) =>
-  `for p in /proc/[0-9]*; do [ "$p" = "/proc/$$" ] || ! grep -qs ${MARK}=${channel} "$p/environ" "$p/cmdline" || kill -${signal} "\${p#/proc/}"; done`;
+  `for f in $(grep -ls ${MARK}=${channel} /proc/[0-9]*/environ /proc/[0-9]*/cmdline); do p="\${f#/proc/}"; p="\${p%/*}"; [ "$p" = $$ ] || kill -${signal} "$p"; done`;
 
 /** Names the server's own program for file transfer, where it lies in one of the usual places. */
 export const FIND_TRANSFER_PROGRAM =

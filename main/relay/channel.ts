@@ -15,10 +15,12 @@ export type ChannelState = 'running' | 'complete' | 'failed';
 
 /** What a channel needs of its relay. */
 export interface ChannelHost {
+  /** A person sits before the clients: an input that is open is their keyboard. */
+  atKeyboard: boolean;
   closed(): boolean;
   /** Opens a connection to the cloud for this channel, and closes it with the relay. */
   connect(channelId: string): WebSocket;
-  onActivity(channelId: string, state: ChannelState): void;
+  onActivity(channelId: string, state: ChannelState, command: string): void;
 }
 
 export interface RelayedChannel {
@@ -90,7 +92,7 @@ export function relayChannel(
   });
   stream.on('error', leave);
   stream.on('close', leave);
-  host.onActivity(id, 'running');
+  tell('running');
   connect();
 
   function connect() {
@@ -128,6 +130,7 @@ export function relayChannel(
         if (message.received !== undefined)
           for (const piece of input.after(message.received)) sendInput(piece);
         if (detached || inputEnded) send({ type: 'eof' });
+        if (detached) send({ type: 'detach' });
         takeInput();
         break;
       case 'stdout':
@@ -171,7 +174,11 @@ export function relayChannel(
   function finish(state: ChannelState) {
     finished = true;
     clearTimeout(retry);
-    host.onActivity(id, state);
+    tell(state);
+  }
+
+  function tell(state: ChannelState) {
+    host.onActivity(id, state, request.kind === 'exec' ? request.command : request.kind);
   }
 
   function fail() {
@@ -196,13 +203,15 @@ export function relayChannel(
     if (finished) return socket?.close();
     if (detached) return;
     detached = true;
-    if (request.pty || (inputSent && !inputEnded)) {
+    if (request.pty || ((inputSent || host.atKeyboard) && !inputEnded)) {
       send({ type: 'signal', signal: request.pty ? 'HUP' : 'TERM' });
       finish('failed');
       socket?.close();
       return;
     }
-    if (started && !inputEnded) send({ type: 'eof' });
+    if (!started) return;
+    if (!inputEnded) send({ type: 'eof' });
+    send({ type: 'detach' });
   }
 
   return {

@@ -14,8 +14,8 @@ export function endWhenSilent(connection: WebSocket) {
     silent = 0;
   };
   const beat = setInterval(() => {
-    // Nothing is read while the client is slow.
-    if (connection.isPaused) return heard();
+    // Nothing is read while the client is slow, but the cloud has to hear that it is there.
+    if (connection.isPaused) heard();
     if (silent++ >= MOST_SILENT_BEATS) connection.terminate();
     else if (connection.readyState === WebSocket.OPEN) connection.ping();
   }, BEAT).unref();

@@ -199,7 +199,7 @@ test('a client that leaves ends what it spoke to, and nothing else', async () =>
 
   const silent = relay.ssh('wp plugin update --all');
   await leave(silent, 'open');
-  await expect.poll(() => heard).toEqual(['open', 'eof']);
+  await expect.poll(() => heard).toEqual(['open', 'eof', 'detach']);
   expect(relay.activity.at(-1)).toBe('running');
   visits.at(-1)?.send(exit(0));
   await expect.poll(() => relay.activity.at(-1)).toBe('complete');

@@ -34,10 +34,12 @@ export interface SshRelayOptions {
   /** Closes the relay. */
   signal: AbortSignal;
   /** Told "running" for each command, and once how it ended. */
-  onActivity?: (channelId: string, state: ChannelState) => void;
+  onActivity?: (channelId: string, state: ChannelState, command: string) => void;
   localSsh: DesktopPlatform['localSsh'];
   /** Keeps the client's files out of the working folder; they go with the relay. */
   ephemeralConfig?: boolean;
+  /** For a terminal: a command that is interrupted there ends on the server too. */
+  atKeyboard?: boolean;
 }
 
 export interface SshRelay {
@@ -96,8 +98,9 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
 
   const isClosed = () => closed || signal.aborted;
   const channels: ChannelHost = {
+    atKeyboard: options.atKeyboard ?? false,
     closed: isClosed,
-    onActivity: (id, state) => options.onActivity?.(id, state),
+    onActivity: (...activity) => options.onActivity?.(...activity),
     connect(channel) {
       const path = sshChannelPath({ org: options.orgId, run: options.runId, channel });
       const address = new URL(path, options.origin);

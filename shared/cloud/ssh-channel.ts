@@ -41,6 +41,8 @@ const toServer = z.union([
   z.object({ ...open, kind: z.enum(['shell', 'sftp']) }),
   z.object({ type: z.literal('input'), data }),
   z.object({ type: z.literal('eof') }),
+  /** Nobody reads the output any more; only the end is still told. */
+  z.object({ type: z.literal('detach') }),
   size.extend({ type: z.literal('resize') }),
   z.object({ type: z.literal('signal'), signal: z.string() }),
 ]);

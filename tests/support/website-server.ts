@@ -60,6 +60,8 @@ export async function startServedWebsites(options: Parameters<typeof startTestCl
     origin: road.origin,
     /** Takes the connections of the desktop away, and lets none through for a while. */
     cut: road.cut,
+    /** How many bytes the desktop has got from the cloud so far. */
+    carried: road.carried,
     /** An access to the website, and a relay in a new working folder that uses it. */
     async openRelay(options: Partial<SshRelayOptions> = {}) {
       const access = await person.ask(runRequests.terminalAccess, { org, site: site.id });
@@ -105,6 +107,7 @@ export async function ssh(config: string, args: string[], input?: Buffer | strin
 async function interruptibleRoad({ hostname, port }: URL) {
   const sockets = new Set<Socket>();
   let open = true;
+  let carried = 0;
   const road = createServer((near) => {
     if (!open) return near.destroy();
     const far = connect(Number(port), hostname);
@@ -118,6 +121,9 @@ async function interruptibleRoad({ hostname, port }: URL) {
           far.destroy();
         });
     }
+    far.on('data', ({ length }) => {
+      carried += length;
+    });
     near.pipe(far).pipe(near);
   });
   await new Promise<void>((done) => road.listen(0, '127.0.0.1', done));
@@ -126,6 +132,7 @@ async function interruptibleRoad({ hostname, port }: URL) {
   };
   return {
     origin: `http://127.0.0.1:${(road.address() as AddressInfo).port}`,
+    carried: () => carried,
     cut(milliseconds: number) {
       open = false;
       drop();
