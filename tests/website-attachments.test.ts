@@ -74,7 +74,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       incidentId: randomUUID(),
       signal: owner.signal,
       allowed: true,
-      activity: ({ name, state }) => activity.push(`${name} ${state}`),
+      onCommand: (_id, state, command) => activity.push(`${command} ${state}`),
       revoked: (message) => activity.push(message),
     });
     const attach = () =>
@@ -94,7 +94,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
 
     const { output } = await ssh(attachment.sshConfig, ['wp option get blogname']);
     expect(output.toString()).toBe('Harbor Bakery\n');
-    expect(activity).toEqual(['SSH command running', 'SSH command complete']);
+    expect(activity).toEqual(['wp option get blogname running', 'wp option get blogname complete']);
 
     const notes = join(attachment.cwd, '.trellane/context/trellane.md');
     await writeFile(notes, `${await readFile(notes, 'utf8')}\nOpens at seven.\n`);

@@ -155,6 +155,9 @@ export default {
   ActivityUpdates: 'Assistant updates',
   ActivityProblems: 'Problems encountered',
   ActivityWorking: 'Working on',
+  ActivityWaitingForCommand: 'Waiting for the website command to finish',
+  ActivityCommandStillRuns:
+    'Still running on the website’s server: {command}. Stop the response to end it there.',
   ActivityFinding: 'Found or changed',
   ActivityBlocked: 'Blocked',
   ActivityFinished: 'AI response ended',

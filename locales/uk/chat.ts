@@ -161,6 +161,9 @@ export default {
   ActivityUpdates: 'Оновлення від асистента',
   ActivityProblems: 'Проблеми під час роботи',
   ActivityWorking: 'У роботі',
+  ActivityWaitingForCommand: 'Чекаємо, доки завершиться команда на сайті',
+  ActivityCommandStillRuns:
+    'На сервері сайту ще виконується: {command}. Зупиніть відповідь, щоб завершити це й там.',
   ActivityFinding: 'Знайдено або змінено',
   ActivityBlocked: 'Перешкода',
   ActivityFinished: 'Відповідь ШІ завершено',

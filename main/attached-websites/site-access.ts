@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import { accountRequests, asSent, reading, runRequests, user } from '../../shared/cloud/index.ts';
-import type { ToolActivityStep } from '../../shared/runs/index.ts';
 import { keepProjectRunAlive } from '../access-renewal/index.ts';
 import { ask, type CloudCall, tell } from '../cloud-call/index.ts';
 import { createContextSave, type WaitingEdits } from '../context-save/index.ts';
@@ -44,7 +43,7 @@ export interface GeneralSiteAccessOptions {
   signal: AbortSignal;
   /** Whether this conversation may work on websites at all. */
   allowed: boolean;
-  activity: (step: ToolActivityStep) => void;
+  onCommand: NonNullable<SshRelayOptions['onActivity']>;
   /** Told why, when the cloud has taken an access away. */
   revoked: (message: string) => void;
 }
@@ -190,7 +189,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         origin: options.origin,
         cookie: options.cookie,
         signal,
-        onActivity: (id, state) => options.activity({ id, name: 'SSH command', state }),
+        onActivity: options.onCommand,
       });
       if (stopped) relay.close();
       assertAttached();

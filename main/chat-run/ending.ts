@@ -125,7 +125,12 @@ export function createEnding({
 
   function untilCommandsEnd(): Promise<string[]> {
     return whileToolIsHeld(aiTools, providerOptions.session, () =>
-      holdReplyOpen({ activity: live.activity, signal, show: reporter.showStep }),
+      holdReplyOpen({
+        activity: live.activity,
+        commandOf: reporter.commandOf,
+        signal,
+        show: reporter.showStep,
+      }),
     );
   }
 

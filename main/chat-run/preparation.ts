@@ -93,7 +93,7 @@ async function prepareFolder(
     incidentId,
     signal,
     lost,
-    onCommand: (id, state) => reporter.showStep({ id, name: 'SSH command', state }),
+    onCommand: reporter.showCommand,
   });
   const website =
     (run.access?.project.context.website as SelectedWebsite | undefined) ??
@@ -138,7 +138,7 @@ async function prepareFolder(
     parentRunId: run.access?.project.id,
     signal,
     allowed: true,
-    activity: reporter.showStep,
+    onCommand: reporter.showCommand,
     revoked: lost,
     boundTo: siteId ? orgId : undefined,
   });

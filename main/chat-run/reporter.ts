@@ -8,10 +8,14 @@ import {
   type ToolActivityStep,
 } from '../../shared/runs/index.ts';
 import type { ProviderEvent } from '../providers/index.ts';
+import type { ChannelState } from '../relay/index.ts';
 import type { KeptReply } from './kept-replies.ts';
 
 /** The window draws no oftener. Each time the whole text goes there, and a long one is heavy. */
 const FRAME = 16;
+
+/** Enough to recognise it by. */
+const LONGEST_COMMAND = 200;
 
 type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'runId'> : never;
 type Report = WithoutRun<RunEvent>;
@@ -30,6 +34,7 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
   const images: GeneratedImage[] = [];
   const seenImages = new Set<string>();
   const providerSteps = new Map<string, string>();
+  const commands = new Map<string, string>();
   let imageTotal = 0;
   let imagesLeftOut = false;
   let earlierText = '';
@@ -123,6 +128,12 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
     images,
     send,
     showStep,
+    /** The step says nothing of the command itself, which may hold a password: it is saved with the reply. */
+    showCommand(id: string, state: ChannelState, command: string) {
+      commands.set(id, command.replace(/\s+/g, ' ').trim().slice(0, LONGEST_COMMAND));
+      showStep({ id, name: 'SSH command', state });
+    },
+    commandOf: (id: string) => commands.get(id),
     /** The text of the last error that was sent. */
     lastError: () => lastError,
     whole: (text: string) =>

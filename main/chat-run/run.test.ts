@@ -3,11 +3,12 @@ import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { RunEvent, RunInput, ToolActivityStep } from '../../shared/runs/index.ts';
+import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
 import type { ReplyOptions } from '../attached-websites/index.ts';
 import { createBackgroundUploads } from '../context-save/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { createProviderSessions, type ProviderRunOptions } from '../providers/index.ts';
+import type { ChannelState } from '../relay/index.ts';
 import { createState } from '../state.ts';
 import { type ChatRunsOptions, createChatRuns } from './index.ts';
 
@@ -47,7 +48,7 @@ async function conversation(turns: Turn[], refused?: string) {
   const started: ProviderRunOptions[] = [];
   const folder = await mkdtemp(join(tmpdir(), 'reply-'));
   const sessions = createProviderSessions();
-  let showStep = (_step: ToolActivityStep) => {};
+  let showCommand: ReplyOptions['onCommand'] = () => {};
   const aiTools = {
     ...sessions,
     status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
@@ -82,8 +83,8 @@ async function conversation(turns: Turn[], refused?: string) {
       prepareWebsiteWorkspace: async () => folder,
       holdWorkspace: (_root: string, _identity: object, work: () => unknown) => work(),
     },
-    attachments: ({ activity }: ReplyOptions) => {
-      showStep = activity;
+    attachments: ({ onCommand }: ReplyOptions) => {
+      showCommand = onCommand;
       return {
         tools: {
           definitions: [{ name: 'trellane_task_update', description: '', inputSchema: {} }],
@@ -104,7 +105,8 @@ async function conversation(turns: Turn[], refused?: string) {
     aiTools,
     started,
     events,
-    showStep: (step: ToolActivityStep) => showStep(step),
+    /** A command on the website's server begins or ends. */
+    showCommand: (state: ChannelState) => showCommand('command', state, 'wp  import\nmenu.xml'),
     start: () => runs.run(input, (event) => events.push(event)),
     /** What the cloud was sent at this path. */
     sent: (end: string) => sent.filter(({ path }) => path.endsWith(end)).map(({ body }) => body),
@@ -225,14 +227,13 @@ test('a reply that cannot start leaves its conversation free, without an end to 
 });
 
 test('an AI that has left a command running is kept until it has ended', async () => {
-  const command = { id: randomUUID(), name: 'SSH command' };
   const close = vi.fn();
   const reply = await conversation([
     (options) => {
       if (!options.session) throw new Error('The AI remembers nothing.');
       const { rememberProviderSession, retainProviderSession } = reply.aiTools;
       rememberProviderSession(options.session, { close });
-      reply.showStep({ ...command, state: 'running' });
+      reply.showCommand('running');
       retainProviderSession(options.session.key, options.session.nextMessageId);
       says('Importing')(options);
       for (const chatId of ['others', 'in', 'between']) {
@@ -242,11 +243,14 @@ test('an AI that has left a command running is kept until it has ended', async (
     },
   ]);
   await reply.start();
+  const waiting = () => reply.step('Waiting for the website command to finish');
   await vi.waitFor(() =>
-    expect(reply.step('Waiting for the website command to finish')).toBeTruthy(),
+    expect(waiting()).toMatchObject({ tool: { progress: { message: 'wp import menu.xml' } } }),
   );
   expect(close).not.toHaveBeenCalled();
-  reply.showStep({ ...command, state: 'complete' });
+  reply.showCommand('complete');
   expect(await reply.end()).toMatchObject({ canceled: false });
+  // It may hold a password.
+  expect(JSON.stringify(reply.sent('/messages'))).not.toContain('menu.xml');
   expect(close).not.toHaveBeenCalled();
 });

@@ -2,7 +2,7 @@ import { asSent, runRequests } from '../../shared/cloud/index.ts';
 import { keepProjectRunAlive } from '../access-renewal/index.ts';
 import { ask, type CloudCall, tell } from '../cloud-call/index.ts';
 import { optionalContext } from '../optional-context/index.ts';
-import type { ChannelState, SshRelay, SshRelayOptions } from '../relay/index.ts';
+import type { SshRelay, SshRelayOptions } from '../relay/index.ts';
 import { chatProject, type ProjectRun } from '../workspaces/index.ts';
 
 export type StartRelay = (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
@@ -27,7 +27,7 @@ interface AccessOptions {
   incidentId: string;
   signal: AbortSignal;
   lost: (message: string) => void;
-  onCommand: (id: string, state: ChannelState) => void;
+  onCommand: NonNullable<SshRelayOptions['onActivity']>;
 }
 
 /**

@@ -15,6 +15,7 @@ async function reply(commands: ToolActivityStep[], whileWaiting: (() => void)[],
   const shown: string[] = [];
   const waited = await holdReplyOpen({
     activity,
+    commandOf: (id) => `command ${id}`,
     signal: stop.signal,
     interval: 1,
     show({ name, state }) {

@@ -1,28 +1,29 @@
 import { randomUUID } from 'node:crypto';
-import type { ToolActivityStep } from '../../shared/runs/index.ts';
-import {
-  WAITING_FOR_COMMAND,
-  waitedCommandsNote,
-  websiteCommandsEnded,
-} from '../website-commands/index.ts';
+import { type ToolActivityStep, WAITING_FOR_COMMAND } from '../../shared/runs/index.ts';
+import { waitedCommandsNote, websiteCommandsEnded } from '../website-commands/index.ts';
 
 const UNFINISHED_COMMAND_NOTE =
   'Trellane stopped a website command that was still running when this reply ended. Its result is unknown: check the website before running it again.';
 
-/** Keeps a reply open while its commands run, and shows that it waits. */
+/** Keeps a reply open while its commands run, and shows for which ones it waits. */
 export async function holdReplyOpen(options: {
   activity: readonly ToolActivityStep[];
+  /** What the command of a step is. */
+  commandOf: (id: string) => string | undefined;
   signal: AbortSignal;
   show: (step: ToolActivityStep) => void;
   interval?: number;
 }): Promise<string[]> {
-  const { activity, signal, show, interval } = options;
+  const { activity, commandOf, signal, show, interval } = options;
   const progress = { kind: 'working', message: WAITING_FOR_COMMAND } as const;
   const step = { id: randomUUID(), name: WAITING_FOR_COMMAND, progress };
   const waited = await websiteCommandsEnded({
     steps: () => activity,
     signal,
-    waiting: () => show({ ...step, state: 'running' }),
+    waiting: (ids) => {
+      const message = ids.flatMap((id) => commandOf(id) ?? []).join('; ');
+      show({ ...step, state: 'running', ...(message && { progress: { ...progress, message } }) });
+    },
     ...(interval && { interval }),
   });
   if (waited.length) show({ ...step, state: signal.aborted ? 'failed' : 'complete' });

@@ -1,11 +1,10 @@
 import { attemptRequests } from '../../shared/cloud/index.ts';
-import type { Asker } from '../../shared/runs/index.ts';
+import { type Asker, WAITING_FOR_COMMAND } from '../../shared/runs/index.ts';
 import { ask } from '../cloud-call/index.ts';
 import type { ProviderRunOptions, SessionDescriptor } from '../providers/index.ts';
 import {
   runsOnWebsite,
   UNATTENDED_COMMAND_LIMIT,
-  WAITING_FOR_COMMAND,
   waitedCommandsNote,
   websiteCommandsEnded,
   whileToolIsHeld,

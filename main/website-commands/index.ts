@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ToolActivityStep } from '../../shared/runs/index.ts';
 
-export const WAITING_FOR_COMMAND = 'Waiting for the website command to finish';
 /** Nobody sits before an Action and stops a command that hangs. */
 export const UNATTENDED_COMMAND_LIMIT = 30 * 60_000;
 
@@ -16,18 +15,21 @@ export async function websiteCommandsEnded(options: {
   signal: AbortSignal;
   /** In milliseconds. */
   limit?: number;
-  /** Called once, when there is something to wait for. */
-  waiting?: () => void;
+  /** Called with what runs, when there is something to wait for and whenever that changes. */
+  waiting?: (ids: readonly string[]) => void;
   interval?: number;
 }): Promise<string[]> {
   const { steps, signal, limit = Number.POSITIVE_INFINITY, waiting, interval = 200 } = options;
   const waited = new Set<string>();
   const began = Date.now();
+  let told = '';
   while (!signal.aborted && Date.now() - began < limit) {
     const running = steps().filter(runsOnWebsite);
     if (!running.length) break;
-    if (!waited.size) waiting?.();
-    for (const { id } of running) waited.add(id);
+    const ids = running.map(({ id }) => id);
+    if (ids.join() !== told) waiting?.(ids);
+    told = ids.join();
+    for (const id of ids) waited.add(id);
     await pause(interval, undefined, { signal }).catch(() => {});
   }
   return [...waited];

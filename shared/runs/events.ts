@@ -12,6 +12,12 @@ export interface ToolActivityStep {
   progress?: { kind: 'working' | 'finding' | 'blocked'; message: string };
 }
 
+/**
+ * The step of a reply that is written and waits for commands on a website's server. While it runs, its progress
+ * names them.
+ */
+export const WAITING_FOR_COMMAND = 'Waiting for the website command to finish';
+
 /** The last step of every reply; its progress tells how the reply ended. */
 export const RESPONSE_ENDING = 'Response ending';
 

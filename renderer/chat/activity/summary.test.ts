@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { ToolStep } from '../../../shared/cloud/index.ts';
 import {
   activitySummary,
+  awaitedCommand,
   formatElapsed,
   formatTokens,
   problemsOf,
@@ -46,6 +47,17 @@ test('equal failures are one problem, and notes are none', () => {
   expect(activitySummary('completed', steps)).toBe('AI response ended · 2 problems recorded');
   expect(activitySummary('working', steps)).toBe('Found or changed: a broken link');
   expect(activitySummary('completed', [step({})])).toBe('AI response ended');
+});
+
+test('a command is awaited by name, until it has ended', () => {
+  const name = 'Waiting for the website command to finish';
+  const waiting = (state: ToolStep['state'], message: string) =>
+    step({ name, state, progress: { kind: 'working', message } });
+  expect(awaitedCommand([waiting('running', 'wp db export')])).toBe('wp db export');
+  expect(awaitedCommand([waiting('complete', name)])).toBeUndefined();
+  expect(activitySummary('working', [waiting('running', 'wp db export')])).toBe(
+    `Working on: ${name}`,
+  );
 });
 
 test.each([

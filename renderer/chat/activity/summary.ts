@@ -1,5 +1,5 @@
 import type { ToolStep } from '../../../shared/cloud/index.ts';
-import { RESPONSE_ENDING } from '../../../shared/runs/index.ts';
+import { RESPONSE_ENDING, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
 import { ownedCopy, t } from '../../language/index.ts';
 
 export type ActivityStatus = 'working' | 'completed' | 'stopped' | 'failed';
@@ -42,7 +42,16 @@ export function progressLabel(kind: Progress['kind']): string {
 
 /** What the AI itself reported, in order. */
 export const progressOf = (steps: readonly ToolStep[]): readonly Progress[] =>
-  steps.flatMap(({ progress }) => progress ?? []);
+  steps.flatMap(({ name, progress }) => {
+    if (!progress || name !== WAITING_FOR_COMMAND) return progress ?? [];
+    return { ...progress, message: t('chat.ActivityWaitingForCommand') };
+  });
+
+/** The commands on a website's server that a written reply still waits for. */
+export function awaitedCommand(steps: readonly ToolStep[]): string | undefined {
+  const waiting = steps.findLast(({ name }) => name === WAITING_FOR_COMMAND);
+  return waiting?.state === 'running' ? waiting.progress?.message : undefined;
+}
 
 /** How a reply ended, in the words of its last step. */
 export const endingOf = (steps: readonly ToolStep[]) =>

@@ -5,7 +5,12 @@ import { errorText, useT } from '../../language/index.ts';
 import logo from '../../logo.svg';
 import { MarkdownText, useCopyToClipboard } from '../../markdown/index.tsx';
 import { ChatActivity } from '../activity/chat-activity.tsx';
-import { type ActivityStatus, endingOf, replyQuestion } from '../activity/summary.ts';
+import {
+  type ActivityStatus,
+  awaitedCommand,
+  endingOf,
+  replyQuestion,
+} from '../activity/summary.ts';
 import { ConversationActions, TaskDiscussion } from '../conversation-context.ts';
 import { taskDiscussionProse } from '../task-proposal.ts';
 import type { AssistantMessage, ReplyStatus } from '../thread/messages.ts';
@@ -28,10 +33,12 @@ const activityStatus: Record<ReplyStatus['kind'], ActivityStatus> = {
 
 export const AssistantMessageView = memo(
   ({ message, isLast, reply }: AssistantMessageViewProps) => {
+    const t = useT();
     const { status, activity, warning } = message;
     const text = useContext(TaskDiscussion) ? taskDiscussionProse(message.text) : message.text;
     const question = replyQuestion(activity);
     const isRunning = status.kind === 'running';
+    const command = isRunning && awaitedCommand(activity);
     const ending = endingOf(activity);
     const failure = status.kind === 'failed' && (status.error ?? ending);
     const showsActivity =
@@ -59,6 +66,11 @@ export const AssistantMessageView = memo(
         {text && <MarkdownText text={text} />}
         <MessageImages images={[]} savedImages={message.savedImages} />
         {question && <QuestionCard question={question} reply={reply} />}
+        {command && (
+          <Alert role="note">
+            <AlertDescription>{t('chat.ActivityCommandStillRuns', { command })}</AlertDescription>
+          </Alert>
+        )}
         {warning && (
           <Alert role="note">
             <AlertDescription>{errorText(warning)}</AlertDescription>
