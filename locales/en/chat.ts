@@ -157,7 +157,7 @@ export default {
   ActivityWorking: 'Working on',
   ActivityWaitingForCommand: 'Waiting for the website command to finish',
   ActivityCommandStillRuns:
-    'Still running on the website’s server: {command}. Stop the response to end it there.',
+    'Still running on the website’s server: “{command}”. Stop the response to end it there.',
   ActivityFinding: 'Found or changed',
   ActivityBlocked: 'Blocked',
   ActivityFinished: 'AI response ended',

@@ -163,7 +163,7 @@ export default {
   ActivityWorking: 'У роботі',
   ActivityWaitingForCommand: 'Чекаємо, доки завершиться команда на сайті',
   ActivityCommandStillRuns:
-    'На сервері сайту ще виконується: {command}. Зупиніть відповідь, щоб завершити це й там.',
+    'На сервері сайту ще виконується: «{command}». Зупиніть відповідь, щоб завершити це й там.',
   ActivityFinding: 'Знайдено або змінено',
   ActivityBlocked: 'Перешкода',
   ActivityFinished: 'Відповідь ШІ завершено',

@@ -1,3 +1,5 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './ai-tools.ts';
 import { connectAiTool, startSignedIn } from './signed-in-app.ts';
@@ -99,6 +101,23 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     const next = await savedReply('And what did I ask?');
     expect(next.content).toContain(`Before that you wrote: “${message}”`);
   });
+
+  test.skipIf(!hasSshServer)(
+    'a command that the AI gave up on is named, and Stop ends it on the server',
+    async () => {
+      const website = 'ssh -F .trellane/ssh-config trellane-site';
+      const message = `#command ${website} 'echo $$ > forgotten; sleep 600; true' < /dev/null & until ${website} test -s forgotten; do :; done; kill -9 $!`;
+      await say(message);
+      await conversation().getByText('Still running on the website’s server: “echo').waitFor();
+      const pid = join(server?.home ?? '', 'harborbakery.example/public_html/forgotten');
+      const command = `/proc/${readFileSync(pid, 'utf8').trim()}`;
+      rmSync(pid);
+      expect(existsSync(command)).toBe(true);
+      await button('Stop response').click();
+      await expect.poll(() => existsSync(command), { timeout: 5000 }).toBe(false);
+      expect((await savedReply(message)).status).toBe('canceled');
+    },
+  );
 
   test('what the agent writes into the website’s context is in the cloud and on screen a moment later', async () => {
     const message =
