@@ -1,8 +1,8 @@
-import { isOwnServerAccess, type SharingList } from '../shared/cloud/index.ts';
+import { isOwnServerAccess, type SharingList, type User } from '../shared/cloud/index.ts';
 import type { Database } from './database/index.ts';
 import { Refusal } from './http/refusal.ts';
 import type { Sendable, Services } from './http/route.ts';
-import { invite } from './invitations.ts';
+import { invite, openInvitations } from './invitations.ts';
 import type { Access } from './rights/index.ts';
 
 /** With whom one website or hosting is shared directly. */
@@ -19,11 +19,9 @@ export async function readSharing(
     .where('access', '!=', 'none')
     .orderBy('resource_grants.created_at')
     .execute();
-  const invitations = await database
-    .selectFrom('invitations')
+  const invitations = await openInvitations(database)
     .select(['id', 'email', 'expires_at'])
     .where(kind, '=', id)
-    .where('expires_at', '>', new Date())
     .orderBy('created_at')
     .execute();
   return {
@@ -33,11 +31,11 @@ export async function readSharing(
 }
 
 export async function shareResource(
-  services: Services & { access: Access },
+  services: Services & { access: Access; user: User },
   resource: { site_id: string } | { hosting_id: string },
   address: string,
 ): Promise<{ email: string; delivery: string }> {
-  const { database, access } = services;
+  const { database, access, user } = services;
   if ('site_id' in resource && !(await hasOwnServerAccess(database, resource.site_id)))
     throw new Refusal(
       400,
@@ -48,6 +46,7 @@ export async function shareResource(
     workspaceId: access.workspaceId,
     email,
     role: 'reviewer',
+    sent_by: user.id,
     ...resource,
   });
   return { email, delivery };

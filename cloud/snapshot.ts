@@ -2,6 +2,7 @@ import { bundle } from '../content/index.ts';
 import type { WorkspaceSnapshot } from '../shared/cloud/index.ts';
 import type { Database, Row } from './database/index.ts';
 import type { Sendable } from './http/route.ts';
+import { openInvitations } from './invitations.ts';
 import { type Access, atLeast } from './rights/index.ts';
 import { savedScheduleRows } from './schedule-rows.ts';
 import { visibleSkillNames } from './skills/index.ts';
@@ -154,13 +155,11 @@ async function readTeam(database: Database, workspace: string) {
     .where('workspace_id', '=', workspace)
     .orderBy('members.created_at')
     .execute();
-  const invites = await database
-    .selectFrom('invitations')
+  const invites = await openInvitations(database)
     .select(['id', 'email', 'role', 'expires_at', 'delivery'])
     .where('workspace_id', '=', workspace)
     .where('hosting_id', 'is', null)
     .where('site_id', 'is', null)
-    .where('expires_at', '>', new Date())
     .orderBy('created_at')
     .execute();
   return { members, invites };

@@ -17,7 +17,7 @@ export const highest = (...levels: AccessLevel[]): AccessLevel =>
 /** Roles that reach every hosting and website of their workspace. */
 const EVERYTHING: readonly WorkspaceRole[] = ['owner', 'admin', 'support'];
 const EDITORS: readonly WorkspaceRole[] = ['owner', 'admin', 'editor', 'support'];
-const MANAGERS: readonly WorkspaceRole[] = ['owner', 'admin'];
+export const MANAGERS: readonly WorkspaceRole[] = ['owner', 'admin'];
 
 /** What one person may do in one workspace: by their role, and by what was shared with them. */
 export class Access {

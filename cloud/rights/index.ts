@@ -5,7 +5,7 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Answering, Route, Visit } from '../http/route.ts';
 import { type Access, atLeast, readAccess } from './access.ts';
 
-export { Access, atLeast, highest, readAccess } from './access.ts';
+export { Access, atLeast, highest, MANAGERS, readAccess } from './access.ts';
 
 /** Signed in or not. */
 export const anyone = <Row extends CloudRequest>(

@@ -15,7 +15,7 @@ beforeAll(async () => {
   cloud = await startTestCloud();
   ana = await cloud.person('ana@example.com');
   org = (await ana.ask(workspaceRequests.create, { body: { name: 'Studio' } })).id;
-}, 30_000);
+});
 afterAll(() => cloud.close());
 
 type Message = InputOf<typeof chatRequests.saveMessage>['body'];

@@ -1,13 +1,13 @@
-import type { invitationRequests, WorkspaceRole } from '../../shared/cloud/index.ts';
+import type { invitationRequests, User, WorkspaceRole } from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { openInvitation } from '../invitations.ts';
+import { openInvitation, usedInvitation } from '../invitations.ts';
 import { anyone, signedIn } from '../rights/index.ts';
 
 export const invitationRoutes: Routes<typeof invitationRequests> = {
-  preview: anyone(async ({ database, body }) => {
-    const invitation = await invitationOf(database, body.token);
+  preview: anyone(async ({ database, user, body }) => {
+    const invitation = await invitationOf(database, body.token, user);
     const { workspace_id, hosting_id, site_id, email, role } = invitation;
     const named = (table: 'workspaces' | 'hostings' | 'websites', id: string) =>
       database.selectFrom(table).select('name').where('id', '=', id).executeTakeFirstOrThrow();
@@ -28,24 +28,26 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
   }),
 
   accept: signedIn(async ({ database, user, body }) => {
-    const invitation = await invitationOf(database, body.token, user.email);
-    if (invitation.role === 'owner') throw unusable();
-    await transaction(database, async (open) => {
-      await useUp(open, invitation);
-      if (invitation.hosting_id || invitation.site_id) await grant(open, invitation, user.id);
-      else await join(open, invitation, user.id);
-    });
-    const { workspace_id, site_id } = invitation;
+    const invitation = await ownInvitation(database, body.token, user);
+    const { workspace_id, hosting_id, site_id, role, used_by } = invitation;
+    if (role === 'owner') throw unusable();
+    if (!used_by)
+      await transaction(database, async (open) => {
+        await useUp(open, invitation, user.id);
+        if (hosting_id || site_id) await grant(open, invitation, user.id);
+        else await join(open, invitation, user.id);
+      });
     return { orgId: workspace_id, ...(site_id && { siteId: site_id }) };
   }),
 
   claim: signedIn(async ({ database, user, body }) => {
-    const invitation = await invitationOf(database, body.token, user.email);
+    const invitation = await ownInvitation(database, body.token, user);
     if (invitation.role !== 'owner') throw unusable();
-    await transaction(database, async (open) => {
-      await useUp(open, invitation);
-      await join(open, invitation, user.id);
-    });
+    if (!invitation.used_by)
+      await transaction(database, async (open) => {
+        await useUp(open, invitation, user.id);
+        await join(open, invitation, user.id);
+      });
     return { workspaceId: invitation.workspace_id };
   }),
 };
@@ -56,10 +58,18 @@ type Invitation = Row<'invitations'>;
 const unusable = () =>
   new Refusal(404, 'This invitation is invalid, expired or already used. Ask for a new one.');
 
-async function invitationOf(database: Database, token: string, email?: string) {
-  const invitation = await openInvitation(database, token);
+/** Whoever has joined by it may open it again: the answer to the first time may have been lost. */
+async function invitationOf(database: Database, token: string, user: User | null) {
+  const invitation =
+    (await openInvitation(database, token)) ??
+    (user && (await usedInvitation(database, token, user.id)));
   if (!invitation) throw unusable();
-  if (email !== undefined && email.toLowerCase() !== invitation.email)
+  return invitation;
+}
+
+async function ownInvitation(database: Database, token: string, user: User) {
+  const invitation = await invitationOf(database, token, user);
+  if (user.email.toLowerCase() !== invitation.email)
     throw new Refusal(
       403,
       `This invitation is for ${invitation.email}. Sign in with that account.`,
@@ -68,10 +78,12 @@ async function invitationOf(database: Database, token: string, email?: string) {
 }
 
 /** Of two people with one link, the second finds it used. */
-async function useUp(open: Database, { id }: Invitation): Promise<void> {
+async function useUp(open: Database, { id }: Invitation, userId: string): Promise<void> {
   const used = await open
-    .deleteFrom('invitations')
+    .updateTable('invitations')
+    .set({ used_by: userId })
     .where('id', '=', id)
+    .where('used_by', 'is', null)
     .returning('id')
     .executeTakeFirst();
   if (!used) throw unusable();

@@ -31,7 +31,7 @@ beforeAll(async () => {
     .returning('id')
     .executeTakeFirstOrThrow();
   site = row.id;
-}, 30_000);
+});
 afterAll(() => cloud.close());
 
 const tokenOf = (url: string) => ({ body: { token: url.split('#invite=')[1] ?? '' } });
@@ -59,11 +59,57 @@ test('an invitation works once, for its address, until a newer one replaces it',
   expect((await owner.send(invitationRequests.accept, tokenOf(second.url))).status).toBe(403);
   expect((await editor.send(invitationRequests.claim, tokenOf(second.url))).status).toBe(404);
   expect(await editor.ask(invitationRequests.accept, tokenOf(second.url))).toEqual({ orgId: org });
-  expect((await editor.send(invitationRequests.accept, tokenOf(second.url))).error).toMatch(over);
+  expect((await owner.send(invitationRequests.accept, tokenOf(second.url))).error).toMatch(over);
+  expect((await nobody.send(invitationRequests.preview, tokenOf(second.url))).error).toMatch(over);
   expect((await editor.ask(workspaceRequests.list, {})).workspaces).toMatchObject([
     { id: org, name: 'Studio', role: 'editor', shared: false },
   ]);
   expect((await snapshotOf(owner)).invites).toEqual([]);
+});
+
+test('who has joined is let in again when the answer was lost, but not after a removal', async () => {
+  const { user, ask, send } = await cloud.person('again@example.com');
+  const body = { email: user.email, role: 'editor' as const };
+  const { url } = await owner.ask(teamRequests.invite, { org, body });
+  for (const _try of ['first', 'second']) {
+    await ask(invitationRequests.preview, tokenOf(url));
+    expect(await ask(invitationRequests.accept, tokenOf(url))).toEqual({ orgId: org });
+  }
+  await owner.ask(teamRequests.removeMember, { org, user: user.id });
+  expect((await send(invitationRequests.accept, tokenOf(url))).status).toBe(404);
+});
+
+test('nobody comes back by an invitation that they have sent or got before their removal', async () => {
+  const admin = await cloud.person('admin@example.com');
+  const other = await cloud.person('admin.too@example.com');
+  const member = { org, user: admin.user.id };
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id: admin.user.id, role: 'admin' })
+    .execute();
+  const body = { email: other.user.email, role: 'admin' as const };
+  const sent = tokenOf((await admin.ask(teamRequests.invite, { org, body })).url);
+  const share = { email: admin.user.email, includeFutureSites: false };
+  await owner.ask(teamRequests.shareHosting, { org, hosting, body: share });
+  const got = tokenOf(lastLink());
+
+  const setRole = async (role: 'admin' | 'editor') => {
+    const { revision } = await owner.ask(teamRequests.memberAccess, member);
+    const change = { kind: 'role', role, revision } as const;
+    await owner.ask(teamRequests.changeAccess, { ...member, body: change });
+  };
+  const invites = async () => (await snapshotOf(owner)).invites?.length;
+  await setRole('editor');
+  expect([await invites(), (await other.send(invitationRequests.accept, sent)).status]).toEqual([
+    0, 404,
+  ]);
+  await setRole('admin');
+  expect([await invites(), (await other.send(invitationRequests.preview, sent)).status]).toEqual([
+    1, 200,
+  ]);
+  await owner.ask(teamRequests.removeMember, member);
+  expect((await other.send(invitationRequests.accept, sent)).status).toBe(404);
+  expect((await admin.send(invitationRequests.accept, got)).status).toBe(404);
 });
 
 test('an invitation takes no role away that somebody has got meanwhile', async () => {

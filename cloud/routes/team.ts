@@ -18,7 +18,8 @@ export const teamRoutes: Routes<typeof teamRequests> = {
       .where('email', '=', email)
       .executeTakeFirst();
     if (member) throw new Refusal(400, `${email} already belongs to this workspace.`);
-    return invite(request, { workspaceId: request.parts.org, email, role: request.body.role });
+    const { parts, body, user } = request;
+    return invite(request, { workspaceId: parts.org, email, role: body.role, sent_by: user.id });
   }),
 
   cancelInvitation: inWorkspace('manage', async ({ database, access, parts }) => {
@@ -49,6 +50,17 @@ export const teamRoutes: Routes<typeof teamRequests> = {
         .deleteFrom('resource_grants')
         .where('workspace_id', '=', access.workspaceId)
         .where('user_id', '=', parts.user)
+        .execute();
+      // Also those to them: each would be a way back.
+      await open
+        .deleteFrom('invitations')
+        .where('workspace_id', '=', access.workspaceId)
+        .where(({ or, eb, selectFrom }) =>
+          or([
+            eb('sent_by', '=', parts.user),
+            eb('email', '=', selectFrom('users').select('email').where('id', '=', parts.user)),
+          ]),
+        )
         .execute();
     });
     servers.endLapsed();
