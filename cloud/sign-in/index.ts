@@ -1,9 +1,11 @@
 import { betterAuth } from 'better-auth';
+import { getIP } from 'better-auth/api';
 import { SIGN_IN_PATHS, type User } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { openInvitation } from '../invitations.ts';
 import { desktopSignIns } from './desktop.ts';
+import { GuessLimit } from './guesses.ts';
 
 /** The address that a request really came from; set by the server. */
 export const CLIENT_ADDRESS = 'x-trellane-client-address';
@@ -18,7 +20,8 @@ export function createSignIn(options: { database: Database; origin: string; secr
   const service = betterAuth({
     baseURL: origin,
     secret,
-    database: { db: database, type: 'postgres' },
+    // An account that was made by halves would keep its address for ever.
+    database: { db: database, type: 'postgres', transaction: true },
     emailAndPassword: {
       enabled: true,
       // Together they make a taken address an error instead of a success that leads nowhere.
@@ -88,6 +91,21 @@ export function createSignIn(options: { database: Database; origin: string; secr
     logger: { level: 'error' },
   });
 
+  const guesses = new GuessLimit(database);
+  async function signInByPassword(request: Request): Promise<Response> {
+    const { email } = await request
+      .clone()
+      .json()
+      .catch(() => ({}));
+    const address = getIP(request.headers, service.options) ?? '';
+    const answer = await guesses.attempt(`${email}`.toLowerCase(), address, () =>
+      service.handler(request),
+    );
+    if (answer instanceof Response) return answer;
+    const headers = { 'x-retry-after': `${answer.retryAfter}` };
+    return Response.json({ message: TOO_MANY_GUESSES }, { status: 429, headers });
+  }
+
   /** The person whose session cookie came with a request. */
   async function user(headers: Headers): Promise<User | null> {
     if (!headers.has('cookie')) return null;
@@ -112,16 +130,22 @@ export function createSignIn(options: { database: Database; origin: string; secr
       // The library takes a session that it could not read for none.
       if (path === SIGN_IN_PATHS.transfer && !(await user(request.headers)))
         throw new Refusal(401, 'Sign in to continue.');
-      const answer = await inOwnWords(await service.handler(request));
+      const isPassword = path === SIGN_IN_PATHS.signIn;
+      const answer = await inOwnWords(
+        await (isPassword ? signInByPassword(request) : service.handler(request)),
+      );
       // It also reports success when it could not end the session.
       if (path === SIGN_IN_PATHS.signOut && (await user(request.headers)))
         throw new Refusal(503, 'Trellane could not sign you out. Try again in a moment.');
       // A wrong password ends no session.
-      const refused = path === SIGN_IN_PATHS.signIn && answer.status === 401;
+      const refused = isPassword && answer.status === 401;
       return refused ? new Response(answer.body, { status: 403, headers: answer.headers }) : answer;
     },
   };
 }
+
+const TOO_MANY_GUESSES =
+  'Too many wrong passwords were tried for this account. Try again in a quarter of an hour.';
 
 /** All that the sign-in library offers besides stays closed. */
 const OPEN_PATHS: readonly string[] = Object.values(SIGN_IN_PATHS).filter((path) =>

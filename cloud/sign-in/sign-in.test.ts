@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { sql } from 'kysely';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import {
   accountRequests,
   currentSession,
@@ -15,7 +15,7 @@ import { cookieOf, PASSWORD, startTestCloud, type TestCloud } from '../test-clou
 let cloud: TestCloud;
 beforeAll(async () => {
   cloud = await startTestCloud();
-}, 30_000);
+});
 afterAll(() => cloud.close());
 
 const post = (path: string, body: object, headers: Record<string, string> = {}) =>
@@ -110,6 +110,42 @@ test('who guesses passwords is slowed down, and nobody else behind the same prox
   await Promise.all(Array.from({ length: 20 }, () => attempt('203.0.113.7')));
   expect(await attempt('203.0.113.7')).toEqual([429, true]);
   expect(await attempt('203.0.113.8')).toEqual([403, false]);
+});
+
+test('who guesses from many addresses is slowed down too, and does not lock the owner out', async () => {
+  const { user } = await cloud.person('guessed@example.com');
+  const from = async (address: string, password: string) => {
+    const headers = { 'x-forwarded-for': address };
+    return (await post(SIGN_IN_PATHS.signIn, { email: user.email, password }, headers)).status;
+  };
+  expect(await from('192.0.2.1', PASSWORD)).toBe(200);
+  const guesses = await Promise.all(
+    Array.from({ length: 60 }, (_, index) => from(`203.0.113.${100 + index}`, 'a guess')),
+  );
+  expect(guesses.filter((status) => status === 403)).toHaveLength(30);
+  expect(await from('203.0.113.99', PASSWORD)).toBe(429);
+  expect(await from('192.0.2.1', PASSWORD)).toBe(200);
+});
+
+test('an account that was made by halves can be made again', async () => {
+  const owner = await cloud.person('host@example.com');
+  const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const email = 'half@example.com';
+  const { url } = await owner.ask(teamRequests.invite, { org, body: { email, role: 'editor' } });
+  const signUp = async () => {
+    const account = { email, password: PASSWORD, name: 'Half' };
+    const invite = url.split('#invite=')[1] ?? '';
+    const headers = { 'x-trellane-invite': invite, 'x-forwarded-for': '192.0.2.2' };
+    return (await post(SIGN_IN_PATHS.signUp, account, headers)).status;
+  };
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  await sql`alter table credentials add constraint broken check (password is null) not valid`.execute(
+    cloud.database,
+  );
+  expect(await signUp()).toBe(500);
+  log.mockRestore();
+  await sql`alter table credentials drop constraint broken`.execute(cloud.database);
+  expect(await signUp()).toBe(200);
 });
 
 test('a sign-in of unusual size is refused', async () => {
