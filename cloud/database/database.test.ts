@@ -7,7 +7,7 @@ import { type Database, openDatabase, transaction } from './index.ts';
 let database: Database;
 beforeAll(async () => {
   database = await openDatabase({ kind: 'memory' });
-}, 30_000);
+});
 afterAll(() => database.destroy());
 
 const name = async (id: string) =>
@@ -53,4 +53,4 @@ test('a data folder is opened by one process at a time, is private and keeps its
   ]);
   await second.destroy();
   rmSync(folder, { recursive: true });
-}, 30_000);
+});

@@ -19,7 +19,7 @@ let cloud: TestCloud;
 const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
 beforeAll(async () => {
   cloud = await startTestCloud({ gitHubFolder });
-}, 30_000);
+});
 afterAll(() => cloud.close());
 
 /** Opens the page behind “Connect” and names an account there. */

@@ -16,7 +16,7 @@ beforeAll(async () => {
     `<html><head><meta http-equiv="Content-Security-Policy" content="default-src 'self'" /></head></html>`,
   );
   cloud = await startTestCloud({ webFolder, fault: () => fault });
-}, 30_000);
+});
 afterAll(() => cloud.close());
 
 const get = (path: string) => fetch(cloud.origin + path);

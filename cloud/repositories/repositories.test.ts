@@ -45,7 +45,7 @@ beforeAll(async () => {
     .insertInto('resource_grants')
     .values({ ...grant, access: 'view' })
     .execute();
-}, 30_000);
+});
 afterAll(() => cloud.close());
 
 const save = (expectedHead: string | null, files: { path: string; text: string }[]) => ({

@@ -107,7 +107,7 @@ beforeAll(async () => {
     .insertInto('registration_handoffs')
     .values({ ...of('owner'), id: handoff })
     .execute();
-}, 30_000);
+});
 afterAll(() => cloud.close());
 
 /** Who is refused, and how; the request would succeed for the owner. */
