@@ -79,7 +79,7 @@ export const connectionRecord = ({ folder, php }: ServerPlace) => ({
 
 async function begin({ database }: Services, { access, user, siteId, chatId, requestId }: Request) {
   await endExpiredRuns(database);
-  const { id } = await database
+  const begun = await database
     .insertInto('project_runs')
     .values({
       workspace_id: access.workspaceId,
@@ -95,6 +95,7 @@ async function begin({ database }: Services, { access, user, siteId, chatId, req
         .where('project_runs.site_id', '=', siteId),
     )
     .returning('id')
-    .executeTakeFirstOrThrow();
-  return id;
+    .executeTakeFirst();
+  if (!begun) throw new Refusal(409, 'This access was already asked for, for another website.');
+  return begun.id;
 }

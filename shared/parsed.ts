@@ -1,12 +1,19 @@
 import type { z } from 'zod';
 
-/** Parses a value that comes in from outside; a refusal is one sentence, not the validator's report. */
+/** Parses a value that comes in from outside. */
 export function parsed<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   const result = schema.safeParse(value);
   if (result.success) return result.data;
-  const [issue] = result.error.issues;
-  const place = issue?.path.length ? ` (${issue.path.join('.')})` : '';
-  throw new Error(`${issue?.message ?? 'Invalid value'}${place}`);
+  throw new Error(faultOf(result.error));
+}
+
+/** What is wrong with a value, in one sentence: the schema's own, or one in place of the validator's report. */
+export function faultOf({ issues: [issue] }: z.ZodError): string {
+  // The validator's own messages have no full stop.
+  if (issue?.message.endsWith('.')) return issue.message;
+  const unknown = issue?.code === 'unrecognized_keys' ? issue.keys : [];
+  const field = [...(issue?.path ?? []), ...unknown].join('.');
+  return `This request is not valid${field ? ` (${field})` : ''}.`;
 }
 
 /** The value of a JSON text, or nothing when it is none. */

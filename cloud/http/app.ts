@@ -3,6 +3,7 @@ import { type Context, Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import type { z } from 'zod';
 import { type CloudRequest, PATH_PARTS } from '../../shared/cloud/index.ts';
+import { faultOf } from '../../shared/parsed.ts';
 import { SCHEME } from '../../shared/product.ts';
 import type { SignIn } from '../sign-in/index.ts';
 import { readJson, tooLarge } from './body.ts';
@@ -71,9 +72,7 @@ const fits = (name: string, value: string) =>
 function checked(schema: z.ZodType, value: unknown): unknown {
   const result = schema.safeParse(value);
   if (result.success) return result.data;
-  const [issue] = result.error.issues;
-  const field = issue?.path.join('.');
-  throw new Refusal(400, `This request is not valid${field ? ` (${field})` : ''}.`);
+  throw new Refusal(400, faultOf(result.error));
 }
 
 /** Writes are taken from the service's own pages and from the desktop app, not from other websites. */

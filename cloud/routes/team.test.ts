@@ -1,7 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
+  chatRequests,
   hostingRequests,
   invitationRequests,
+  runRequests,
   teamRequests,
   websiteRequests,
   workspaceRequests,
@@ -190,6 +193,39 @@ test('access is changed step by step, each on the state that was seen', async ()
   expect((await owner.send(teamRequests.removeMember, self)).status).toBe(400);
   await member.ask(teamRequests.removeMember, { org, user });
   expect((await member.send(workspaceRequests.snapshot, { org })).status).toBe(404);
+});
+
+test('inputs that the database could not hold are refused in one sentence', async () => {
+  const { user } = await cloud.person('numbers@example.com');
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id: user.id, role: 'reviewer' })
+    .execute();
+  const change = { kind: 'role', role: 'editor', revision: 2 ** 31 } as const;
+  expect(await owner.send(teamRequests.changeAccess, { org, user: user.id, body: change })).toEqual(
+    { status: 400, error: 'This request is not valid (revision).' },
+  );
+  expect(await owner.send(teamRequests.memberAccess, { org, user: 'x' })).toEqual({
+    status: 404,
+    error: 'This request does not exist.',
+  });
+});
+
+test('one request for access leads to one website', async () => {
+  const chat = await owner.ask(chatRequests.create, { org, body: { title: 'Both', siteId: null } });
+  const { id: other } = await cloud.database
+    .insertInto('websites')
+    .values({ workspace_id: org, hosting_id: hosting, name: 'Other', url: 'https://other.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const body = { sourceChatId: chat.id, incidentId: randomUUID(), requestId: randomUUID() };
+  const { id } = await owner.ask(runRequests.generalAccess, { org, site, body });
+  expect((await owner.ask(runRequests.generalAccess, { org, site, body })).id).toBe(id);
+  expect(await owner.send(runRequests.generalAccess, { org, site: other, body })).toEqual({
+    status: 409,
+    error: 'This access was already asked for, for another website.',
+  });
+  await cloud.database.deleteFrom('websites').where('id', '=', other).execute();
 });
 
 test('a disabled website comes back as it was; removing it takes its name and the word', async () => {

@@ -55,7 +55,7 @@ test('a request passes the sender check, then its guard, then its schema', async
   const copyKey = registered.get('trellane:copy-public-key');
   if (!cancel || !copyKey) throw new Error('The channels are missing.');
 
-  await expect(cancel({}, 'no id')).rejects.toThrow();
+  await expect(cancel({}, 'no id')).rejects.toThrow('This request is not valid.');
   expect(serve).not.toHaveBeenCalled();
   guard.mockImplementationOnce(() => {
     throw new Error('Sign-out is in progress.');

@@ -66,6 +66,7 @@ test.each<[...Case, string?]>([
   ['GET', `${site}/repositories/context/file?path=a?b`],
   ['GET', `${site}/repositories/context/file?path=..%2Fsecret`],
   ['GET', '/api/me/learning-consent', null],
+  ['GET', '/api/me', {}],
   ['POST', '/api/support'],
   ['POST', `${report}/${id}/dismiss`, { now: true }],
   ['PUT', `${org}/release-channel`, { channel: 'team' }],

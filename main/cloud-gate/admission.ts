@@ -49,7 +49,8 @@ export function parseCloudRequest(raw: unknown): WindowRequest {
   const { path, method, body } = request;
   const tidyPath = path.replace(/\/+/g, '/');
   for (const [family, refusal] of ownFamilies) if (family.test(tidyPath)) throw new Error(refusal);
-  if (!admitted.some((admits) => admits(path, method, body)))
+  const readsWithBody = method === 'GET' && body !== undefined;
+  if (readsWithBody || !admitted.some((admits) => admits(path, method, body)))
     throw new Error('Unsupported cloud request.');
   return request;
 }

@@ -37,7 +37,7 @@ export const UNFINISHED = ['waiting_for_user', 'impossible'] as const;
 /** In the order in which people choose. */
 export const ACTION_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 
-const revision = z.int().min(1);
+const revision = z.int32().min(1);
 /** What people and agents write, with room for as much as the desktop takes. */
 const editable = {
   title: z.string().max(200).regex(/\S/, 'An Action needs a title.'),
@@ -131,13 +131,13 @@ export type WorkflowTask = z.infer<typeof workflowTask>;
 export const workflowSetting = z.object({
   site_id: id,
   execute: z.boolean(),
-  revision: z.int().min(0),
+  revision: z.int32().min(0),
   delivery: z.object({
     mode: deliveryMode,
     stagingSiteId: id.nullable(),
     instructions: z.string().max(6000),
   }),
-  delivery_revision: z.int().min(0),
+  delivery_revision: z.int32().min(0),
 });
 export type WorkflowSetting = z.infer<typeof workflowSetting>;
 
@@ -240,7 +240,7 @@ export const actionRequests = {
     }),
   }),
   setExecution: request('PUT', '/api/workspaces/{org}/sites/{site}/workflow/execution', {
-    body: z.strictObject({ execute: z.boolean(), revision: z.int().min(0) }),
+    body: z.strictObject({ execute: z.boolean(), revision: z.int32().min(0) }),
   }),
   /** Not answered yet: what an agent does with Actions, and what the app asks in a conversation's name. */
   useTool: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/tool', {
@@ -293,7 +293,7 @@ export const attemptRequests = {
     body: z.strictObject({
       attempt,
       id,
-      sequence: z.int().min(0),
+      sequence: z.int32().min(0),
       text: z.string().max(100_000),
       state: z.enum(['running', 'complete', 'failed']),
       tools: z.array(step).max(200),

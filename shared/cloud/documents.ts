@@ -9,7 +9,7 @@ export const contextDocument = z.object({
   content: z.string(),
   /** SHA-256 of the content's UTF-8 bytes. */
   content_hash: z.string().regex(/^[0-9a-f]{64}$/),
-  revision: z.int().positive(),
+  revision: z.int32().positive(),
   /** The path that the document was made from. */
   source_path: z.string().nullable(),
   /** Other names under which an open tab or a link may still ask for it. */
@@ -52,7 +52,7 @@ export const documentRequests = {
       title: z.string().max(300),
       content: z.string().max(130_000),
       id: id.optional(),
-      revision: z.int().positive().optional(),
+      revision: z.int32().positive().optional(),
     }),
     answer: contextDocument,
   }),

@@ -65,7 +65,7 @@ const contextSaveRequest = z.strictObject({
         executable: z.boolean(),
         /** The context document that the file is, with the revision that was read. */
         id: id.optional(),
-        revision: z.int().nonnegative().optional(),
+        revision: z.int32().nonnegative().optional(),
         title: z.string().optional(),
         data: z.base64().max(Math.ceil(MAX_FILE_BYTES / 3) * 4),
       }),

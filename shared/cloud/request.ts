@@ -35,7 +35,7 @@ export const PATH_PARTS = {
   handoff: z.guid(),
   report: id,
   case: id,
-  user: z.string().regex(/^[A-Za-z0-9-]{1,128}$/),
+  user: id,
   agent: word,
   key: word,
   provider: word,

@@ -28,7 +28,7 @@ export const runnerPolicy = z.strictObject({
 });
 export type RunnerPolicy = z.infer<typeof runnerPolicy>;
 
-const revision = z.int().min(1);
+const revision = z.int32().min(1);
 const recurrence = {
   cadence,
   interval_hours: intervalHours,
@@ -64,7 +64,7 @@ export type ScheduleAction = z.infer<typeof scheduleAction>;
 export const savedSchedule = z.strictObject({
   /** Only of one that is there already. */
   id: id.optional(),
-  revision: z.int().min(0),
+  revision: z.int32().min(0),
   siteId: id,
   target: z.strictObject({ kind: z.enum(['skill', 'task']), id }),
   cadence,

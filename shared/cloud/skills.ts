@@ -8,8 +8,8 @@ import { skillSchedule } from './schedules.ts';
 export const skillParameters = z.record(z.string(), z.json());
 export type SkillParameters = z.infer<typeof skillParameters>;
 
-const version = z.int().positive();
-const revision = z.int().nonnegative();
+const version = z.int32().positive();
+const revision = z.int32().nonnegative();
 export const SUGGESTED_CADENCES = ['daily', 'weekly', 'monthly'] as const;
 const suggestedCadence = z.enum(SUGGESTED_CADENCES);
 /** Texts by their paths beside "SKILL.md". */

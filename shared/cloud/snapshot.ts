@@ -5,7 +5,7 @@ import { id, time } from './request.ts';
 import { workspaceRole } from './roles.ts';
 import { website } from './websites.ts';
 
-const revision = z.number().int().min(0);
+const revision = z.int32().min(0);
 
 /** All that a person may see of a workspace, in the order in which it is shown. */
 export const workspaceSnapshot = z.object({

@@ -19,7 +19,7 @@ const memberAccess = z.object({
   member: z.object({ email: z.string(), role: workspaceRole, all_sites: z.boolean() }),
   editable: z.boolean(),
   roleEditable: z.boolean(),
-  revision: z.number().int().min(1),
+  revision: z.int32().min(1),
   hostings: z.array(z.object({ id, name: z.string(), ...levels, totalSites: z.number().int() })),
   sites: z.array(
     z.object({
@@ -37,7 +37,7 @@ const memberAccess = z.object({
 });
 export type MemberAccess = z.infer<typeof memberAccess>;
 
-const revision = z.number().int().min(1);
+const revision = z.int32().min(1);
 const grantedLevel = z.enum(['none', 'view', 'operate']);
 const accessChange = z.discriminatedUnion('kind', [
   z.strictObject({

@@ -43,7 +43,7 @@ const executionSetup = z.strictObject({
 const agentInstance = z.object({
   id,
   agent_id: z.string(),
-  revision: z.int().min(1),
+  revision: z.int32().min(1),
   connected: z.boolean(),
   enabled: z.boolean(),
   schedule_status: z.enum(['active', 'paused']),
@@ -75,10 +75,10 @@ const agentCatalog = z.object({
 });
 export type AgentCatalog = z.infer<typeof agentCatalog>;
 
-const revision = z.int().min(1);
+const revision = z.int32().min(1);
 export const savedAgent = z
   .strictObject({
-    revision: z.int().min(0),
+    revision: z.int32().min(0),
     connected: z.boolean(),
     parameters: skillParameters,
     additionalContext: z.string().max(12_000),

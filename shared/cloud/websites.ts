@@ -43,11 +43,11 @@ export const website = z.object({
   /** On a staging website: its production website. */
   trellane_site_id: id.nullable(),
   staging_detached_at: time.nullable(),
-  lifecycle_revision: z.number().int().min(1),
+  lifecycle_revision: z.int32().min(1),
 });
 export type Website = z.infer<typeof website>;
 
-const expectedRevision = z.number().int().min(1);
+const expectedRevision = z.int32().min(1);
 
 export const websiteRequests = {
   disable: request('POST', '/api/workspaces/{org}/sites/{site}/disable', {
