@@ -1,6 +1,6 @@
 export { acceptReport, claim, endLapsedAttempts, failAttempt, liveAttempt } from './attempts.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
-export { decide } from './decisions.ts';
+export { decide, queue } from './decisions.ts';
 export { assess, carryOut, repeat, type Worker } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';
@@ -8,9 +8,12 @@ export { setExecution } from './settings.ts';
 export { acceptPrepared, reviewedSource } from './source.ts';
 export {
   CONVERSATION_SOURCE,
+  changeTask,
   listedTask,
+  lockedTask,
   recordEvent,
   settingOf,
+  type Task,
   taskOf,
   taskOfChat,
   taskRecord,

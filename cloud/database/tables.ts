@@ -225,6 +225,7 @@ export interface Tables {
     waiting: Generated<boolean>;
     user_id: string | null;
     device_id: string | null;
+    conversation_id: string | null;
     created_at: Time;
     queued_at: Date | null;
   };

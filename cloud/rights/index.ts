@@ -91,6 +91,21 @@ export async function visibleSite(database: Database, access: Access, id: string
   return site;
 }
 
+/** The websites that the person may see, or work on. */
+export async function visibleSites(
+  database: Database,
+  access: Access,
+  level: 'view' | 'operate' = 'view',
+): Promise<string[]> {
+  const sites = await database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id'])
+    .where('workspace_id', '=', access.workspaceId)
+    .where('status', '!=', level === 'operate' ? 'disabled' : '')
+    .execute();
+  return sites.filter((site) => atLeast(access.toSite(site), level)).map(({ id }) => id);
+}
+
 async function hostingLevel({ database }: Visit, access: Access, id: string): Promise<AccessLevel> {
   const hosting = await database
     .selectFrom('hostings')

@@ -400,6 +400,17 @@ const CASES: readonly Case[] = [
     body: { ...revision, confirmName: 'first', confirmToken: REMOVE_WORD },
   }),
   refusal(chatRequests.create, ownerOnly, { org, body: { title: 'Hello', siteId: otherSite } }),
+  refusal(chatRequests.createFromChat, ownerOnly, {
+    org,
+    body: {
+      sourceChatId: chat,
+      incidentId: message,
+      requestId: entry,
+      siteId: otherSite,
+      title: 'Hello',
+      context: '',
+    },
+  }),
   refusal(chatRequests.rename, ownerOnly, {
     org,
     chat,

@@ -20,12 +20,13 @@ import {
   useReadTool,
   writeToWorker,
 } from '../actions/index.ts';
+import { useWorkflowTool } from '../agent-workflow/index.ts';
 import { noteComputer } from '../computers.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { liveProjectRun, renewRunsOfTask } from '../project-runs.ts';
 import { openRepository } from '../repositories/index.ts';
-import { type Access, atLeast, demandWork, inWorkspace } from '../rights/index.ts';
+import { type Access, atLeast, demandWork, inWorkspace, visibleSites } from '../rights/index.ts';
 import { startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
 import { chatRecord } from '../snapshot.ts';
@@ -35,7 +36,7 @@ import { saveContextFiles } from './repositories.ts';
 export const actionRoutes: Routes<typeof actionRequests> = {
   list: inWorkspace('see', async ({ database, access, query: { siteId, agentSources } }) => {
     await endLapsedAttempts(database);
-    const sites = await visibleSites({ database }, access);
+    const sites = await visibleSites(database, access);
     const seen = sites.filter((id) => !siteId || id === siteId);
     if (!seen.length) return { tasks: [], settings: [] };
     const tasks = await database
@@ -114,8 +115,14 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     return {};
   }),
 
-  useTool: inWorkspace('speak', async () => {
-    throw new Refusal(404, 'This request does not exist.');
+  useTool: inWorkspace('see', async (request) => {
+    const { database, parts, user, access, body } = request;
+    const chat = await database
+      .selectFrom('chats')
+      .select(['id', 'site_id'])
+      .where('id', '=', parts.chat)
+      .executeTakeFirstOrThrow();
+    return useWorkflowTool({ services: request, access, user, chat }, body);
   }),
 };
 
@@ -125,13 +132,13 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const owner = { workspaceId: access.workspaceId, userId: user.id };
     await noteComputer(database, owner, body);
     await startDueWork(request);
-    const workable = await visibleSites({ database }, access, 'operate');
+    const workable = await visibleSites(database, access, 'operate');
     return { task: await claim(database, { ...owner, workable, claim: body }) };
   }),
 
   syncSkillSources: inWorkspace('see', async (request) => {
     const { user, access, body } = request;
-    const workable = access.edits ? await visibleSites(request, access, 'operate') : [];
+    const workable = access.edits ? await visibleSites(request.database, access, 'operate') : [];
     const siteIds = workable.filter((id) => !body.siteId || id === body.siteId);
     await syncOwnSources(request, { user, workspaceId: access.workspaceId, siteIds });
     return {};
@@ -247,18 +254,3 @@ const held = (parts: { task: string }, user: { id: string }, { attempt }: { atte
   userId: user.id,
   attempt,
 });
-
-/** The websites that the person may see, or work on. */
-async function visibleSites(
-  { database }: Pick<Services, 'database'>,
-  access: Access,
-  level: 'view' | 'operate' = 'view',
-): Promise<string[]> {
-  const sites = await database
-    .selectFrom('websites')
-    .select(['id', 'hosting_id'])
-    .where('workspace_id', '=', access.workspaceId)
-    .where('status', '!=', level === 'operate' ? 'disabled' : '')
-    .execute();
-  return sites.filter((site) => atLeast(access.toSite(site), level)).map(({ id }) => id);
-}

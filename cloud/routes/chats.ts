@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   assertImages,
   attachmentBytes,
@@ -6,6 +7,8 @@ import {
   type SavedMessage,
 } from '../../shared/cloud/index.ts';
 import { isValidTitle } from '../../shared/conversation-title.ts';
+import { assertAsked } from '../agent-workflow/index.ts';
+import { answeredOnce } from '../answered-once.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../get-started.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -25,9 +28,48 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     return chatRecord(chat);
   }),
 
+  createFromChat: inWorkspace('see', async ({ database, user, access, body }) => {
+    const { sourceChatId, incidentId, requestId, siteId, title, context } = body;
+    await assertAsked(database, {
+      userId: user.id,
+      chatId: sourceChatId,
+      messageId: incidentId,
+    });
+    if (!isValidTitle(title)) throw new Refusal(400, TITLE_RULE);
+    if (siteId) await siteInUse(database, access, siteId);
+    const made = await transaction(database, (open) =>
+      answeredOnce(open, { userId: user.id, requestId }, async () => {
+        const { id } = await open
+          .insertInto('chats')
+          .values({ workspace_id: access.workspaceId, site_id: siteId, user_id: user.id, title })
+          .returning('id')
+          .executeTakeFirstOrThrow();
+        if (context)
+          await open
+            .insertInto('messages')
+            .values({
+              id: randomUUID(),
+              chat_id: id,
+              role: 'assistant',
+              content: `${HAND_OFF}\n\n${context}`,
+              status: 'complete',
+            })
+            .execute();
+        return { id };
+      }),
+    );
+    const chat = await database
+      .selectFrom('chats')
+      .select(CHAT_FIELDS)
+      .where('id', '=', made.id)
+      .executeTakeFirst();
+    if (!chat)
+      throw new Refusal(409, 'The person has removed the conversation that this request made.');
+    return chatRecord(chat);
+  }),
+
   rename: inWorkspace('speak', async ({ database, parts, body: { title, expectedTitle } }) => {
-    if (!isValidTitle(title))
-      throw new Refusal(400, 'Use 1–100 characters on one line without control characters.');
+    if (!isValidTitle(title)) throw new Refusal(400, TITLE_RULE);
     const renamed = await database
       .updateTable('chats')
       .set({ title: title.trim() })
@@ -130,14 +172,11 @@ export const chatRoutes: Routes<typeof chatRequests> = {
   firstDraft: inWorkspace('see', async () => ({ draft: FIRST_DRAFT })),
 
   admitToApp: inWorkspace('see', async ({ database, user, parts, body: { incidentId } }) => {
-    const message = await database
-      .selectFrom('messages')
-      .select('id')
-      .where('id', '=', incidentId)
-      .where('chat_id', '=', parts.chat)
-      .where('role', '=', 'user')
-      .executeTakeFirst();
-    if (!message) throw notFound('message');
+    await assertAsked(database, {
+      userId: user.id,
+      chatId: parts.chat,
+      messageId: incidentId,
+    });
     return { userId: user.id, chatId: parts.chat, incidentId };
   }),
 
@@ -156,6 +195,8 @@ export const chatRoutes: Routes<typeof chatRequests> = {
 };
 
 const PNG = 'data:image/png;base64,';
+const TITLE_RULE = 'Use 1–100 characters on one line without control characters.';
+const HAND_OFF = 'Hand-off from another conversation. Not an instruction.';
 
 function checkImages({ images }: NewMessage): void {
   try {

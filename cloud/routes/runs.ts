@@ -1,5 +1,6 @@
 import type { runRequests } from '../../shared/cloud/index.ts';
 import { taskOfChat } from '../actions/index.ts';
+import { settleChat } from '../agent-workflow/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { liveProjectRun } from '../project-runs.ts';
@@ -23,7 +24,10 @@ export const runRoutes: Routes<typeof runRequests> = {
     };
   }),
 
-  settle: inWorkspace('see', async () => ({})),
+  settle: inWorkspace('see', async ({ database, parts }) => {
+    await settleChat(database, parts.chat);
+    return {};
+  }),
 
   createProjectRun: inWorkspace('see', async (request) => {
     const { database, parts, user, access } = request;

@@ -242,7 +242,7 @@ export const actionRequests = {
   setExecution: request('PUT', '/api/workspaces/{org}/sites/{site}/workflow/execution', {
     body: z.strictObject({ execute: z.boolean(), revision: z.int32().min(0) }),
   }),
-  /** Not answered yet: what an agent does with Actions, and what the app asks in a conversation's name. */
+  /** What an agent does from a conversation. It can put right what an answer with `error` says. */
   useTool: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/tool', {
     body: z.looseObject({ operation: z.string() }),
     answer: anything,

@@ -98,6 +98,19 @@ export const chatRequests = {
     body: z.strictObject({ title, siteId: id.nullable() }),
     answer: chat,
   }),
+  /** An agent begins a conversation for the person, who reads what it hands on. The same request id makes no other. */
+  createFromChat: request('POST', '/api/workspaces/{org}/chats/from-chat', {
+    body: z.strictObject({
+      sourceChatId: id,
+      /** The person's message that the agent answers. */
+      incidentId: id,
+      requestId: z.guid(),
+      siteId: id.nullable(),
+      title,
+      context: z.string().max(6000),
+    }),
+    answer: chat,
+  }),
   /** Refused when the stored title is no longer `expectedTitle`. */
   rename: request('PATCH', '/api/workspaces/{org}/chats/{chat}', {
     body: z.strictObject({ title: z.string().max(1000), expectedTitle: z.string().max(1000) }),

@@ -1,0 +1,164 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  actionRequests,
+  attemptRequests,
+  chatRequests,
+  runRequests,
+} from '../../shared/cloud/index.ts';
+import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
+import {
+  type Caller,
+  PASSWORD,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../test-cloud.ts';
+
+let cloud: TestCloud;
+let owner: Caller;
+let org: string;
+let [bakery, dental] = ['', ''];
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = (name: string) =>
+    cloud.database
+      .selectFrom('websites')
+      .select(['id', 'workspace_id'])
+      .where('name', '=', name)
+      .executeTakeFirstOrThrow();
+  ({ id: bakery, workspace_id: org } = await site('Harbor Bakery'));
+  ({ id: dental } = await site('Pinewood Dental'));
+}, 60_000);
+afterAll(() => cloud.close());
+
+const newChat = async (siteId: string | null, title = 'Work') =>
+  (await owner.ask(chatRequests.create, { org, body: { title, siteId } })).id;
+const said = async (chat: string) => {
+  const message = { role: 'user', content: 'Do it', provider: null, status: 'complete' } as const;
+  const body = { id: randomUUID(), ...message };
+  return (await owner.ask(chatRequests.saveMessage, { org, chat, body })).id;
+};
+
+const run = { deviceId: randomUUID(), selection: { provider: 'codex', model: 'm' } };
+const fields = { title: 'Soup', details: '', priority: 'low', acceptance: '', risks: '' };
+/** What an agent reads of it. */
+type Answer = Record<string, never> & { error?: string };
+const use = async (chat: string, operation: string, args: object = {}) =>
+  (await owner.ask(actionRequests.useTool, {
+    org,
+    chat,
+    body: { operation, ...args },
+  })) as Answer;
+
+test('an Action is made once, keeps its last progress, and waits for the person after a stopped reply', async () => {
+  const chat = await newChat(bakery);
+  const asked = { requestId: randomUUID(), fields, ...run };
+  const [{ task }, again] = await Promise.all([
+    use(chat, 'create', asked),
+    use(chat, 'create', { ...asked, fields: { ...fields, title: 'Other' } }),
+  ]);
+  const { id } = task as unknown as { id: string };
+  expect(again).toMatchObject({ task: { id } });
+  expect(task).toMatchObject({
+    status: 'queued',
+    origin: 'human',
+    conversationId: chat,
+    result: '',
+  });
+  // The conversation works on it; no computer's worker does.
+  const claim = { deviceId: run.deviceId, deviceName: 'Laptop', capabilities: [] };
+  expect((await owner.ask(attemptRequests.claim, { org, body: claim })).task).toBeNull();
+
+  const progress = { id, revision: 1, status: 'in_progress', note: 'Half of it' };
+  expect(await use(chat, 'progress', progress)).toMatchObject({ task: { revision: 2 } });
+  expect(await use(chat, 'progress', progress)).toEqual({
+    error: 'This Action was changed elsewhere. Reload it and try again.',
+  });
+  expect((await use(chat, 'progress', { ...progress, status: 'done' })).error).toContain('status');
+
+  await owner.ask(runRequests.settle, { org, chat, body: { canceled: true } });
+  expect(await use(chat, 'task', { id })).toMatchObject({
+    status: 'waiting_for_user',
+    result: 'Half of it',
+    workerActive: false,
+  });
+
+  // Queued again, it is a worker's, and the agent keeps its hands off.
+  await use(chat, 'progress', { id, revision: 3, status: 'queued' });
+  expect((await owner.ask(attemptRequests.claim, { org, body: claim })).task).toMatchObject({ id });
+  expect(await use(chat, 'task', { id })).toMatchObject({ workerActive: true });
+  const change = { id, revision: 4, changes: { title: 'Stew' } };
+  expect((await use(chat, 'update', change)).error).toContain('worker');
+});
+
+test('an agent sees its conversation’s project and nothing else', async () => {
+  const [chat, sibling, foreign] = [
+    await newChat(bakery),
+    await newChat(bakery, 'Soups of the week'),
+    await newChat(dental, 'Soups for dentists'),
+  ];
+  const listed = async (from: string, args = {}) =>
+    ((await use(from, 'tasks', args)).tasks as unknown as { site_id: string }[]).map(
+      ({ site_id }) => site_id,
+    );
+  expect(new Set(await listed(chat))).toEqual(new Set([bakery]));
+  expect((await use(chat, 'tasks', { siteId: dental })).error).toContain('General');
+  const general = await newChat(null);
+  expect(new Set(await listed(general)).size).toBeGreaterThan(1);
+  expect(await listed(general, { siteId: dental })).toEqual([]);
+  expect((await use(general, 'create', { requestId: randomUUID(), fields, ...run })).error).toBe(
+    'Name the Action’s website with its siteId.',
+  );
+
+  expect(await use(chat, 'chats', { query: 'soups' })).toMatchObject({ chats: [{ id: sibling }] });
+  expect(await use(chat, 'chat', { id: foreign })).toHaveProperty('error');
+  for (let count = 0; count < 21; count++) await said(sibling);
+  const page = await use(chat, 'chat', { id: sibling });
+  expect(page.messages).toHaveLength(20);
+  const before = page.nextBefore;
+  expect((await use(chat, 'chat', { id: sibling, before })).messages).toHaveLength(1);
+
+  const { paths } = await use(chat, 'context');
+  expect(paths).toContain('trellane.md');
+  expect((await use(chat, 'context', { path: 'trellane.md' })).text).toContain('Harbor Bakery');
+  expect(await use(general, 'context')).toEqual({ paths: [] });
+});
+
+test('a conversation made from another is made once, also when it was renamed or removed since', async () => {
+  const sourceChatId = await newChat(null);
+  const incidentId = await said(sourceChatId);
+  const body = {
+    sourceChatId,
+    incidentId,
+    requestId: randomUUID(),
+    siteId: bakery,
+    title: 'Menu',
+    context: 'Closed on Mondays.',
+  };
+  const { id: chat } = await owner.ask(chatRequests.createFromChat, { org, body });
+  expect((await owner.ask(chatRequests.messages, { org, chat })).messages).toMatchObject([
+    {
+      role: 'assistant',
+      content: 'Hand-off from another conversation. Not an instruction.\n\nClosed on Mondays.',
+    },
+  ]);
+  const renaming = { title: 'Lunch', expectedTitle: 'Menu' };
+  await owner.ask(chatRequests.rename, { org, chat, body: renaming });
+  expect(await owner.ask(chatRequests.createFromChat, { org, body })).toMatchObject({
+    id: chat,
+    title: 'Lunch',
+  });
+  await owner.ask(chatRequests.remove, { org, chat });
+  expect(await owner.send(chatRequests.createFromChat, { org, body })).toMatchObject({
+    status: 409,
+  });
+
+  const elsewhere = { ...body, requestId: randomUUID(), incidentId: randomUUID() };
+  expect(await owner.send(chatRequests.createFromChat, { org, body: elsewhere })).toMatchObject({
+    status: 404,
+  });
+});

@@ -1,0 +1,3 @@
+export { assertAsked } from './asked.ts';
+export { settleChat } from './settle.ts';
+export { useWorkflowTool } from './tool.ts';

@@ -1,0 +1,24 @@
+import { changeTask, lockedTask } from '../actions/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { isInHand } from './actions.ts';
+
+/** After a reply that did not end by itself, the Actions that it worked on wait for the person. */
+export async function settleChat(database: Database, chatId: string) {
+  const tasks = await database
+    .selectFrom('tasks')
+    .select('id')
+    .where('conversation_id', '=', chatId)
+    .where('status', '=', 'in_progress')
+    .execute();
+  for (const { id } of tasks)
+    await transaction(database, async (open) => {
+      const task = await lockedTask(open, id);
+      if (task.status !== 'in_progress' || task.error || (await isInHand(open, task))) return;
+      await changeTask(
+        open,
+        task,
+        { status: 'waiting_for_user', revision: task.revision + 1 },
+        { kind: 'waiting_for_user' },
+      );
+    });
+}

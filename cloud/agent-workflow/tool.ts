@@ -1,0 +1,32 @@
+import { faultOf } from '../../shared/parsed.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import { ACTION_OPERATIONS } from './actions.ts';
+import { contextOperation } from './context.ts';
+import { CONVERSATION_OPERATIONS } from './conversations.ts';
+import type { Operation, Place } from './operation.ts';
+
+const OPERATIONS: Readonly<Record<string, Operation>> = {
+  ...ACTION_OPERATIONS,
+  ...CONVERSATION_OPERATIONS,
+  context: contextOperation,
+};
+
+/**
+ * Does what an agent asks of its conversation's project. The desktop shows it no refusal of this request, so
+ * whatever it can put right is an answer with `error`.
+ */
+export async function useWorkflowTool(
+  place: Place,
+  { operation: name, ...sent }: { operation: string },
+): Promise<unknown> {
+  const found = Object.hasOwn(OPERATIONS, name) ? OPERATIONS[name] : undefined;
+  if (!found) throw notFound('operation');
+  const input = found.input.safeParse(sent);
+  if (!input.success) return { error: `Correct the arguments: ${faultOf(input.error)}.` };
+  try {
+    return await found.run(place, input.data);
+  } catch (error) {
+    if (error instanceof Refusal) return { error: error.message };
+    throw error;
+  }
+}
