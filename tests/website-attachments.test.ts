@@ -4,7 +4,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { createReplyAttachments, type WebsiteAttachment } from '../main/attached-websites/index.ts';
+import { createReplyAttachments } from '../main/attached-websites/index.ts';
 import { createCloudCall } from '../main/cloud-call/index.ts';
 import { startNativeSsh } from '../main/relay/index.ts';
 import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
@@ -77,11 +77,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       onCommand: (_id, state, command) => activity.push(`${command} ${state}`),
       revoked: (message) => activity.push(message),
     });
-    const attach = () =>
-      attachments.tools.call('trellane_website_attach', {
-        workspaceId: site.workspace_id,
-        siteId: site.id,
-      }) as Promise<WebsiteAttachment>;
+    const attach = () => attachments.attach(site.workspace_id, site.id);
     return { ...attachments, api, attach, activity, owner };
   }
 
@@ -104,16 +100,16 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     const documents = await loadWebsiteDocuments(api, websites.site.workspace_id, websites.site.id);
     expect(documents.find(({ path }) => path === 'trellane.md')?.content).toContain('at seven.');
     await expect.poll(runs).toEqual([]);
-    expect(await attach()).toEqual({ error: 'The website attachment session ended.' });
+    await expect(attach()).rejects.toThrow('The website attachment session ended.');
   });
 
   test('attached again after a detachment, it gets a live access under the same request', async () => {
     const { attach, detachAll, close } = await reply();
     requests.length = 0;
-    const early = attach();
+    const early = expect(attach()).rejects.toThrow('The website attachment session ended.');
     await expect.poll(() => requests).toContain('POST ssh');
     detachAll();
-    expect(await early).toEqual({ error: 'The website attachment session ended.' });
+    await early;
 
     await attach();
     detachAll();
@@ -128,10 +124,9 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     const { attach, close } = await reply();
     const { database } = websites.cloud;
     await database.updateTable('members').set({ role: 'reviewer', all_sites: true }).execute();
-    expect(await attach()).toEqual({
-      error:
-        'The current website grant does not permit native server access. Check its saved setup or request access.',
-    });
+    await expect(attach()).rejects.toThrow(
+      'The current website grant does not permit native server access. Check its saved setup or request access.',
+    );
     await expect.poll(runs).toEqual([]);
     await database.updateTable('members').set({ role: 'owner', all_sites: false }).execute();
     close();

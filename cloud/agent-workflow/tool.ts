@@ -22,7 +22,7 @@ export async function useWorkflowTool(
   const found = Object.hasOwn(OPERATIONS, name) ? OPERATIONS[name] : undefined;
   if (!found) throw notFound('operation');
   const input = found.input.safeParse(sent);
-  if (!input.success) return { error: `Correct the arguments: ${faultOf(input.error)}.` };
+  if (!input.success) return { error: `Correct the arguments. ${faultOf(input.error)}` };
   try {
     return await found.run(place, input.data);
   } catch (error) {

@@ -33,6 +33,8 @@ const UNKNOWN_SOURCE = {
   problem: 'The current source binding could not be verified. Inspect it before editing.',
 };
 
+export type PreparedReply = Awaited<ReturnType<typeof prepareReply>>;
+
 /** Finds out what is to be answered, and for whom, and makes the place in which the AI tool works. */
 export async function prepareReply(run: Run, api: CloudCall) {
   const { input, reservation, reporter } = run;
@@ -140,7 +142,6 @@ async function prepareFolder(
     allowed: true,
     onCommand: reporter.showCommand,
     revoked: lost,
-    boundTo: siteId ? orgId : undefined,
   });
   run.attachments = attachments;
 
@@ -161,7 +162,7 @@ async function prepareFolder(
     sshAttached,
     nativeContext,
     deviceSource: source && ((await source) ?? UNKNOWN_SOURCE),
-    attachTools: attachments.tools,
+    attachWebsite: attachments.attach,
     /** Brings the agent's edits to the cloud, while nobody prepares the folder anew. */
     upload: (background: AbortSignal) =>
       Promise.all([

@@ -36,13 +36,17 @@ async function conversation(turns: Turn[], refused?: string) {
     revision: 1,
     result: '',
   };
-  const answers: Record<string, () => unknown> = {
+  const answers: Record<string, (body: { operation?: string }) => unknown> = {
+    me: () => ({ user: { id: 'robin', email: 'robin@example.com', name: '' } }),
     'run-admission': () => ({ userId: 'robin' }),
     messages: () => ({
       chat: { id: chatId, site_id: null, title: 'Menu' },
       messages: [{ id: randomUUID(), role: 'user', content: 'Add the menu' }],
     }),
-    tool: () => ({ ...action }),
+    tool({ operation }) {
+      if (operation === 'update') return { task: { ...action, revision: ++action.revision } };
+      return { ...action };
+    },
   };
   const sent: { path: string; body: unknown }[] = [];
   const started: ProviderRunOptions[] = [];
@@ -72,7 +76,7 @@ async function conversation(turns: Turn[], refused?: string) {
       if (method === 'POST') sent.push({ path, body });
       const name = path.slice(path.lastIndexOf('/') + 1);
       if (method === 'POST' && name === refused) throw new CloudRequestError('Not now.', 503);
-      return answers[name]?.() ?? {};
+      return answers[name]?.(Object(body)) ?? {};
     },
     aiTools,
     workspace: () => folder,
@@ -85,17 +89,7 @@ async function conversation(turns: Turn[], refused?: string) {
     },
     attachments: ({ onCommand }: ReplyOptions) => {
       showCommand = onCommand;
-      return {
-        tools: {
-          definitions: [{ name: 'trellane_task_update', description: '', inputSchema: {} }],
-          async call() {
-            action.revision++;
-            return { task: { ...action } };
-          },
-        },
-        close() {},
-        flush: async () => {},
-      };
+      return { close() {}, flush: async () => {} };
     },
   } as unknown as ChatRunsOptions);
 

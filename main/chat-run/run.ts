@@ -12,7 +12,6 @@ import type {
   ProviderRunOptions,
   SessionDescriptor,
 } from '../providers/index.ts';
-import { combineTools } from '../tools/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
 import { chatContinuation } from './continuation.ts';
@@ -23,6 +22,7 @@ import { turnInstructions, turnRecord } from './prompt.ts';
 import { createReporter } from './reporter.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './reservation.ts';
 import { runtimeMode } from './runtime-mode.ts';
+import { toolOptions } from './tool-options.ts';
 import type { StartRelay, WebsiteAccess } from './website-access.ts';
 
 export interface ChatRunOptions {
@@ -168,9 +168,7 @@ async function startReply(run: Run) {
     ...images,
     ...(nativeContext && { nativeContext }),
     instructions: turnInstructions(admission, website),
-    tools: continuation.wrap(
-      combineTools(trellaneTools({ signal, showStep: reporter.showStep }), prepared.attachTools),
-    ),
+    tools: continuation.wrap(trellaneTools(await toolOptions(run, prepared, api))),
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {

@@ -25,7 +25,9 @@ describe('the progress tool', () => {
     const { steps, note } = started();
     for (let count = 1; count <= 128; count++) await note(`Page ${count}`);
     expect(await note('Page 128')).toEqual({ shown: true });
-    await expect(note('Page 129')).rejects.toThrow('Keep further updates in the final response.');
+    expect(await note('Page 129')).toEqual({
+      error: 'Keep further updates in the final response.',
+    });
     expect(steps).toHaveLength(128);
   });
 
@@ -37,7 +39,9 @@ describe('the progress tool', () => {
     ['a further field', { kind: 'working', message: 'Half way', percent: 50 }],
   ])('refuses %s', async (_, args) => {
     const { steps, tool } = started();
-    await expect(tool.call('trellane_report_progress', args)).rejects.toThrow();
+    expect(await tool.call('trellane_report_progress', args)).toEqual({
+      error: expect.stringContaining('one line with 1 to 240 characters'),
+    });
     expect(steps).toEqual([]);
   });
 

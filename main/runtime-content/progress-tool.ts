@@ -13,8 +13,10 @@ const progressNote = z.strictObject({
     .min(1)
     .max(240)
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to refuse.
-    .regex(/^[^\u0000-\u001f]*$/, 'A progress note is one line without control characters.'),
+    .regex(/^[^\u0000-\u001f]*$/),
 });
+const NOTE_RULE =
+  'A progress note has the kind working, finding or blocked, and a message of one line with 1 to 240 characters. Put it right and send it again.';
 type ProgressNote = z.infer<typeof progressNote>;
 
 /** One finished step of the run's activity, made from a note. */
@@ -52,13 +54,14 @@ export function chatProgressTools(
         },
       },
     ],
-    async call(name: string, args: unknown): Promise<{ shown: boolean }> {
+    async call(name: string, args: unknown): Promise<{ shown: boolean } | { error: string }> {
       signal.throwIfAborted();
       if (name !== TOOL) throw new Error('Unknown progress tool.');
-      const progress = progressNote.parse(args);
+      const progress = progressNote.safeParse(args).data;
+      if (!progress) return { error: NOTE_RULE };
       const note = JSON.stringify(progress);
       if (note === lastShown) return { shown: true };
-      if (shown >= MOST_NOTES) throw new Error('Keep further updates in the final response.');
+      if (shown >= MOST_NOTES) return { error: 'Keep further updates in the final response.' };
       if (!report) return { shown: false };
       report({ id: randomUUID(), name: 'Assistant update', state: 'complete', progress });
       lastShown = note;

@@ -1,6 +1,28 @@
 import type { Chat } from '../cloud/index.ts';
 import type { AiSelection } from './selection.ts';
 
+/** The pages that an agent may ask for. */
+export const AGENT_PAGES = [
+  'hostings',
+  'connectors',
+  'library',
+  'schedules',
+  'actions',
+  'team',
+  'contact',
+  'websites',
+  'settings',
+] as const;
+/** The sections of a website's settings that an agent may ask for. */
+export const WEBSITE_SECTIONS = [
+  'overview',
+  'study',
+  'connections',
+  'repositories',
+  'publishing',
+  'sharing',
+] as const;
+
 /**
  * What an agent's tool asks of the window. The window ignores it when `actorId` is not the person who is
  * signed in there.

@@ -1,4 +1,4 @@
-export type { AppAction } from './app-action.ts';
+export { AGENT_PAGES, type AppAction, WEBSITE_SECTIONS } from './app-action.ts';
 export {
   type LiveRun,
   RESPONSE_ENDING,

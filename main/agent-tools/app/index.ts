@@ -1,0 +1,61 @@
+import { isObject, type JsonObject } from '../../../shared/parsed.ts';
+import { safeToolMessage } from '../../errors/index.ts';
+import type { ToolGroup } from '../../tools/index.ts';
+import type { AgentToolOptions } from '../options.ts';
+import { currentPerson } from '../person.ts';
+import { accountTool, inventoryTool } from './account.ts';
+import { attachTool } from './attach.ts';
+import { createTool, openTool, renameTool } from './conversations.ts';
+import { navigateTool, websiteSettingsTool } from './pages.ts';
+import { procedureTool } from './procedure.ts';
+import { workspaceOf } from './workspace.ts';
+
+const TOOLS = [
+  accountTool,
+  inventoryTool,
+  renameTool,
+  procedureTool,
+  websiteSettingsTool,
+  createTool,
+  openTool,
+  attachTool,
+  navigateTool,
+];
+
+/**
+ * The tools that work with the app itself. Every call reads anew who is signed in, and a website's conversation
+ * stays within its own workspace.
+ */
+export const appTools = (options: AgentToolOptions): ToolGroup => ({
+  definitions: TOOLS.map(({ definition }) => definition),
+  async call(name, args) {
+    options.signal.throwIfAborted();
+    const tool = TOOLS.find(({ definition }) => definition.name === name);
+    if (!tool || !isObject(args)) throw new Error('Invalid app operation.');
+    if (Object.keys(args).some((key) => !(key in tool.input.shape)))
+      throw new Error('Unexpected app operation argument.');
+    try {
+      await assertInScope(options, name, args);
+      return await tool.run(options, tool.input.parse(args));
+    } catch (error) {
+      const message = safeToolMessage(error);
+      if (message) return { error: message };
+      throw error;
+    }
+  },
+});
+
+async function assertInScope(options: AgentToolOptions, name: string, args: JsonObject) {
+  const { orgId, siteId, userId } = options;
+  if (siteId && 'workspaceId' in args && args.workspaceId !== orgId)
+    throw new Error(
+      'Use this conversation’s workspace. Open General workspace for another workspace.',
+    );
+  await currentPerson(options);
+  const namesChat = name === openTool.definition.name || name === renameTool.definition.name;
+  if (!siteId || !namesChat) return;
+  const { chats } = await workspaceOf(options, orgId);
+  const named = chats.find(({ id }) => id === args.chatId);
+  if (named?.user_id !== userId || named.site_id !== siteId)
+    throw new Error('The conversation is unavailable in this saved website.');
+}

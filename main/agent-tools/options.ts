@@ -1,0 +1,26 @@
+import type { AiSelection, AppAction, ToolActivityStep } from '../../shared/runs/index.ts';
+import type { WebsiteAttachment } from '../attached-websites/index.ts';
+import type { CloudCall } from '../cloud-call/index.ts';
+
+type WithoutActor<Action> = Action extends unknown ? Omit<Action, 'actorId'> : never;
+
+/** The reply whose agent uses the tools. */
+export interface AgentToolOptions {
+  /** Ends with the reply. */
+  api: CloudCall;
+  orgId: string;
+  chatId: string;
+  /** Null in a General conversation. */
+  siteId: string | null;
+  /** Whom the reply is for. */
+  userId: string;
+  /** The person's message that the reply answers. */
+  incidentId: string;
+  deviceId: string;
+  selection: AiSelection;
+  signal: AbortSignal;
+  showStep: (step: ToolActivityStep) => void;
+  /** Asks something of the window. No tool waits for it, or knows what came of it. */
+  appAction: (action: WithoutActor<AppAction>) => void;
+  attachWebsite: (workspaceId: string, siteId: string) => Promise<WebsiteAttachment>;
+}
