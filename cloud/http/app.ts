@@ -28,7 +28,7 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
 
   app.use(async (context, next) => {
     const injected = fault?.(context.req.method, context.req.path);
-    if (injected) return faulty(injected, next);
+    if (injected) return faulty(injected, context, next);
     await next();
   });
   app.use(async ({ req }, next) => {

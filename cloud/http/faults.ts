@@ -1,15 +1,19 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Context } from 'hono';
 
 /** A way in which a test lets the service fail its callers. */
 export type Fault =
   | { kind: 'late'; milliseconds: number }
   | { kind: 'status'; status: number; retryAfter?: number; error?: string; code?: string }
   | { kind: 'html'; status: number }
-  | { kind: 'half-json' };
+  | { kind: 'half-json' }
+  /** The request is carried out, and its answer never arrives whole. */
+  | { kind: 'lost' };
 
-/** Only a late answer is a real one. */
+/** Only a late or lost answer is a real one. */
 export async function faulty(
   fault: Fault,
+  context: Context,
   answer: () => Promise<void>,
 ): Promise<Response | undefined> {
   switch (fault.kind) {
@@ -28,8 +32,12 @@ export async function faulty(
         headers: { 'Content-Type': 'text/html' },
       });
     case 'half-json':
-      return new Response('{"workspaces":[{"id":"', {
-        headers: { 'Content-Type': 'application/json' },
-      });
+      return halfAnswer();
+    case 'lost':
+      await answer();
+      context.res = halfAnswer();
   }
 }
+
+const halfAnswer = () =>
+  new Response('{"workspaces":[{"id":"', { headers: { 'Content-Type': 'application/json' } });

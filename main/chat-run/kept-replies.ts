@@ -84,7 +84,8 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
         const conversation = { org: reply.orgId, chat: reply.chatId };
         await tell(api, chatRequests.saveMessage, { ...conversation, body: reply.message });
         if (reply.interrupted)
-          void tell(api, runRequests.settle, { ...conversation, body: { canceled: true } }).catch(
+          // Before the next reply takes up its Actions again.
+          await tell(api, runRequests.settle, { ...conversation, body: { canceled: true } }).catch(
             () => {},
           );
       }

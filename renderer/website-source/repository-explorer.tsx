@@ -19,7 +19,7 @@ import { githubConnectionChangedEvent } from '../connections/index.tsx';
 import { Alert, AlertDescription, Button, IconButton, Modal } from '../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { ProjectTree } from '../repositories/index.ts';
-import { useLoad, useWindowEvent } from '../window/index.ts';
+import { appActionEvent, useLoad, useWindowEvent } from '../window/index.ts';
 import { RepositorySuggestion } from './create-repository.tsx';
 import { RepositoryChooser } from './repository-chooser.tsx';
 import { websiteSource } from './source.ts';
@@ -94,12 +94,9 @@ function Explorer(props: RepositoryExplorerProps) {
       if (isWanted()) setHint(found);
     }
   }, key);
-  useWindowEvent(
-    'trellane:app-action',
-    (action: { kind: string; orgId: string; siteId: string }) => {
-      if (action.kind === 'refresh' && action.orgId === orgId && action.siteId === siteId) reload();
-    },
-  );
+  useWindowEvent(appActionEvent, (action: { kind: string; orgId: string; siteId: string }) => {
+    if (action.kind === 'refresh' && action.orgId === orgId && action.siteId === siteId) reload();
+  });
 
   useWindowEvent(CHANGED, (changed: { orgId: string; siteId: string }) => {
     if (changed.orgId === orgId && changed.siteId === siteId) reload();

@@ -1,5 +1,10 @@
 // What every screen may need of the window around it.
 export {
+  type AppActionDetail,
+  type AppActionSource,
+  appActionEvent,
+} from './app-action-event.ts';
+export {
   type Ai,
   type Navigate,
   NavigationContext,

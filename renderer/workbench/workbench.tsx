@@ -18,6 +18,7 @@ import {
   useWindowStore,
   useWorkspace,
 } from '../window/index.ts';
+import { AgentActions, forgetDestination } from './agent/index.tsx';
 import { CloseTabDialog } from './close-tab-dialog.tsx';
 import { CommandMenu } from './command-menu/index.tsx';
 import { ContextDrawer, ContextPanel } from './context-side.tsx';
@@ -94,6 +95,7 @@ export function Workbench(props: WorkbenchProps) {
   const focusAfterChange = useFocusAfterChange(layout);
   const side = useSidePanels(layout, update, focusAfterChange);
   const navigate = useLatest<Navigate>((...target) => {
+    forgetDestination(user.id);
     side.closeDrawers();
     goTo(...target);
     focusAfterChange(keepFocus);
@@ -102,8 +104,11 @@ export function Workbench(props: WorkbenchProps) {
   const selectWebsite = (siteId: string) => update((latest) => selectSite(latest, siteId));
   const changeSite = (siteId: string, next: (view: WorkbenchView) => WorkbenchView) =>
     update((latest) => changeView(latest, siteId, next));
-  const change = (next: (view: WorkbenchView) => WorkbenchView) =>
+  /** What the person does; the layout also changes by itself when a reply ends. */
+  const change = (next: (view: WorkbenchView) => WorkbenchView) => {
+    forgetDestination(user.id);
     changeSite(current().selectedSite, next);
+  };
 
   const website = data.sites.find(({ id }) => id === layout.selectedSite);
   const view = viewOf(layout, layout.selectedSite);
@@ -145,6 +150,7 @@ export function Workbench(props: WorkbenchProps) {
     cancel: running.cancel,
     onNotice: setNotice,
     remove(tab) {
+      forgetDestination(user.id);
       changeSite(tab.siteId, (latest) => closeTab(latest, tab.id, tab.siteId));
       focusAfterChange(focusActiveTab);
     },
@@ -376,6 +382,13 @@ export function Workbench(props: WorkbenchProps) {
             </ContextPanel>
           )}
         </div>
+        <AgentActions
+          shownChatId={isChatPage ? activeTab?.chatId : undefined}
+          openChat={tabs.chooseChat}
+          selectWebsite={selectWebsite}
+          goTo={goTo}
+          onNotice={setNotice}
+        />
         <StatusBar onSettings={() => navigate('settings')} />
         <NavigationDrawer open={side.leftDrawer} onOpenChange={side.setLeftDrawer}>
           {sidebar}

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './ai-tools.ts';
 import { connectAiTool, startSignedIn } from './signed-in-app.ts';
+import { talkIn } from './talk.ts';
 import { hasSshServer, serveExampleWebsites } from './website-server.ts';
 
 /** A person talks to the AI tool of this connection, in the app as they have it. */
@@ -32,15 +33,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     server?.close();
   });
 
-  /** The conversation on screen; those of other tabs stay in the page. */
-  const conversation = () => started.app.page.locator('.surface[data-shown]').last();
-  const button = (name: string) => conversation().getByRole('button', { name, exact: true });
-
-  async function say(text: string) {
-    const field = conversation().getByLabel('Message Trellane');
-    await field.fill(text);
-    await field.press('Enter');
-  }
+  const { conversation, button, say, savedReply } = talkIn(() => started);
 
   const isSaved = (content: string) =>
     expect
@@ -52,25 +45,6 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
           .execute(),
       )
       .toHaveLength(1);
-
-  /** The newest message that is saved, once it is a reply to this one. */
-  async function savedReply(to: string) {
-    const rows = () =>
-      started.cloud.database
-        .selectFrom('messages')
-        .select(['role', 'content', 'status', 'tool_activity'])
-        .orderBy('position', 'desc')
-        .limit(2)
-        .execute();
-    await expect
-      .poll(async () => (await rows()).map(({ role, content }) => [role, content])[1], {
-        timeout: 30_000,
-      })
-      .toEqual(['user', to]);
-    const [reply] = await rows();
-    if (!reply) throw new Error('There is no reply.');
-    return reply;
-  }
 
   const nothingRuns = () => expect.poll(running, { timeout: 10_000 }).toEqual([]);
 
@@ -239,12 +213,11 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     await say('#help');
     await savedReply('#help');
     await expect.poll(running).not.toEqual([]);
-    await page.keyboard.press('Meta+\\');
+    await page.getByRole('button', { name: 'General workspace', exact: true }).click();
     const message = `#tool trellane_website_attach ${JSON.stringify({ workspaceId, siteId })}\n#slow`;
-    await page.locator(':focus').fill(message);
-    await page.keyboard.press('Enter');
+    await say(message);
     await page.getByText('slow word 2').waitFor();
-    if (hasSshServer) expect(await accesses()).toHaveLength(2);
+    if (hasSshServer) expect(await accesses()).toHaveLength(1);
     await page.getByRole('button', { name: 'Choose workspace' }).click();
     await page.getByRole('menuitem', { name: 'Sign out' }).click();
     await page.getByRole('button', { name: 'Continue in browser' }).waitFor({ timeout: 30_000 });

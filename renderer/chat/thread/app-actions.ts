@@ -1,11 +1,7 @@
 import type { AppAction } from '../../../shared/runs/index.ts';
+import { type AppActionSource, appActionEvent } from '../../window/index.ts';
 
-/** Raised on the window with what an agent asks of the app. */
-export const appActionEvent = 'trellane:app-action';
-
-type Source = { sourceOrgId: string; sourceChatId: string; sourceRunId?: string };
-
-export const raiseAppAction = (action: AppAction, source: Source) =>
+export const raiseAppAction = (action: AppAction, source: AppActionSource) =>
   window.dispatchEvent(new CustomEvent(appActionEvent, { detail: { ...action, ...source } }));
 
 /** What an agent begins only after its reply has ended well. */
@@ -20,7 +16,7 @@ export class DeferredActions {
     return true;
   }
 
-  raise(source: Source) {
+  raise(source: AppActionSource) {
     for (const { action, ...own } of this.actions.values())
       raiseAppAction(action, { ...source, ...own });
   }

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AppAction, RunEvent, RunSnapshot } from '../../../shared/runs/index.ts';
-import { appActionEvent } from './app-actions.ts';
+import { appActionEvent } from '../../window/index.ts';
 import { type ReplyUpdate, ResponseEnded } from './messages.ts';
 import { streamResponse } from './stream-response.ts';
 

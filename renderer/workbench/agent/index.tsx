@@ -1,0 +1,141 @@
+import { useEffect, useRef, useState } from 'react';
+import type { Chat } from '../../../shared/cloud/index.ts';
+import { queueDiscoveryLaunch } from '../../chat/index.tsx';
+import { t } from '../../language/index.ts';
+import {
+  type AppActionDetail,
+  appActionEvent,
+  type Navigate,
+  usePerson,
+  useWindowEvent,
+  useWindowState,
+  useWindowStore,
+  useWorkspace,
+} from '../../window/index.ts';
+import {
+  type AgentDestination,
+  forgetDestination,
+  isId,
+  keepDestination,
+  pendingDestination,
+  readDestination,
+} from './destination.ts';
+import { useStudyStart } from './use-study-start.ts';
+
+export { forgetDestination } from './destination.ts';
+
+type AgentActionsProps = {
+  /** The conversation that the person looks at. */
+  shownChatId: string | undefined;
+  openChat: (chat: Chat) => void;
+  selectWebsite: (siteId: string) => void;
+  /** Without the workbench's own, which ends a wish of the agent. */
+  goTo: Navigate;
+  onNotice: (notice: string) => void;
+};
+
+/**
+ * Does what agents ask of the window. It leads the person elsewhere only once no reply is running, and not when
+ * they have gone elsewhere themselves.
+ */
+export function AgentActions(props: AgentActionsProps) {
+  const { shownChatId, openChat, selectWebsite, goTo, onNotice } = props;
+  const { id: userId } = usePerson();
+  const { orgId, ready } = useWorkspace();
+  const store = useWindowStore();
+  const busy = useWindowState((state) => state.busy);
+  const requestStudy = useStudyStart(onNotice);
+  const [wishes, setWishes] = useState(0);
+  /** The nonce of the destination on whose way the window is. */
+  const underWay = useRef('');
+  const own = useRef<string>(undefined);
+  const handedOver = useRef<string>(undefined);
+  const isMounted = useRef(false);
+
+  useWindowEvent(appActionEvent, (action: AppActionDetail | null) => {
+    if (!action || (action.sourceOrgId ?? orgId) !== orgId) return;
+    if (action.actorId !== userId || !isId(action.orgId)) return;
+    switch (action.kind) {
+      case 'study-start':
+        return requestStudy(action);
+      case 'refresh':
+        if (action.orgId === orgId) store.refreshForAgent(orgId).catch(() => {});
+        return;
+      case 'exploration-start':
+        if (!isId(action.runId) || !isId(action.chatId)) return;
+        queueDiscoveryLaunch(action.orgId, action.chatId);
+        return raise({ ...action, kind: 'chat-open', chat: { id: action.chatId } });
+    }
+    // An agent steers the screen only while the person looks at its conversation.
+    if (action.sourceChatId && action.sourceChatId !== shownChatId) return;
+    const chatId = action.kind === 'chat-open' ? action.chat?.id : undefined;
+    const kept = keepDestination(userId, { ...action, chatId });
+    if (!kept) return;
+    own.current = kept;
+    setWishes((count) => count + 1);
+  });
+
+  async function follow(destination: AgentDestination, isCurrent: () => boolean) {
+    const { data } = await store.refreshForAgent(destination.orgId);
+    if (!isCurrent()) return;
+    if (destination.orgId !== orgId) {
+      handedOver.current = own.current;
+      store.selectWorkspace(destination.orgId);
+      return;
+    }
+    const hasSite = (siteId: string) => data.sites.some(({ id }) => id === siteId);
+    switch (destination.kind) {
+      case 'chat-open': {
+        const chat = data.chats.find(({ id }) => id === destination.chatId);
+        if (!chat || (chat.site_id && !hasSite(chat.site_id))) throw new Error('Gone');
+        forgetDestination(userId);
+        store.includeChat(orgId, chat);
+        return openChat(chat);
+      }
+      case 'website-settings':
+        if (!hasSite(destination.siteId)) throw new Error('Gone');
+        forgetDestination(userId);
+        selectWebsite(destination.siteId);
+        return goTo('website-settings', destination.section);
+      case 'navigate':
+        forgetDestination(userId);
+        return goTo(destination.page);
+    }
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each wish is looked at anew
+  useEffect(() => {
+    const text = pendingDestination(userId);
+    if (!ready || busy || !text) return;
+    const destination = readDestination(text);
+    if (!destination) return forgetDestination(userId);
+    if (destination.nonce === underWay.current) return;
+    underWay.current = destination.nonce;
+    own.current = text;
+    const isPending = () => isMounted.current && pendingDestination(userId) === text;
+    const isCurrent = () => isPending() && !store.getState().busy;
+    follow(destination, isCurrent)
+      .catch(() => {
+        if (!isCurrent()) return;
+        forgetDestination(userId);
+        onNotice(t('common.WorkbenchTheDestinationCouldNotBeRefreshed'));
+      })
+      .finally(() => {
+        // Another reply began meanwhile; after it the way goes on.
+        if (isPending() && store.getState().busy) underWay.current = '';
+      });
+  }, [orgId, ready, busy, wishes]);
+
+  useEffect(() => {
+    isMounted.current = true;
+    return () => {
+      isMounted.current = false;
+      const isOwn = own.current && pendingDestination(userId) === own.current;
+      if (isOwn && handedOver.current !== own.current) forgetDestination(userId);
+    };
+  }, [userId]);
+
+  return null;
+}
+
+const raise = (detail: object) => window.dispatchEvent(new CustomEvent(appActionEvent, { detail }));

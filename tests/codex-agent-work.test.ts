@@ -1,0 +1,3 @@
+import { testAgentWork } from './support/agent-work.ts';
+
+testAgentWork('ChatGPT');

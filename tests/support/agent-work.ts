@@ -1,0 +1,186 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Fault } from '../../cloud/http/faults.ts';
+import { placeAiTools } from './ai-tools.ts';
+import { startApp } from './app.ts';
+import { connectAiTool, startSignedIn } from './signed-in-app.ts';
+import { talkIn } from './talk.ts';
+
+/** The agent of this connection steers the app and records its work, as people ask it to. */
+export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
+  const { folder } = placeAiTools();
+  const environment = { TRELLANE_AI_TOOLS: folder };
+  let started: Awaited<ReturnType<typeof startSignedIn>>;
+  /** How the next request to such a path fails. */
+  let fault: { path: RegExp; fault: Fault } | undefined;
+  let [org, bakery] = ['', ''];
+
+  beforeAll(async () => {
+    started = await startSignedIn(environment, {
+      fault(method, path) {
+        if (method !== 'POST' || !fault?.path.test(path)) return;
+        const { fault: kind } = fault;
+        fault = undefined;
+        return kind;
+      },
+    });
+    const { page } = started.app;
+    page.setDefaultTimeout(15_000);
+    await connectAiTool(page, connection);
+    ({ workspace_id: org, id: bakery } = await started.cloud.database
+      .selectFrom('websites')
+      .select(['workspace_id', 'id'])
+      .where('name', '=', 'Harbor Bakery')
+      .executeTakeFirstOrThrow());
+  });
+  afterAll(async () => {
+    await started?.app.stop();
+    await started?.cloud.close();
+  });
+
+  const { conversation, say, savedReply } = talkIn(() => started);
+  const choose = (name: string) =>
+    started.app.page.getByRole('button', { name, exact: true }).click();
+  const tool = (name: string, args: object) => `#tool ${name} ${JSON.stringify(args)}`;
+  const told = async (...lines: string[]) => {
+    const message = lines.join('\n');
+    await say(message);
+    return (await savedReply(message)).content;
+  };
+
+  test('an asked-for page opens when the reply has ended, unless the person went elsewhere', async () => {
+    const { page } = started.app;
+    const settings = { workspaceId: org, siteId: bakery, section: 'repositories' };
+    await say(`${tool('trellane_website_settings', settings)}\n#think 1`);
+    await conversation().getByText('trellane_website_settings answered').waitFor();
+    expect(await page.getByRole('tab', { name: 'Repository' }).count()).toBe(0);
+    await page.getByRole('tab', { name: 'Repository', selected: true }).waitFor();
+
+    await choose('Back to conversation');
+    await say(`${tool('trellane_navigate', { page: 'team' })}\n#think 2`);
+    await conversation().getByText('trellane_navigate answered').waitFor();
+    await choose('Hostings');
+    await page.getByRole('status').getByText('Ready').waitFor();
+    await page.waitForTimeout(1000);
+    await page.getByRole('heading', { name: 'Hostings' }).waitFor();
+    await choose('Back to conversation');
+  });
+
+  test('what the agent can put right it reads, and does right in the same reply', async () => {
+    const note = (message: string) =>
+      tool('trellane_report_progress', { kind: 'working', message });
+    const ask = (...answers: string[]) =>
+      tool('trellane_ask', { question: 'Which colour?', answers });
+    const text = await told(
+      note('x'.repeat(300)),
+      tool('trellane_help', { path: 'colours.md' }),
+      ask('Green'),
+      note('Looking for colours'),
+      tool('trellane_help', { path: 'trellane.md' }),
+      ask('Green', 'Blue'),
+    );
+    expect(text).toMatch(/refused: \{"error":"A progress note has .+1 to 240 characters/);
+    expect(text).toContain('refused: {"error":"Choose an exact module from trellane.md."}');
+    expect(text).toContain('refused: {"error":"Give two to four answers');
+    expect(text).toContain('answered: {"path":"trellane.md","content":"# Trellane app guide');
+    expect(text.match(/answered/g)).toHaveLength(3);
+    await conversation().getByRole('button', { name: 'Blue', exact: true }).waitFor();
+  });
+
+  test('a rename that crosses the person’s own is refused, and theirs stays', async () => {
+    const { database } = started.cloud;
+    const chat = await database
+      .selectFrom('chats')
+      .select(['id', 'title'])
+      .where('site_id', '=', bakery)
+      .orderBy('created_at', 'desc')
+      .executeTakeFirstOrThrow();
+    await database
+      .updateTable('chats')
+      .set({ title: 'The person’s own' })
+      .where('id', '=', chat.id)
+      .execute();
+    const rename = { workspaceId: org, chatId: chat.id, title: 'The agent’s' };
+    const text = await told(tool('trellane_chat_rename', { ...rename, expectedTitle: chat.title }));
+    expect(text).toContain('renamed elsewhere');
+    const { title } = await database
+      .selectFrom('chats')
+      .select('title')
+      .where('id', '=', chat.id)
+      .executeTakeFirstOrThrow();
+    expect(title).toBe('The person’s own');
+  });
+
+  test('an Action that a killed app left in progress is found again and finished', async () => {
+    const action = {
+      requestId: randomUUID(),
+      fields: {
+        title: 'Write the new menu',
+        details: 'Soups first.',
+        priority: 'high',
+        acceptance: 'The menu names five soups.',
+        risks: '',
+      },
+    };
+    await told(tool('trellane_task_create', action));
+    const { app, cloud } = started;
+    const task = await cloud.database
+      .selectFrom('tasks')
+      .select(['id', 'revision'])
+      .where('title', '=', 'Write the new menu')
+      .executeTakeFirstOrThrow();
+    const progress = (revision: number, status: string, note: string) =>
+      tool('trellane_task_progress', { id: task.id, revision, status, note });
+    await say(`${progress(task.revision, 'in_progress', 'Three soups stand.')}\n#silent`);
+    await conversation().getByText('trellane_task_progress answered').waitFor();
+    app.process.kill('SIGKILL');
+    await expect.poll(() => app.process.signalCode).toBe('SIGKILL');
+
+    started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+    started.app.page.setDefaultTimeout(15_000);
+    const found = await told(tool('trellane_tasks', {}));
+    const [, revision] = /"status":"waiting_for_user".*?"revision":(\d+)/.exec(found) ?? [];
+    expect(found).toContain('"result":"Three soups stand."');
+    const finished = await told(progress(Number(revision), 'complete', 'Five soups stand.'));
+    expect(finished).toContain('"status":"complete"');
+    await choose('Actions');
+    await started.app.page.getByText('Write the new menu', { exact: true }).waitFor();
+    await choose('Back to conversation');
+  });
+
+  test('from General the agent begins a conversation in another workspace, once, and it opens there', async () => {
+    const { page } = started.app;
+    const { database } = started.cloud;
+    const { user_id } = await database
+      .selectFrom('members')
+      .select('user_id')
+      .where('workspace_id', '=', org)
+      .executeTakeFirstOrThrow();
+    const { id: workspaceId } = await database
+      .insertInto('workspaces')
+      .values({ name: 'Second studio' })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    await database
+      .insertInto('members')
+      .values({ workspace_id: workspaceId, user_id, role: 'owner' })
+      .execute();
+
+    await choose('General workspace');
+    const create = tool('trellane_chat_create', {
+      workspaceId,
+      requestId: randomUUID(),
+      siteId: null,
+      title: 'Autumn plans',
+      context: 'The menu changes in October.',
+    });
+    fault = { path: /from-chat$/, fault: { kind: 'lost' } };
+    const text = await told(create, create);
+    expect(text).toMatch(/refused.*answered/s);
+    await page.getByRole('tab', { name: 'Autumn plans', selected: true }).waitFor();
+    await conversation().getByText('The menu changes in October.').waitFor();
+    await page.getByText('Second studio', { exact: true }).waitFor();
+    const made = database.selectFrom('chats').select('id').where('title', '=', 'Autumn plans');
+    expect(await made.execute()).toHaveLength(1);
+  });
+}
