@@ -153,6 +153,17 @@ test('a reply names the skills that the website uses, after every change of them
     'Look at the footer, too.',
     { extraContext: 'Closed on Mondays.' },
   ]);
+
+  const folder = await prepare();
+  await writeFile(join(folder, `.trellane/skills/${id}/SKILL.md`), 'Name the holidays.');
+  const save = createContextSave({ api, folder, orgId, siteId, documents: await documents() });
+  await save.saveSkills(new AbortController().signal);
+  expect(await known()).toMatchObject([
+    '3',
+    'Name the holidays.',
+    { extraContext: 'Closed on Mondays.' },
+  ]);
+  expect(await readdir(folder)).not.toContain('context-recovery.md');
 });
 
 test('a question that follows an edit at once finds the context as the edit has left it', async () => {
