@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import type {
   ActionSource,
   TaskEvent,
@@ -15,7 +16,12 @@ const RECORDED = ['title', 'priority', 'details', 'acceptance', 'risks', 'status
 const recorded = (task: Task) =>
   Object.fromEntries(RECORDED.map((name) => [name, task[name]])) as TaskEvent['details']['current'];
 
-export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask> {
+type RecordFields = (typeof LISTED)[number] | 'source' | 'delivery' | 'discussion';
+
+export function taskRecord(
+  task: Pick<Task, RecordFields>,
+  attempt?: string,
+): Sendable<WorkflowTask> {
   const { error, selection, delivery, outcome, discussion, queued_at } = task;
   return {
     id: task.id,
@@ -41,21 +47,46 @@ export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask>
   };
 }
 
-/** A list is read every few seconds, so it names the procedures and leaves their texts out. */
-export function listedTask(task: Task): Sendable<WorkflowTask> {
-  const { kind, skill, agent, requireApproval } = task.source;
-  const record = taskRecord(task);
-  return {
-    ...record,
-    ...(record.delivery && { delivery: { ...record.delivery, artifact: undefined } }),
-    source: {
-      kind,
-      ...(skill && { skill: { id: skill.id, name: skill.name, version: skill.version } }),
-      ...(agent && { agent: { name: agent.name, version: agent.version } }),
-      ...(requireApproval && { requireApproval }),
-    },
-  };
+/** A list is read every few seconds, so the database leaves out what is long and nobody reads there. */
+export async function listedTasks(
+  database: Database,
+  siteIds: readonly string[],
+): Promise<Sendable<WorkflowTask>[]> {
+  const tasks = await database
+    .selectFrom('tasks')
+    .select(LISTED)
+    .select([
+      sql<ActionSource>`source - 'instance' - 'relatedSkills' - 'executor'
+        #- '{skill,instructions}' #- '{skill,files}' #- '{agent,instructions}' #- '{agent,files}'`.as(
+        'source',
+      ),
+      sql<Task['delivery']>`delivery - 'artifact'`.as('delivery'),
+      sql<null>`null`.as('discussion'),
+    ])
+    .where('site_id', 'in', siteIds)
+    .where('phase', '!=', 'generate')
+    .orderBy('created_at', 'desc')
+    .execute();
+  return tasks.map((task) => taskRecord(task));
 }
+const LISTED = [
+  'id',
+  'site_id',
+  'title',
+  'details',
+  'priority',
+  'acceptance',
+  'risks',
+  'status',
+  'phase',
+  'revision',
+  'error',
+  'origin',
+  'selection',
+  'outcome',
+  'created_at',
+  'queued_at',
+] as const;
 
 /** Every attempt needs a procedure; that of an Action from a conversation is the Action itself. */
 export const CONVERSATION_SOURCE: ActionSource = {

@@ -8,7 +8,7 @@ import {
   decide,
   endLapsedAttempts,
   failAttempt,
-  listedTask,
+  listedTasks,
   liveAttempt,
   readInputs,
   readToolDefinitions,
@@ -39,20 +39,14 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     const sites = await visibleSites(database, access);
     const seen = sites.filter((id) => !siteId || id === siteId);
     if (!seen.length) return { tasks: [], settings: [] };
-    const tasks = await database
-      .selectFrom('tasks')
-      .selectAll()
-      .where('site_id', 'in', seen)
-      .where('phase', '!=', 'generate')
-      .orderBy('created_at', 'desc')
-      .execute();
+    const tasks = await listedTasks(database, seen);
     const settings = await database
       .selectFrom('workflow_settings')
       .selectAll()
       .where('site_id', 'in', seen)
       .execute();
     return {
-      tasks: tasks.filter(({ source }) => agentSources || source.kind !== 'agent').map(listedTask),
+      tasks: tasks.filter(({ source }) => agentSources || source.kind !== 'agent'),
       settings,
     };
   }),
