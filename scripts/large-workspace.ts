@@ -1,6 +1,6 @@
 import type { TestCloud } from '../cloud/test-cloud.ts';
 
-/** Puts websites on one hosting into a workspace, and a person's conversations about them. */
+/** Puts websites on one hosting into a workspace, and a person's conversations about them. Answers the websites' ids. */
 export async function fillWorkspace(
   cloud: TestCloud,
   workspace_id: string,
@@ -35,4 +35,5 @@ export async function fillWorkspace(
       })),
     )
     .execute();
+  return sites.map(({ id }) => id);
 }

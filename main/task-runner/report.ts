@@ -21,7 +21,7 @@ export const isUnfinished = ({ disposition }: TaskReport) =>
 export function parseTaskReport(text: string): TaskReport {
   const bare = text
     .trim()
-    .replace(/^```(?:json)?\s+/, '')
+    .replace(/^```(?:json)?\s*/, '')
     .replace(/\s*```$/, '');
   const start = /^[ \t]*[{[]/m.exec(bare)?.index;
   try {

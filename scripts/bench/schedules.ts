@@ -34,14 +34,13 @@ async function schedule(cloud: TestCloud, count: number) {
   const { database } = cloud;
   const person = await cloud.person('ana@example.com');
   const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
-  await fillWorkspace(cloud, org, person.user.id, { websites: 10, chats: 1 });
-  const sites = await database.selectFrom('websites').select('id').execute();
+  const sites = await fillWorkspace(cloud, org, person.user.id, { websites: 10, chats: 1 });
   const tomorrow = Date.now() + 24 * 3_600_000;
   const rows = Array.from({ length: count }, (_, index) => {
     const due = new Date(tomorrow + index * 1000);
     return {
       workspace_id: org,
-      site_id: sites[index % sites.length]?.id ?? '',
+      site_id: sites[index % sites.length] ?? '',
       kind: 'saved' as const,
       cadence: 'daily' as const,
       timezone: 'UTC',

@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto';
+import { claim } from '../../cloud/actions/index.ts';
+import { startTestCloud } from '../../cloud/test-cloud.ts';
+import { workspaceRequests } from '../../shared/cloud/index.ts';
+import { fillWorkspace } from '../large-workspace.ts';
+import { median, timed } from '../measuring.ts';
+
+const RUNS = 200;
+
+/** Every computer asks for work each 15 seconds, mostly in vain. */
+export async function measure() {
+  const few = await claimAmong(10);
+  const many = await claimAmong(10_000);
+  return [
+    {
+      name: 'a claim that finds nothing among 10,000 Actions, to one among 10',
+      ratio: many / few,
+      limit: 1.5,
+    },
+  ];
+}
+
+async function claimAmong(actions: number) {
+  const cloud = await startTestCloud();
+  const person = await cloud.person('ana@example.com');
+  const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const workable = await fillWorkspace(cloud, org, person.user.id, { websites: 10, chats: 1 });
+  const [laptop, desk] = [randomUUID(), randomUUID()];
+  const rows = Array.from({ length: actions }, (_, index) => ({
+    workspace_id: org,
+    site_id: workable[index % workable.length] ?? '',
+    title: `Action ${index}`,
+    status: 'complete' as const,
+    origin: 'human',
+    source: JSON.stringify({ kind: 'conversation' }),
+    user_id: person.user.id,
+    // A tenth waits, for another computer.
+    ...(index % 10 === 0 && { status: 'queued' as const, waiting: true, device_id: desk }),
+  }));
+  for (let start = 0; start < actions; start += 1000)
+    await cloud.database
+      .insertInto('tasks')
+      .values(rows.slice(start, start + 1000))
+      .execute();
+  const asked = { deviceId: laptop, deviceName: 'Laptop', capabilities: ['agent-source'] };
+  const place = { workspaceId: org, userId: person.user.id, workable, claim: asked };
+  const times: number[] = [];
+  for (let run = 0; run < RUNS; run++) times.push(await timed(() => claim(cloud.database, place)));
+  await cloud.close();
+  return median(times);
+}
