@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
+  type ActionDecision,
   actionRequests,
   attemptRequests,
   UNCHANGED_SOURCE,
@@ -82,7 +83,7 @@ beforeEach(async () => {
 });
 
 const read = async () => (await owner.ask(actionRequests.read, { org, task })).task;
-const decide = (action: 'approve' | 'retry' | 'update' | 'complete' | 'backlog', fields = {}) =>
+const decide = (action: ActionDecision, fields = {}) =>
   read().then(({ revision }) =>
     owner.send(actionRequests.decide, { org, task, body: { action, revision, ...fields } }),
   );
@@ -120,6 +121,26 @@ test('an approved Action is carried out, verified by a second run, and completed
   await decide('complete');
   expect(await read()).toMatchObject({ status: 'complete' });
   expect(await claim()).toBeNull();
+});
+
+test('work is tried on staging first, and published when a person has seen it', async () => {
+  const delivery = JSON.stringify({ mode: 'staging', stagingSiteId: staging, instructions: '' });
+  const setting = { site_id: site, revision: 1, delivery };
+  await cloud.database.insertInto('workflow_settings').values(setting).execute();
+  const checks = [{ name: 'Version', passed: true, evidence: '2.4.1' }];
+  const carryOut = async () => {
+    const work = await claim();
+    await report(work?.attempt ?? '', { summary: 'Updated' });
+    await report(await claimed(), { summary: 'It is', checks });
+    return work?.delivery;
+  };
+  await decide('approve');
+  expect(await carryOut()).toEqual({ mode: 'staging', stage: 'staging', targetSiteId: staging });
+  expect(await read()).toMatchObject({ status: 'review_staging' });
+  await decide('publish');
+  expect(await carryOut()).toEqual({ mode: 'staging', stage: 'production' });
+  expect(await read()).toMatchObject({ status: 'ready_for_review' });
+  await cloud.database.deleteFrom('workflow_settings').execute();
 });
 
 test('finished work counts, whatever else its agent has filled in', async () => {
