@@ -1,44 +1,60 @@
-import { posix } from 'node:path';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, posix } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { readToolDefinitions } from '../cloud/actions/read-tools.ts';
 import { bundle } from '../content/index.ts';
 import { english } from '../locales/index.ts';
+import { trellaneTools } from '../main/agent-tools/index.ts';
+import { upgradeTools } from '../main/context-upgrade/tools.ts';
+import { isObject } from '../shared/parsed.ts';
 
-/** Tools that a run offers, with the words of their `operation` where they have one. */
-const TOOLS: Record<string, string> = {
+/** Stands for whatever a group of tools is given: only its definitions are looked at. */
+const anything: never = new Proxy(() => anything, { get: () => anything }) as never;
+
+/** Every tool that the app offers, with the words of its `operation`. */
+const tools = new Map(
+  [
+    trellaneTools(anything),
+    upgradeTools(anything, anything).group,
+    { definitions: readToolDefinitions() },
+  ].flatMap(({ definitions }) =>
+    definitions.map(({ name, inputSchema }) => [name, operationsOf(inputSchema)] as const),
+  ),
+);
+
+/** The service names each app operation in its sources. */
+const serviceSources = ['cloud', 'shared/cloud'].flatMap((folder) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts'))
+    .map((file) => readFileSync(join(folder, file), 'utf8')),
+);
+const isAppOperation = (name: string) =>
+  serviceSources.some((source) => source.includes(`'${name}'`));
+
+/**
+ * What the documents name already and the app has yet to get: tools with the words of their `operation`, and what
+ * `trellane_app_operation` will run. The last test says what to take off when it is there.
+ */
+const NOT_BUILT: Record<string, string> = {
   connector_confirm_binding: '',
   connector_propose_binding: '',
   connector_status: '',
-  context_propose: '',
-  context_read: '',
-  trellane_account: '',
   trellane_agent_activation: '',
   trellane_agent_run: '',
   trellane_agent_save: '',
   trellane_agents: '',
   trellane_app_capabilities: '',
   trellane_app_operation: '',
-  trellane_ask: '',
-  trellane_chat_create: '',
-  trellane_chat_open: '',
-  trellane_chat_read: '',
-  trellane_chat_rename: '',
-  trellane_chats: '',
-  trellane_context: '',
   trellane_github:
     'status guide connect repositories files file connection-guide match select create checkout seed',
-  trellane_help: '',
   trellane_hosting_browser: 'start observe click prepare install verify finish',
   trellane_hosting_check: 'refresh-inventory recheck-adm',
   trellane_hosting_discovery:
     'guide status observe capabilities prepare-wordpress verify-wordpress finish',
-  trellane_inventory: '',
   trellane_local_runtime: '',
-  trellane_navigate: '',
   trellane_onboarding:
     'enroll-study clone-status clone-start clone-resume workflow-status workflow-start workflow-resume verify-preparation',
-  trellane_procedure: '',
   trellane_report_problem: '',
-  trellane_report_progress: '',
   trellane_schedule_action: '',
   trellane_schedule_save: '',
   trellane_schedules: '',
@@ -48,25 +64,15 @@ const TOOLS: Record<string, string> = {
   trellane_study_record: '',
   trellane_study_recovery: '',
   trellane_study_start: '',
-  trellane_task_create: '',
-  trellane_task_progress: '',
-  trellane_task_read: '',
-  trellane_task_update: '',
-  trellane_tasks: '',
-  trellane_website_attach: '',
-  trellane_website_settings: '',
   trellane_workflow_setup:
     'adopt-source record-assessment activate-assessment guide staging-guide status production-check source staging-workspace staging-connect verify local-place-source local backup local-create local-status local-environment local-configure local-verify local-start local-prepare-files local-prepare-database local-retry-database bind-source staging documents',
 };
-
-/** What `trellane_app_operation` runs. */
-const APP_OPERATIONS = new Set(
+const OPERATIONS_NOT_BUILT =
   `discovery.consent discovery.list discovery.record hosting.inventory.refresh hosting.provider.call
   hosting.provider.request hosting.provider.tools hosting.server.address hosting.server.execute
   hosting.server.identity hosting.server.key hosting.server.reverify site.adm.connect site.create
   site.websiteKey.prepare site.websiteKey.status site.websiteKey.verify skill.binding skill.create
-  skill.source.connect skill.source.read skill.source.sync`.split(/\s+/),
-);
+  skill.source.connect skill.source.read skill.source.sync`.split(/\s+/);
 
 /** Quoted texts that the interface's catalogue does not hold, by where they come from. */
 const OTHER_TEXTS: Record<string, string[]> = {
@@ -122,21 +128,42 @@ describe('the documents for agents', () => {
     expect(contracts[0]).toBeTruthy();
   });
 
-  test('name only tools and operations that exist', () => {
+  test('name only tools and operations that exist or are to be built', () => {
+    const wordsOf = (tool: string) => [
+      ...(tools.get(tool) ?? []),
+      ...(NOT_BUILT[tool]?.split(' ').filter(Boolean) ?? []),
+    ];
     const unknown = documents.flatMap(({ path, text }) =>
       [
         ...[...text.matchAll(/\b(?:trellane|connector|context)_[a-z_]+\b/g)].filter(
-          ([tool]) => !(tool in TOOLS),
+          ([tool]) => !tools.has(tool) && !(tool in NOT_BUILT),
         ),
         ...[...text.matchAll(/[`"]((?:site|hosting|skill|discovery)\.[a-zA-Z.]+)[`"]/g)].filter(
-          ([, operation = '']) => !APP_OPERATIONS.has(operation),
+          ([, operation = '']) =>
+            !isAppOperation(operation) && !OPERATIONS_NOT_BUILT.includes(operation),
         ),
         ...[...text.matchAll(/`(trellane_[a-z_]+)` (?:with |operation )*"([a-z-]+)"/g)].filter(
-          ([, tool = '', word = '']) => TOOLS[tool] && !TOOLS[tool].split(' ').includes(word),
+          ([, tool = '', word = '']) => wordsOf(tool).length && !wordsOf(tool).includes(word),
         ),
       ].map(([use]) => `${path}: ${use}`),
     );
     expect(unknown).toEqual([]);
+  });
+
+  test('wait for nothing that is there', () => {
+    const built = [
+      ...Object.entries(NOT_BUILT).flatMap(([tool, words]) =>
+        words
+          ? words
+              .split(' ')
+              .flatMap((word) => (tools.get(tool)?.includes(word) ? `${tool} "${word}"` : []))
+          : tools.has(tool)
+            ? tool
+            : [],
+      ),
+      ...OPERATIONS_NOT_BUILT.filter(isAppOperation),
+    ];
+    expect(built, 'These exist now: take them off the lists NOT_BUILT in this file').toEqual([]);
   });
 
   test('quote the app as the app speaks', () => {
@@ -186,6 +213,15 @@ describe('the starting context of a website', () => {
     ]);
   });
 });
+
+function operationsOf(schema: unknown): string[] {
+  if (!isObject(schema)) return [];
+  return Object.entries(schema).flatMap(([name, part]) =>
+    name === 'operation' && isObject(part)
+      ? [part.const, part.enum].flat().filter((word) => typeof word === 'string')
+      : operationsOf(part),
+  );
+}
 
 /** A document without its front matter and its code. */
 const prose = (text: string) =>
