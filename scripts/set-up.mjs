@@ -88,9 +88,20 @@ export function postgresPrograms() {
 }
 
 const WORDPRESS = join(root, 'node_modules/.cache/wordpress');
-const WORDPRESS_PROGRAMS = ['/usr/bin/php', '/usr/sbin/mariadbd', '/usr/bin/mariadb'];
+const WORDPRESS_PROGRAMS = [
+  '/usr/bin/php',
+  '/usr/sbin/mariadbd',
+  '/usr/bin/mariadb',
+  '/usr/bin/rsync',
+];
 /** Without their recommendations: a web server among them would start by itself. */
-const WORDPRESS_PACKAGES = ['mariadb-server-core', 'mariadb-client-core', 'php-cli', 'php-mysql'];
+const WORDPRESS_PACKAGES = [
+  'mariadb-server-core',
+  'mariadb-client-core',
+  'php-cli',
+  'php-mysql',
+  'rsync',
+];
 
 /** WordPress’s own files, once they are here together with what runs them. */
 export const wordpress = () =>

@@ -1,63 +1,32 @@
 import { execFile } from 'node:child_process';
 import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { bundle } from '../content/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
-import { installedWordPress } from '../stand-ins/website-server/index.ts';
-import {
-  hasSshServer,
-  type ServedWebsites,
-  ssh,
-  startServedWebsites,
-} from './support/website-server.ts';
+import { commandsOf } from './support/document-commands.ts';
+import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
 
-const files = installedWordPress(resolve());
-if (!hasSshServer || !files)
-  console.warn('WordPress could not be installed: work on a real website was NOT tested.');
-
-/** The first commands of a document, as they stand there. */
-function commandsOf(path: string) {
-  const text = bundle.files.find((file) => file.path === path)?.text ?? '';
-  const commands = /```bash\n(.*?)```/s.exec(text)?.[1] ?? '';
-  // They are put between single quotes.
-  expect(commands).toMatch(/^[^']+$/);
-  return commands;
-}
-const update = commandsOf('system-skills/brightfen-project/SKILL.md');
+const [update = ''] = commandsOf('system-skills/brightfen-project/SKILL.md');
 const themeGuidePath = 'system-skills/brightfen-git/providers/github/new-repository-from-theme.md';
 const themeGuide = bundle.files.find(({ path }) => path === themeGuidePath)?.text ?? '';
-const makeChildTheme = commandsOf(themeGuidePath);
-const backUp = commandsOf('trellane-website-template/.trellane/backup.md');
+const [makeChildTheme = ''] = commandsOf(themeGuidePath);
+const [backUp = ''] = commandsOf('trellane-website-template/.trellane/backup.md');
 
-describe.skipIf(!hasSshServer || !files)('a real website', () => {
-  let websites: ServedWebsites;
-  let relay: Awaited<ReturnType<ServedWebsites['openRelay']>>;
+describe.skipIf(!hasRealWebsite)('a real website', () => {
+  let website: RealWebsite;
   beforeAll(async () => {
-    websites = await startServedWebsites();
-    expect(files && (await websites.server.startRealWebsite(files))).toBe(true);
-    relay = await websites.openRelay();
+    website = await startRealWebsite();
   });
-  afterAll(async () => {
-    relay?.close();
-    await websites?.close();
-  });
+  afterAll(() => website?.close());
 
+  const run: RealWebsite['run'] = (...command) => website.run(...command);
+  const wp = (command: string) => run(`wp ${command}`);
   async function page() {
-    const look = `curl -s -w '%{http_code}' https://${REAL_WEBSITE}`;
-    const text = (await ssh(relay.config, [look])).output.toString();
-    return { status: Number(text.slice(-3)), text };
-  }
-  async function wp(command: string) {
-    const { output, errors, code } = await ssh(relay.config, [`wp ${command}`]);
-    return { code, output: output.toString().trim(), errors: errors.toString() };
-  }
-
-  async function run(command: string) {
-    const { output, errors, code } = await ssh(relay.config, [command]);
-    return { code, output: output.toString().trim(), errors: errors.toString().trim() };
+    const { output } = await run(`curl -s -w '%{http_code}' https://${REAL_WEBSITE}`);
+    return { status: Number(output.slice(-3)), text: output };
   }
   const status = async () =>
     (await run(`curl -s -o /dev/null -w '%{http_code}' https://${REAL_WEBSITE}`)).output;
@@ -120,7 +89,7 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
       delete_transient( 'global_styles_harbor' );
       $styles = '{"version":2,"isGlobalStylesUserThemeJSON":true,"styles":{"color":{"background":"#123456"}}}';
       wp_update_post( array( 'ID' => WP_Theme_JSON_Resolver::get_user_global_styles_post_id(), 'post_content' => $styles ) );`;
-    expect(await ssh(relay.config, ['wp eval-file - --user=1'], edit)).toMatchObject({ code: 0 });
+    expect(await run('wp eval-file - --user=1', edit)).toMatchObject({ code: 0 });
     const look = async () => {
       const { output } = await run(`curl -s "https://${REAL_WEBSITE}/?look=$(date +%N)"`);
       const words = output
@@ -144,7 +113,7 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
   test('gives its theme to the working folder', async () => {
     const folder = mkdtempSync(join(tmpdir(), 'working folder '));
     mkdirSync(join(folder, '.trellane'));
-    copyFileSync(relay.config, join(folder, '.trellane/ssh-config'));
+    copyFileSync(website.relay.config, join(folder, '.trellane/ssh-config'));
     const copyTheme = /```sh\n(.*?)```/s.exec(themeGuide)?.[1] ?? '';
     await promisify(execFile)('bash', ['-c', copyTheme], { cwd: folder });
     expect(readFileSync(join(folder, 'theme-source/harbor/style.css'), 'utf8')).toContain('Harbor');
@@ -176,9 +145,9 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
         $answer && die( wp_remote_retrieve_response_code( $answer ) . "\\n" );
       } );`;
     const plugin = 'wp-content/mu-plugins/asks.php';
-    await ssh(relay.config, [`mkdir -p wp-content/mu-plugins; cat > ${plugin}`], asks);
+    await run(`mkdir -p wp-content/mu-plugins; cat > ${plugin}`, asks);
     const look = `for page in 1 2 3 4 5 6; do curl -s 'https://${REAL_WEBSITE}/?ask' & done; wait; rm ${plugin}`;
-    expect((await ssh(relay.config, [look])).output.toString()).toBe('200\n'.repeat(6));
+    expect((await run(look)).output).toBe(Array(6).fill('200').join('\n'));
   });
 
   test('comes back from an export of its database', async () => {
@@ -193,7 +162,7 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
     expect(await wp('option get')).toMatchObject({
       code: 1,
       output: '',
-      errors: 'usage: wp option get <key>\n',
+      errors: 'usage: wp option get <key>',
     });
     expect(await wp('--version --path=/')).toMatchObject({ code: 0, output: 'WP-CLI 2.12.0' });
   });
@@ -202,8 +171,8 @@ describe.skipIf(!hasSshServer || !files)('a real website', () => {
     expect(await wp('plugin deactivate --all --exclude=simple-forms')).toMatchObject({ code: 0 });
     expect(await wp('plugin is-active simple-forms')).toMatchObject({ code: 0 });
     await wp('db export options.sql --tables=wp_options');
-    expect(await ssh(relay.config, ['grep -c "^CREATE TABLE" options.sql'])).toMatchObject({
-      output: Buffer.from('1\n'),
+    expect(await run('grep -c "^CREATE TABLE" options.sql')).toMatchObject({
+      output: '1',
     });
     expect(await wp('plugin list --colour=red')).toMatchObject({
       code: 1,

@@ -20,6 +20,7 @@ import { isUntouched, placeWebsites } from './websites.ts';
 import {
   connectWebsite,
   PHP,
+  publishedWordPress,
   replaceFolder,
   restoreFolder,
   type WordPressFiles,
@@ -60,17 +61,34 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
   const marks = join(folder, 'placed');
   placeWebsites(folderOf, marks);
 
-  const php = new Map<string, Php>();
   const authority = certificates(join(folder, 'certificates'), hosts);
+  const serverOf = nameRecords(join(folder, 'dns'));
+  /** A website that has moved in lies in a folder of its own name, or in the one that waits for it. */
+  const folderOn = (hostname: string, host: string) =>
+    [host, NEW_WEBSITE]
+      .map((name) => exampleSitePath(homeOf(hostname), name))
+      .find((website) => existsSync(join(website, 'index.php')));
+  let hasDatabase = false;
+  const php = new Map<string, Promise<Php>>();
+  const phpOf = (website: string) => {
+    if (!hasDatabase || !existsSync(join(website, 'wp-load.php'))) return undefined;
+    const running = php.get(website);
+    if (running) return running;
+    const started = startPhp({ php: PHP, website, scripts, environment });
+    php.set(website, started);
+    closing.push(async () => (await started).close());
+    return started;
+  };
   const web = await startWebServer({
     ...authority,
-    folderOf,
-    phpOf: (host) => php.get(host),
+    folderOf: (host) => folderOn(serverOf(host), host),
+    phpOf,
   });
   const environment = {
     EXAMPLE_WEBSITES: hosts.join(' '),
     EXAMPLE_WEB_PORT: String(web.port),
     EXAMPLE_UPDATES: join(sources, 'updates'),
+    EXAMPLE_WORDPRESS: publishedWordPress(join(sources, '../..')),
   };
   placePrograms(programs, { wp, scripts });
 
@@ -93,6 +111,16 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
     servers[hostname] = access;
     names[`${hostname}:22`] = `127.0.0.1:${port}`;
     writeCurlSettings(home, authority.authority, names, hosts);
+    const own = await startWebServer({
+      ...authority,
+      folderOf: (host) => folderOn(hostname, host),
+      phpOf,
+    });
+    closing.push(own.close);
+    writeFileSync(
+      join(home, 'web-server.txt'),
+      `This server answers for its websites, also before their names lead to it, at 127.0.0.1:${own.securePort}\n`,
+    );
   }
   const passwordHost = await startPasswordHost({
     folder: join(folder, 'servers', PASSWORD_HOST),
@@ -133,11 +161,10 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
       const database = await startDatabase({ folder: databaseFolder, place: socketPlace(folder) });
       closing.push(() => database.close());
       await makeRoom(database, homeOf('gb12.hosting.example'));
+      hasDatabase = true;
       if (!isThere()) return false;
       connectWebsite(website, database.socket);
-      const workers = await startPhp({ php: PHP, website, scripts, environment });
-      closing.push(() => workers.close());
-      php.set(REAL_WEBSITE, workers);
+      await phpOf(website);
       return true;
     },
 
@@ -177,6 +204,20 @@ function socketPlace(folder: string): string {
   return join(tmpdir(), `trellane-${readFileSync(file, 'utf8')}`);
 }
 
+/** Where each website's name leads: a file for each, which whoever plays the domain's operator may change. */
+function nameRecords(folder: string): (host: string) => string {
+  mkdirSync(folder, { recursive: true });
+  for (const { host, hosting } of EXAMPLE_WEBSITES) {
+    const hostname = EXAMPLE_HOSTINGS.find(({ name }) => name === hosting)?.hostname ?? '';
+    if (!existsSync(join(folder, host))) writeFileSync(join(folder, host), `${hostname}\n`);
+  }
+  return (host) =>
+    EXAMPLE_WEBSITES.some((known) => known.host === host)
+      ? readFileSync(join(folder, host), 'utf8').trim()
+      : '';
+}
+
+const NEW_WEBSITE = 'new-website';
 const MOVING_IN = 'moving_in';
 
 /** The other account has room for a website that moves in, with an empty database. */
@@ -187,7 +228,7 @@ async function makeRoom(database: Awaited<ReturnType<typeof startDatabase>>, hom
   await database.query(
     `CREATE DATABASE IF NOT EXISTS ${MOVING_IN} CHARACTER SET utf8mb4; CREATE OR REPLACE USER ${MOVING_IN}@localhost IDENTIFIED BY '${password}'; GRANT ALL ON ${MOVING_IN}.* TO ${MOVING_IN}@localhost`,
   );
-  mkdirSync(exampleSitePath(home, 'new-website'), { recursive: true });
+  mkdirSync(exampleSitePath(home, NEW_WEBSITE), { recursive: true });
   writeFileSync(
     note,
     `An empty database for a new website\n\nName: ${MOVING_IN}\nUser: ${MOVING_IN}\nPassword: ${password}\nHost: localhost:${database.socket}\n`,

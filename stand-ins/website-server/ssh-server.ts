@@ -87,12 +87,16 @@ const LOGIN =
 
 const configuration = (
   folder: string,
-  { port, username, environment }: { port: number; username: string; environment: object },
+  {
+    port,
+    username,
+    environment,
+  }: { port: number; username: string; environment: { HOME: string } },
 ) => `
 ListenAddress 127.0.0.1
 Port ${port}
 HostKey "${folder}/host-key"
-AuthorizedKeysFile "${folder}/authorized-keys"
+AuthorizedKeysFile "${folder}/authorized-keys" "${environment.HOME}/.ssh/authorized_keys"
 AllowUsers ${username}
 PermitRootLogin prohibit-password
 PasswordAuthentication no

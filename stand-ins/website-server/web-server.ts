@@ -39,8 +39,8 @@ interface WebServerOptions {
   cert: string;
   /** The folder of the website with this host name. */
   folderOf: (host: string) => string | undefined;
-  /** The PHP that answers for the website; nothing for one that has none. */
-  phpOf: (host: string) => Php | undefined;
+  /** The PHP that answers for the website in a folder; nothing for one that has none. */
+  phpOf: (folder: string) => Promise<Php> | undefined;
 }
 
 /** Serves the example websites under their own names, and to a browser under the same with ".localhost" behind. */
@@ -89,11 +89,14 @@ async function serve(
   const path = decodeURIComponent(new URL(request.url ?? '/', 'http://website').pathname);
   const file = staticFile(folder, path);
   if (file) {
-    response.writeHead(200, { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' });
+    response.writeHead(200, {
+      'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream',
+      'Content-Length': statSync(file).size,
+    });
     createReadStream(file).pipe(response);
     return;
   }
-  const php = phpOf(host);
+  const php = await phpOf(folder);
   if (!php) {
     response
       .writeHead(path === '/' ? 200 : 404, { 'Content-Type': TYPES['.html'] })

@@ -32,10 +32,14 @@ export interface WordPressFiles {
   cache: string;
 }
 
+const cacheOf = (project: string) => join(project, 'node_modules/.cache');
+/** WordPress's own files, where they can be had. */
+export const publishedWordPress = (project: string) => join(cacheOf(project), 'wordpress');
+
 /** What `npm start` and `npm test` install, where that can be had. */
 export function installedWordPress(project: string) {
-  const cache = join(project, 'node_modules/.cache');
-  const wordpress = join(cache, 'wordpress');
+  const cache = cacheOf(project);
+  const wordpress = publishedWordPress(project);
   const isThere = [PHP, DATABASE_SERVER, join(wordpress, 'wp-load.php')].every((file) =>
     existsSync(file),
   );

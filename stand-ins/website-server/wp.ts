@@ -84,8 +84,11 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
   'user list': () => list(data().users),
 };
 
-// What it says of itself needs no website.
-if (words[0] !== 'cli' && existsSync(join(site(), 'wp-load.php'))) {
+// What it says of itself needs no website, and WordPress is fetched where there is none yet.
+if (
+  words[0] !== 'cli' &&
+  (words.join(' ') === 'core download' || existsSync(join(site(), 'wp-load.php')))
+) {
   const scripts = process.env.EXAMPLE_SCRIPTS ?? '';
   const { status, signal } = spawnSync(
     'php',
@@ -111,7 +114,7 @@ else
 
 function site(): string {
   let folder = resolve(flags.get('path') ?? '.');
-  while (!existsSync(join(folder, 'wp-config.php'))) {
+  while (!['wp-config.php', 'wp-load.php'].some((name) => existsSync(join(folder, name)))) {
     if (dirname(folder) === folder)
       fail('This does not seem to be a WordPress installation.\nPass --path=`path/to/wordpress`.');
     folder = dirname(folder);

@@ -4,6 +4,8 @@
 
 require __DIR__ . '/database.php';
 require __DIR__ . '/updates.php';
+require __DIR__ . '/posts.php';
+require __DIR__ . '/software.php';
 
 const EXTENSION_FIELDS = array( 'name', 'status', 'update', 'version', 'update_version' );
 
@@ -21,17 +23,23 @@ const REQUIRED = array(
 	'post get'         => '<id>',
 	'post update'      => '<id>',
 	'post delete'      => '<id>',
+	'post meta list'   => '<id>',
+	'post meta get'    => '<id> <key>',
+	'post meta update' => '<id> <key>',
+	'media import'     => '<file>',
+	'plugin install'   => '<plugin>',
 	'user get'         => '<user>',
 	'user create'      => '<user-login> <user-email>',
 	'user update'      => '<user>',
 	'user set-role'    => '<user>',
 	'user delete'      => '<user>',
+	'user reset-password' => '<user>',
 	'eval'             => '<php-code>',
 	'eval-file'        => '<file>',
 	'search-replace'   => '<old> <new>',
 );
 
-$post_fields = array( 'post_title', 'post_content', 'post_excerpt', 'post_status', 'post_type', 'post_name', 'post_parent', 'post_author', 'post_date', 'menu_order', 'page_template' );
+$post_fields = array( 'post_title', 'post_content', 'post_excerpt', 'post_status', 'post_type', 'post_name', 'post_parent', 'post_author', 'post_date', 'menu_order', 'page_template', 'post_category', 'meta_input' );
 $user_fields = array( 'display_name', 'user_pass', 'user_email', 'role', 'first_name', 'last_name', 'user_url', 'description' );
 
 return array(
@@ -43,6 +51,11 @@ return array(
 	'core update'               => array( 'wordpress', array( '!version', 'minor', '!force', '!locale', 'insecure' ), 'core_update' ),
 	'core update-db'            => array( 'wordpress', array( '!network', 'dry-run' ), 'core_update_database' ),
 
+	'core download'             => array( 'nothing', array( 'version', 'skip-content', 'force', '!locale', '!insecure', '!extract' ), 'core_download' ),
+	'core verify-checksums'     => array( 'files', array( '!include-root', '!version', '!locale', '!insecure', '!exclude' ), 'core_verify' ),
+
+	'config create'             => array( 'files', array( 'dbname', 'dbuser', 'dbpass', 'dbhost', 'dbprefix', 'prompt', 'force', '!dbcharset', '!dbcollate', '!locale', '!extra-php', '!skip-salts', '!skip-check', '!insecure', '!config-file' ), 'config_create' ),
+	'config shuffle-salts'      => array( 'settings', array( '!force', '!config-file', '!insecure' ), 'config_shuffle_salts' ),
 	'config get'                => array( 'settings', array( '!type', '!format', '!config-file' ), 'config_get' ),
 	'config path'               => array( 'files', array(), fn() => say( WEBSITE . '/wp-config.php' ) ),
 
@@ -60,6 +73,7 @@ return array(
 	'plugin activate'           => array( 'wordpress', array( 'all', 'exclude', '!network' ), fn( $names, $options ) => switch_plugins( $names, $options, true ) ),
 	'plugin deactivate'         => array( 'wordpress', array( 'all', 'exclude', '!uninstall', '!network' ), fn( $names, $options ) => switch_plugins( $names, $options, false ) ),
 	'plugin update'             => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', '!version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'plugin', $names, $options ) ),
+	'plugin install'            => array( 'wordpress', array( 'version', 'force', 'activate', '!activate-network', '!insecure', '!ignore-requirements' ), 'plugin_install' ),
 	'plugin delete'             => array( 'wordpress', array( 'all', 'exclude' ), 'plugin_delete' ),
 
 	'theme list'                => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'status', 'update', 'name', 'skip-update-check' ) ), fn( $names, $options ) => show( filtered( theme_rows(), $options, array( 'status', 'update', 'name' ) ), $options, EXTENSION_FIELDS ) ),
@@ -68,15 +82,21 @@ return array(
 
 	'post list'                 => array( 'wordpress', '*', 'post_rows' ),
 	'post get'                  => array( 'wordpress', LIST_OPTIONS, 'post_read' ),
-	'post create'               => array( 'wordpress', array_merge( $post_fields, array( 'porcelain', '!meta_input' ) ), 'post_write' ),
+	'post create'               => array( 'wordpress', array_merge( $post_fields, array( 'porcelain' ) ), 'post_write' ),
 	'post update'               => array( 'wordpress', array_merge( $post_fields, array( 'defer-term-counting' ) ), 'post_write' ),
 	'post delete'               => array( 'wordpress', array( 'force', 'defer-term-counting' ), 'post_remove' ),
+
+	'post meta list'            => array( 'wordpress', array( 'keys', 'fields', 'format', '!orderby', '!order', '!unserialize' ), 'post_meta_rows' ),
+	'post meta get'             => array( 'wordpress', array( 'format', '!single' ), 'post_meta_read' ),
+	'post meta update'          => array( 'wordpress', array( 'format' ), 'post_meta_write' ),
+	'media import'              => array( 'wordpress', array( 'post_id', 'title', 'caption', 'alt', 'desc', 'featured_image', 'porcelain', '!post_name', '!file_name', '!skip-copy', '!preserve-filetime' ), 'media_import' ),
 
 	'user list'                 => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'role', '!network' ) ), 'user_rows' ),
 	'user get'                  => array( 'wordpress', LIST_OPTIONS, fn( $names, $options ) => show( array( user_row( find_user( $names[0] ) ) ), $options ) ),
 	'user create'               => array( 'wordpress', array_merge( $user_fields, array( 'porcelain', 'send-email', 'user_registered' ) ), 'user_write' ),
 	'user update'               => array( 'wordpress', array_merge( $user_fields, array( 'skip-email' ) ), 'user_write' ),
 	'user set-role'             => array( 'wordpress', array(), 'user_role' ),
+	'user reset-password'       => array( 'wordpress', array( 'skip-email', 'show-password', 'porcelain' ), 'user_reset_password' ),
 	'user delete'               => array( 'wordpress', array( 'reassign', 'yes', '!network' ), 'user_remove' ),
 
 	'cron event list'           => array( 'wordpress', LIST_OPTIONS, 'cron_rows' ),
@@ -170,62 +190,6 @@ function option_remove( $names ) {
 	}
 }
 
-function post_rows( $ids, $options ) {
-	$query = array_diff_key( $options, array_flip( array_merge( GLOBAL_OPTIONS, LIST_OPTIONS ) ) );
-	$posts = get_posts(
-		$query + array(
-			'post_type'      => 'post',
-			'post_status'    => 'any',
-			'posts_per_page' => -1,
-		)
-	);
-	show( $posts, $options, array( 'ID', 'post_title', 'post_name', 'post_date', 'post_status' ) );
-}
-
-function find_post( $id ) {
-	return get_post( (int) $id ) ?? fail( "Could not find the post with ID $id." );
-}
-
-function post_read( $ids, $options ) {
-	$post = (array) find_post( $ids[0] );
-	if ( isset( $options['field'] ) ) {
-		return show( array( $post ), $options );
-	}
-	$rows = array();
-	foreach ( $post as $field => $value ) {
-		$rows[] = array(
-			'Field' => $field,
-			'Value' => $value,
-		);
-	}
-	'json' === ( $options['format'] ?? '' ) ? say( json_encode( $post ) ) : show( $rows, array() );
-}
-
-function post_write( $words, $options ) {
-	global $command_name;
-	$fields = array_diff_key( $options, array_flip( array_merge( GLOBAL_OPTIONS, array( 'porcelain' ) ) ) );
-	if ( 'post create' === $command_name ) {
-		if ( $words ) {
-			$fields['post_content'] = file_get_contents( '-' === $words[0] ? 'php://stdin' : $words[0] );
-		}
-		$id = or_fail( wp_insert_post( wp_slash( $fields ), true ) );
-		return isset( $options['porcelain'] ) ? say( $id ) : success( "Created post $id." );
-	}
-	foreach ( $words as $id ) {
-		find_post( $id );
-		or_fail( wp_update_post( wp_slash( array( 'ID' => $id ) + $fields ), true ) );
-		success( "Updated post $id." );
-	}
-}
-
-function post_remove( $ids, $options ) {
-	foreach ( $ids as $id ) {
-		$trashes = empty( $options['force'] ) && 'trash' !== find_post( $id )->post_status;
-		$trashes ? wp_trash_post( $id ) : wp_delete_post( $id, true );
-		success( $trashes ? "Trashed post $id." : "Deleted post $id." );
-	}
-}
-
 function user_row( $user ) {
 	return array(
 		'ID'              => $user->ID,
@@ -283,6 +247,31 @@ function user_role( $words ) {
 	}
 	$user->set_role( $role );
 	success( "Added $user->user_login ($user->ID) to " . home_url() . " as $role." );
+}
+
+function user_reset_password( $names, $options ) {
+	if ( isset( $options['skip-email'] ) ) {
+		add_filter( 'send_password_change_email', '__return_false' );
+	}
+	foreach ( $names as $login ) {
+		$user     = find_user( $login );
+		$password = wp_generate_password( 24 );
+		or_fail(
+			wp_update_user(
+				array(
+					'ID'        => $user->ID,
+					'user_pass' => $password,
+				)
+			)
+		);
+		if ( isset( $options['porcelain'] ) ) {
+			say( $password );
+			continue;
+		}
+		say( "Reset password for $user->user_login." );
+		isset( $options['show-password'] ) && say( "Password: $password" );
+	}
+	isset( $options['porcelain'] ) || success( 'Passwords reset for ' . count( $names ) . ( 1 === count( $names ) ? ' user.' : ' users.' ) );
 }
 
 function user_remove( $names, $options ) {

@@ -109,6 +109,9 @@ function load_wordpress() {
 			early_filter( 'after_setup_theme', static fn() => remove_all_filters( $name ) );
 		}
 	}
+	if ( 0 === strpos( $GLOBALS['command_name'], 'maintenance-mode ' ) ) {
+		early_filter( 'enable_maintenance_mode', static fn() => false );
+	}
 	define( 'WP_DISABLE_FATAL_ERROR_HANDLER', true );
 	register_shutdown_function(
 		static function () {
