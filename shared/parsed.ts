@@ -2,10 +2,18 @@ import type { z } from 'zod';
 
 /** Parses a value that comes in from outside. */
 export function parsed<Value>(schema: z.ZodType<Value>, value: unknown): Value {
-  const result = schema.safeParse(value);
+  let result: z.ZodSafeParseResult<Value>;
+  try {
+    result = schema.safeParse(value);
+  } catch {
+    // It is nested deeper than calls can be.
+    throw new Error(NOT_VALID);
+  }
   if (result.success) return result.data;
   throw new Error(faultOf(result.error));
 }
+
+const NOT_VALID = 'This request is not valid.';
 
 /** What is wrong with a value, in one sentence: the schema's own, or one in place of the validator's report. */
 export function faultOf({ issues: [issue] }: z.ZodError): string {
@@ -13,7 +21,7 @@ export function faultOf({ issues: [issue] }: z.ZodError): string {
   if (issue?.message.endsWith('.')) return issue.message;
   const unknown = issue?.code === 'unrecognized_keys' ? issue.keys : [];
   const field = [...(issue?.path ?? []), ...unknown].join('.');
-  return `This request is not valid${field ? ` (${field})` : ''}.`;
+  return field ? `This request is not valid (${field}).` : NOT_VALID;
 }
 
 /** The value of a JSON text, or nothing when it is none. */

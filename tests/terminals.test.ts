@@ -159,6 +159,10 @@ test('closing a tab ends its program, and signing out ends all others', async ()
     await terminal().locator('.xterm').click();
     await type(onServer(`'${sleep}; true'`));
     await expect.poll(sleeps).toBe(true);
+    await page.keyboard.press('Control+c');
+    await expect.poll(sleeps, { timeout: 5000 }).toBe(false);
+    await type(onServer(`'${sleep}; true'`));
+    await expect.poll(sleeps).toBe(true);
   }
 
   await page.getByRole('button', { name: 'Choose workspace' }).click();
@@ -166,5 +170,5 @@ test('closing a tab ends its program, and signing out ends all others', async ()
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await expect.poll(() => runs(shell)).toBe(false);
   await expect.poll(accesses).toEqual([]);
-  await expect.poll(sleeps, { timeout: 15_000 }).toBe(false);
+  await expect.poll(sleeps, { timeout: 5000 }).toBe(false);
 });

@@ -192,7 +192,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
   });
 
   test('end when a person interrupts them in a terminal', async () => {
-    const terminal = await websites.openRelay({ atKeyboard: true });
+    const terminal = await websites.openRelay({ endsWithClient: true });
     const { client, isRunning } = await begin(terminal.config, 'sleep 60; true');
     client.kill('SIGINT');
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);

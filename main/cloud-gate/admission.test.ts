@@ -75,6 +75,13 @@ test.each<[...Case, string?]>([
   expect(() => parseCloudRequest(request)).toThrow(reason);
 });
 
+test('refuses a body that is nested deeper than it can be read', () => {
+  let body: unknown = {};
+  for (let depth = 0; depth < 20_000; depth++) body = { body };
+  const request = { path: '/api/workspaces', method: 'POST', body };
+  expect(() => parseCloudRequest(request)).toThrow('This request is not valid.');
+});
+
 test('takes a request without a method as a read, and no other fields', () => {
   expect(parseCloudRequest({ path: '/api/me', body: undefined }).method).toBe('GET');
   expect(parseCloudRequest({ path: `${site}/copying` }).path).toBe(`${site}/copying`);

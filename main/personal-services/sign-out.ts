@@ -4,7 +4,7 @@ interface SignOut {
   state: IdentityState;
   services: PersonalServices;
   client: { cancel(): void; signOut(): void };
-  storage: { clear(): void };
+  storage: { leaveDisk(): void; clear(): void };
 }
 
 /** The person signs out. A step that fails ends the order and is told; the ending runs all the same. */
@@ -14,6 +14,8 @@ export async function signOut({ state, services, client, storage }: SignOut) {
   state.signingOut = true;
   try {
     client.cancel();
+    // The app may be ended before the rest has: its next start finds nobody signed in.
+    storage.leaveDisk();
     state.confirmedSupportCookie = '';
     services.resetTerminals();
     state.registrationHandoff = undefined;
@@ -36,19 +38,24 @@ export async function signOut({ state, services, client, storage }: SignOut) {
     client.signOut();
     services.signedOut();
   } finally {
-    endSignOut({ state, services, storage });
+    endSignOut({ state, services, client, storage });
   }
 }
 
 /** Nothing of the person may stay, and the app must stay usable, whatever has failed before or fails here. */
-function endSignOut({ state, services, storage }: Omit<SignOut, 'client'>) {
+function endSignOut({ state, services, client, storage }: SignOut) {
   try {
     services.clearProviderSessions();
   } finally {
     try {
-      storage.clear();
+      // Does nothing when it was reached above.
+      client.signOut();
     } finally {
-      state.signingOut = false;
+      try {
+        storage.clear();
+      } finally {
+        state.signingOut = false;
+      }
     }
   }
 }

@@ -15,8 +15,8 @@ export type ChannelState = 'running' | 'complete' | 'failed';
 
 /** What a channel needs of its relay. */
 export interface ChannelHost {
-  /** A person sits before the clients: an input that is open is their keyboard. */
-  atKeyboard: boolean;
+  /** A client that leaves always takes its command with it. */
+  endsWithClient: boolean;
   closed(): boolean;
   /** Opens a connection to the cloud for this channel, and closes it with the relay. */
   connect(channelId: string): WebSocket;
@@ -203,7 +203,7 @@ export function relayChannel(
     if (finished) return socket?.close();
     if (detached) return;
     detached = true;
-    if (request.pty || ((inputSent || host.atKeyboard) && !inputEnded)) {
+    if (request.pty || host.endsWithClient || (inputSent && !inputEnded)) {
       send({ type: 'signal', signal: request.pty ? 'HUP' : 'TERM' });
       finish('failed');
       socket?.close();

@@ -38,8 +38,8 @@ export interface SshRelayOptions {
   localSsh: DesktopPlatform['localSsh'];
   /** Keeps the client's files out of the working folder; they go with the relay. */
   ephemeralConfig?: boolean;
-  /** For a terminal: a command that is interrupted there ends on the server too. */
-  atKeyboard?: boolean;
+  /** For terminals, where nobody would be told of a command that goes on without its client. */
+  endsWithClient?: boolean;
 }
 
 export interface SshRelay {
@@ -98,7 +98,7 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
 
   const isClosed = () => closed || signal.aborted;
   const channels: ChannelHost = {
-    atKeyboard: options.atKeyboard ?? false,
+    endsWithClient: options.endsWithClient ?? false,
     closed: isClosed,
     onActivity: (...activity) => options.onActivity?.(...activity),
     connect(channel) {

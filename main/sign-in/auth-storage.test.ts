@@ -33,6 +33,17 @@ test.each(['{"one": "A"', '["A"]', '{"one": 1}', 'null'])('starts empty from %s'
   expect(readFileSync(file, 'utf8')).toBe('{"one":"B"}');
 });
 
+test('whoever is leaving is gone from the disk before the last use of their entries', () => {
+  const storage = createAuthStorage(file);
+  storage.setItem('one', 'A');
+  storage.leaveDisk();
+  storage.setItem('two', 'B');
+  expect([readdirSync(folder), storage.getItem('one')]).toEqual([[], 'A']);
+  storage.clear();
+  storage.setItem('one', 'C');
+  expect(createAuthStorage(file).getItem('one')).toBe('C');
+});
+
 test('lives in memory alone without a file', () => {
   const storage = createAuthStorage();
   storage.setItem('one', 'A');

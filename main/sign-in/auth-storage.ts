@@ -10,10 +10,11 @@ export type AuthStorage = ReturnType<typeof createAuthStorage>;
  */
 export function createAuthStorage(file?: string) {
   const items = new Map(file ? readItems(file) : []);
+  let isLeaving = false;
 
   function save() {
     if (!file) return;
-    if (!items.size) {
+    if (!items.size || isLeaving) {
       rmSync(file, { force: true });
       return;
     }
@@ -28,8 +29,14 @@ export function createAuthStorage(file?: string) {
       else items.set(name, value);
       save();
     },
+    /** Takes everything off the disk; memory keeps it until `clear`, for what still has to end with it. */
+    leaveDisk() {
+      isLeaving = true;
+      save();
+    },
     clear() {
       items.clear();
+      isLeaving = false;
       save();
     },
   };

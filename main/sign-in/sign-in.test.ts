@@ -247,6 +247,7 @@ test.each(letGoAtSignOut.slice(1))(
     };
     await expect(auth('sign-out')).rejects.toThrow();
     expect(client.getCookie()).toBe('');
+    await expect.poll(() => received.at(-1)).toBe(`${SIGN_IN_PATHS.signOut} session=one%3D`);
     expect(state).toMatchObject({ signingOut: false, confirmedSupportCookie: '' });
   },
 );

@@ -12,7 +12,7 @@ import type { TerminalIdentity } from './identity.ts';
 export type StartRelay = (options: {
   cwd: string;
   ephemeralConfig: boolean;
-  atKeyboard: boolean;
+  endsWithClient: boolean;
   runId: string;
   orgId: string;
   origin: string;
@@ -91,7 +91,7 @@ export async function attachSavedSsh(options: SavedSshOptions, attachment: Attac
     const started = await startRelay({
       cwd: folder,
       ephemeralConfig: true,
-      atKeyboard: true,
+      endsWithClient: true,
       runId: access.id,
       orgId: scope.orgId,
       origin,
