@@ -52,6 +52,8 @@ export function relayChannel(
   const id = randomUUID();
   const input = new SentInput();
   let socket: WebSocket | undefined;
+  /** The cloud was asked for it, and may have begun it even when its answer was lost. */
+  let requested = false;
   let started = false;
   /** The client is gone and the command is left to finish. */
   let detached = false;
@@ -100,9 +102,10 @@ export function relayChannel(
     const connection = host.connect(id);
     socket = connection;
     endWhenSilent(connection);
-    connection.on('open', () =>
-      send({ type: 'open', ...request, ...(lastSequence >= 0 && { after: lastSequence }) }),
-    );
+    connection.on('open', () => {
+      requested = true;
+      send({ type: 'open', ...request, ...(lastSequence >= 0 && { after: lastSequence }) });
+    });
     connection.on('message', (data) => {
       const message = readFromSshServer(String(data));
       if (finished || !message) return;
@@ -184,7 +187,7 @@ export function relayChannel(
   function fail() {
     if (finished) return;
     finish('failed');
-    endClient(UNKNOWN_STATUS, started ? unknownResult(id) : NOT_OPENED);
+    endClient(UNKNOWN_STATUS, requested ? unknownResult(id) : NOT_OPENED);
   }
 
   function endClient(code: number, explanation?: string) {

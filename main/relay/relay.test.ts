@@ -122,6 +122,12 @@ test.each<[string, FromSshServer[], number, string, RegExp, string]>([
   expect(relay.activity).toEqual(['running', outcome]);
 });
 
+test('a command that was asked for and never answered may have run', async () => {
+  const relay = await relayTo((_message, { socket }) => socket.terminate());
+  const { code, errors } = await relay.ssh('wp plugin update --all').result();
+  expect([code, errors]).toEqual([255, expect.stringMatching(UNKNOWN)]);
+});
+
 test('in a terminal a refusal ends its line', async () => {
   const relay = await relayTo((message, { send }) => {
     if (message.type === 'open') send({ type: 'refused', reason: 'Ask an owner.' });
