@@ -9,7 +9,7 @@ import { QueuedMessages } from './composer/queued-messages.tsx';
 import type { Conversation } from './conversation.ts';
 import { ConversationActions } from './conversation-context.ts';
 import type { ChatPanelProps } from './index.tsx';
-import { MessageList } from './message-list.tsx';
+import { MessageJump, MessageList } from './message-list/index.tsx';
 import { ModelPicker } from './models/model-picker.tsx';
 import { useLaunch } from './use-launch.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
@@ -27,7 +27,7 @@ type ConversationViewProps = ChatPanelProps & { conversation: Conversation; isEn
 
 /** A conversation: its messages, what waits for the running reply, and the message being written. */
 export function ConversationView(props: ConversationViewProps) {
-  const { conversation, isEnabled, site, initialDraft, orgId } = props;
+  const { conversation, isEnabled, site, initialDraft, orgId, messageTarget } = props;
   const busy = useWindowState((state) => state.busy);
   const t = useT();
   const { thread, composer } = conversation;
@@ -82,12 +82,14 @@ export function ConversationView(props: ConversationViewProps) {
               <MessageList
                 messages={messages}
                 viewport={viewport}
-                target={props.messageTarget}
-                onJump={stayHere}
+                targetId={messageTarget?.messageId}
               />
             </ConversationActions>
           </div>
         </div>
+        {messageTarget && (
+          <MessageJump target={messageTarget} {...{ messages, viewport }} onJump={stayHere} />
+        )}
         <IconButton
           label={t('chat.ChatPanelJumpToLatestMessage')}
           variant="secondary"

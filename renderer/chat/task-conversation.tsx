@@ -7,7 +7,7 @@ import { errorText, t, useT } from '../language/index.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import type { ChatPanelProps } from './index.tsx';
 import { KeptConversation } from './kept-conversation.tsx';
-import { MessageList } from './message-list.tsx';
+import { MessageList } from './message-list/index.tsx';
 import type { ReplyStatus, ThreadMessage } from './thread/messages.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
 
@@ -152,7 +152,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   const t = useT();
   const viewport = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  const { goToEnd, stayHere } = useStayAtEnd(viewport, content);
+  const { goToEnd } = useStayAtEnd(viewport, content);
   const [isSending, setSending] = useState(false);
   const [error, setError] = useState('');
   const pending = useRef<{ id: string; text: string; attempt: string; revision: number }>(
@@ -209,12 +209,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
               </p>
             )}
             <ConversationActions value={actions}>
-              <MessageList
-                messages={history}
-                viewport={viewport}
-                target={undefined}
-                onJump={stayHere}
-              />
+              <MessageList messages={history} viewport={viewport} />
             </ConversationActions>
           </div>
         </div>

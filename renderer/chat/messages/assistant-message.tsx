@@ -13,7 +13,7 @@ import {
 } from '../activity/summary.ts';
 import { ConversationActions, TaskDiscussion } from '../conversation-context.ts';
 import { taskDiscussionProse } from '../task-proposal.ts';
-import type { AssistantMessage, ReplyStatus } from '../thread/messages.ts';
+import { type AssistantMessage, type ReplyStatus, savedIdOf } from '../thread/messages.ts';
 import { MessageImages } from './message-images.tsx';
 import { QuestionCard } from './question-card.tsx';
 
@@ -44,11 +44,7 @@ export const AssistantMessageView = memo(
     const showsActivity =
       status.kind !== 'complete' || activity.length > 0 || message.startedAt !== undefined;
     return (
-      <article
-        className="assistant-message"
-        data-message={message.savedMessageId ?? message.id}
-        tabIndex={-1}
-      >
+      <article className="assistant-message" data-message={savedIdOf(message)} tabIndex={-1}>
         <h2 className="message-author">
           <img src={logo} alt="" />
           Trellane

@@ -41,6 +41,10 @@ export type AssistantMessage = {
 
 export type ThreadMessage = UserMessage | AssistantMessage;
 
+/** What the message is called in the cloud; a reply that is being written here has its own name until then. */
+export const savedIdOf = (message: ThreadMessage) =>
+  message.role === 'assistant' ? (message.savedMessageId ?? message.id) : message.id;
+
 /** What the running reply has become; absent fields stay as they are. */
 export type ReplyUpdate = Partial<
   Pick<

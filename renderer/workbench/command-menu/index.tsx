@@ -12,6 +12,7 @@ import {
   DialogContent,
   DialogDescription,
   DialogTitle,
+  focusShown,
   Select,
   SelectContent,
   SelectItem,
@@ -118,7 +119,9 @@ export function CommandMenu(props: CommandMenuProps) {
         showCloseButton={false}
         onCloseAutoFocus={(event) => {
           event.preventDefault();
-          if (!choseMessage.current) props.onRestoreFocus();
+          // One that is still being read gets the focus when it is there.
+          if (choseMessage.current) focusShown('[data-match]');
+          else props.onRestoreFocus();
           choseMessage.current = false;
         }}
       >

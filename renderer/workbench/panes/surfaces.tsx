@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode } from 'react';
+import { type CSSProperties, type ReactNode, useState } from 'react';
 import { useT } from '../../language/index.ts';
 import {
   embedsChat,
@@ -40,6 +40,8 @@ export function Surfaces({
   renderTab,
 }: SurfacesProps) {
   const t = useT();
+  // Out of sight they keep their size: a text that breaks its lines anew loses its scroll position.
+  const [places] = useState(() => new Map<string, CSSProperties>());
   const tabs = Object.values(layout.views)
     .flatMap(tabsOf)
     .sort((one, other) => (one.id < other.id ? -1 : 1));
@@ -48,6 +50,7 @@ export function Surfaces({
       embeddedChat && embedsChat(tab, embeddedChat.chatId) ? embeddedChat.target : undefined;
     const index = drawnPanes.findIndex(({ pane }) => pane.tabs.includes(tab));
     const drawn = drawnPanes[index];
+    if (drawn) places.set(tab.id, placed(drawn.rect));
     const shown = Boolean(target) || drawn?.pane.activeTabId === tab.id;
     const activate = () => {
       if (drawn && drawn.pane.id !== activePaneId) onSelect(drawn.pane.id, tab.id);
@@ -60,7 +63,7 @@ export function Surfaces({
           data-shown={shown || undefined}
           // biome-ignore lint/a11y/noNoninteractiveTabindex: a panel without a control is scrolled by keyboard
           tabIndex={0}
-          style={target || !drawn ? undefined : placed(drawn.rect)}
+          style={target ? undefined : places.get(tab.id)}
           {...(target
             ? { role: 'region', 'data-embedded': true, 'aria-label': t('common.PanesSetupChat') }
             : { role: 'tabpanel', 'aria-labelledby': triggerId(tab.id) })}
