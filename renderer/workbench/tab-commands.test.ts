@@ -4,6 +4,7 @@ import type { TrellaneBridge } from '../../shared/bridge/index.ts';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import {
   changeView,
+  closeTab,
   initialLayout,
   newTab,
   newTerminalTab,
@@ -12,6 +13,7 @@ import {
   selectSite,
   tabsOf,
   viewOf,
+  type WorkbenchLayout,
   type WorkbenchTab,
 } from './layout/index.ts';
 import { type TabCommands, tabCommands } from './tab-commands.ts';
@@ -54,6 +56,7 @@ function workbench(count: number, ...tabs: WorkbenchTab[]) {
     commands,
     onNotice,
     showChatPage,
+    layout: () => layout,
     tabs: () => tabsOf(viewOf(layout, site)),
     active: () => {
       const [pane] = panes(viewOf(layout, site).root);
@@ -82,7 +85,15 @@ test.each<[string, number, WorkbenchTab[], (commands: TabCommands) => void]>([
   const full = workbench(count, ...tabs);
   const before = full.tabs();
   act(full.commands);
-  expect(full.onNotice).toHaveBeenCalledWith('Close a tab before opening more in this website.');
+  expect(full.onNotice.mock.calls).toEqual([
+    ['Close a tab before opening more in this website.', expect.any(Function)],
+  ]);
+  const [[, isOver]] = full.onNotice.mock.calls as [[string, (layout: WorkbenchLayout) => boolean]];
+  expect(isOver(full.layout())).toBe(false);
+  const [tab] = before;
+  expect(
+    isOver(changeView(full.layout(), site, (view) => closeTab(view, tab?.id ?? '', site))),
+  ).toBe(true);
   expect(full.showChatPage).not.toHaveBeenCalled();
   expect(full.tabs()).toEqual(before);
 });

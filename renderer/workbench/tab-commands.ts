@@ -31,7 +31,7 @@ type TabCommandOptions = {
   current: () => WorkbenchLayout;
   update: (change: (layout: WorkbenchLayout) => WorkbenchLayout) => void;
   showChatPage: () => void;
-  onNotice: (notice: string) => void;
+  onNotice: (notice: string, isOver: (layout: WorkbenchLayout) => boolean) => void;
 };
 
 export type TabCommands = ReturnType<typeof tabCommands>;
@@ -46,12 +46,21 @@ export function tabCommands({
   showChatPage,
   onNotice,
 }: TabCommandOptions) {
-  const refuse = () => onNotice(t('common.WorkbenchCloseATabBeforeOpeningMore'));
+  /** Says so until there is room, or another website is on screen. */
+  function refuse(siteId: string) {
+    const { selectedSite } = current();
+    const { length } = tabsOf(viewOf(current(), siteId));
+    onNotice(
+      t('common.WorkbenchCloseATabBeforeOpeningMore'),
+      (layout) =>
+        layout.selectedSite !== selectedSite || tabsOf(viewOf(layout, siteId)).length < length,
+    );
+  }
 
   /** Selects the website and applies the change to its view, or refuses. */
   function changeWithin(siteId: string, change: (view: WorkbenchView) => WorkbenchView): boolean {
     if (tabsOf(change(viewOf(current(), siteId))).length > MAX_TABS) {
-      refuse();
+      refuse(siteId);
       return false;
     }
     update((layout) => changeView(selectSite(layout, siteId), siteId, change));
@@ -113,7 +122,7 @@ export function tabCommands({
       if (kind === 'terminal' && data.sites.some(({ id }) => id === siteId))
         return openWebsiteTerminal();
       // Only here does a full view refuse a tab that is open already.
-      if (tabsOf(viewOf(current(), siteId)).length >= MAX_TABS) return refuse();
+      if (tabsOf(viewOf(current(), siteId)).length >= MAX_TABS) return refuse(siteId);
       const tab: WorkbenchTab = { ...newTab(siteId, kind) };
       if (skillId) {
         tab.skillId = skillId;
@@ -131,7 +140,8 @@ export function tabCommands({
     split(axis: Axis) {
       const siteId = current().selectedSite;
       const view = viewOf(current(), siteId);
-      if (panes(view.root).length < MAX_PANES && tabsOf(view).length >= MAX_TABS) return refuse();
+      if (panes(view.root).length < MAX_PANES && tabsOf(view).length >= MAX_TABS)
+        return refuse(siteId);
       update((layout) => changeView(layout, siteId, (latest) => splitPane(latest, axis, siteId)));
       showChatPage();
     },

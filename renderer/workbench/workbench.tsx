@@ -50,6 +50,7 @@ import { TabSurface } from './tab-surface.tsx';
 import { useClosing } from './use-closing.ts';
 import { useEmbeddedChat } from './use-embedded-chat.ts';
 import { useLatest } from './use-latest.ts';
+import { useNotice } from './use-notice.ts';
 import { useRunningTabs } from './use-running-tabs.ts';
 import { useShortcuts } from './use-shortcuts.ts';
 import { useSidePanels } from './use-side-panels.ts';
@@ -84,14 +85,15 @@ export function Workbench(props: WorkbenchProps) {
   const workspacesLoaded = useWindowState((state) => state.workspacesLoaded);
   const chats = useChatList();
   const { page } = route;
-  const [notice, setNotice] = useState('');
+  const { notice, showNotice, dismissNotice, endNoticeWhenOver } = useNotice();
   const { layout, hydrated, update, current } = useStoredLayout({
     userId: user.id,
     orgId,
     data,
     ready,
-    onNotice: setNotice,
+    onNotice: showNotice,
   });
+  endNoticeWhenOver(layout);
   const focusAfterChange = useFocusAfterChange(layout);
   const side = useSidePanels(layout, update, focusAfterChange);
   const navigate = useLatest<Navigate>((...target) => {
@@ -124,7 +126,7 @@ export function Workbench(props: WorkbenchProps) {
     current,
     update,
     showChatPage: () => navigate('chat'),
-    onNotice: setNotice,
+    onNotice: showNotice,
   });
   function openNewTab(kind: TabKind) {
     tabs.addTab(kind);
@@ -148,7 +150,7 @@ export function Workbench(props: WorkbenchProps) {
     orgId,
     isRunning: running.isRunning,
     cancel: running.cancel,
-    onNotice: setNotice,
+    onNotice: showNotice,
     remove(tab) {
       forgetDestination(user.id);
       changeSite(tab.siteId, (latest) => closeTab(latest, tab.id, tab.siteId));
@@ -306,7 +308,7 @@ export function Workbench(props: WorkbenchProps) {
                 {documents}
               </ContextDrawer>
             )}
-            <NoticeBar error={error} notice={notice} onDismiss={() => setNotice('')} />
+            <NoticeBar error={error} notice={notice} onDismiss={dismissNotice} />
             <div className="workbench-stage">
               {isChatPage && (
                 <h1 className="sr-only">
@@ -387,7 +389,7 @@ export function Workbench(props: WorkbenchProps) {
           openChat={tabs.chooseChat}
           selectWebsite={selectWebsite}
           goTo={goTo}
-          onNotice={setNotice}
+          onNotice={showNotice}
         />
         <StatusBar onSettings={() => navigate('settings')} />
         <NavigationDrawer open={side.leftDrawer} onOpenChange={side.setLeftDrawer}>
