@@ -10,6 +10,7 @@ import {
 import { useT } from '../../language/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
 import { RowButton } from '../row-button.tsx';
+import { ListHeading } from './list-heading.tsx';
 import { RowWindow } from './row-window.tsx';
 
 type ConversationsProps = {
@@ -38,7 +39,14 @@ export function Conversations({
   const t = useT();
   return (
     <>
-      <h2 className="px-4 pt-4 pb-1 text-muted text-small">{t('common.SidebarConversations')}</h2>
+      <ListHeading
+        onPress={(heading) => {
+          const list = heading.nextElementSibling as HTMLElement;
+          heading.parentElement?.scrollTo({ top: list.offsetTop - heading.offsetHeight });
+        }}
+      >
+        {t('common.SidebarConversations')}
+      </ListHeading>
       {terminals
         .filter(({ siteId }) => siteId === selectedSite)
         .map((tab) => (

@@ -1,4 +1,5 @@
 import { Rocket, Search } from 'lucide-react';
+import { useRef } from 'react';
 import type { Chat } from '../../../shared/cloud/index.ts';
 import { useT } from '../../language/index.ts';
 import { type Page, pageEntry } from '../../pages/index.ts';
@@ -39,6 +40,7 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
   const { data } = useWorkspace();
   const { page } = useNavigation().route;
   const isChatPage = page === 'chat';
+  const lists = useRef<HTMLElement>(null);
   return (
     <div className="sidebar">
       <div className="py-2">
@@ -56,10 +58,14 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
         </RowButton>
         <NavigationList page={page} onNavigate={onNavigate} />
       </div>
-      <WebsitesHeading onNewChat={props.onNewChat} />
+      <WebsitesHeading
+        onPress={() => lists.current?.scrollTo({ top: 0 })}
+        onNewChat={props.onNewChat}
+      />
       <nav
+        ref={lists}
         aria-label={t('common.SidebarWebsiteSessions')}
-        className="min-h-0 flex-1 overflow-y-auto py-1"
+        className="sidebar-lists"
         data-row-scroller
         onKeyDown={moveWithinRows}
       >

@@ -1,4 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 
 const ROW_HEIGHT = 28;
 /** Rows drawn beyond what is seen, so that neither scrolling nor the Tab key meets a gap. */
@@ -6,10 +7,19 @@ const MARGIN = 10;
 /** A list of so many rows is drawn whole: a screen reader finds all of it, wherever it is scrolled. */
 const SHORT = 50;
 
-type RowWindowProps<Item> = { items: readonly Item[]; children: (item: Item) => ReactNode };
+type RowWindowProps<Item extends { id: string }> = {
+  items: readonly Item[];
+  /** The row that comes into view when it is chosen. */
+  chosenId?: string;
+  children: (item: Item) => ReactNode;
+};
 
 /** A list of which, when it is long, only the rows near the visible part are drawn. */
-export function RowWindow<Item>({ items, children }: RowWindowProps<Item>) {
+export function RowWindow<Item extends { id: string }>({
+  items,
+  chosenId,
+  children,
+}: RowWindowProps<Item>) {
   const list = useRef<HTMLDivElement>(null);
   const [range, setRange] = useState({ first: 0, end: 2 * MARGIN });
   const { first, end } = items.length <= SHORT ? { first: 0, end: SHORT } : range;
@@ -32,12 +42,26 @@ export function RowWindow<Item>({ items, children }: RowWindowProps<Item>) {
     const sizes = new ResizeObserver(update);
     sizes.observe(scroller);
     for (const child of scroller.children) sizes.observe(child);
-    scroller.addEventListener('scroll', update, { passive: true });
+    // Before the next frame is painted, however far it goes.
+    const onScroll = () => flushSync(update);
+    scroller.addEventListener('scroll', onScroll, { passive: true });
     return () => {
       sizes.disconnect();
-      scroller.removeEventListener('scroll', update);
+      scroller.removeEventListener('scroll', onScroll);
     };
   }, []);
+
+  const chosen = items.findIndex(({ id }) => id === chosenId);
+  const isListed = chosen >= 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a row that only gets another place moves nothing
+  useLayoutEffect(() => {
+    const scroller = list.current?.closest('[data-row-scroller]');
+    if (!scroller || !list.current || !isListed) return;
+    const seen = scroller.getBoundingClientRect();
+    const place = list.current.getBoundingClientRect().top + chosen * ROW_HEIGHT;
+    if (place >= seen.top && place + 2 * ROW_HEIGHT <= seen.bottom) return;
+    scroller.scrollTop += place - (seen.top + seen.bottom - ROW_HEIGHT) / 2;
+  }, [chosenId, isListed]);
 
   return (
     <div

@@ -4,6 +4,7 @@ import { IconButton } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { GENERAL } from '../layout/index.ts';
 import { RowButton } from '../row-button.tsx';
+import { ListHeading } from './list-heading.tsx';
 import { RowWindow } from './row-window.tsx';
 
 type WebsitesProps = {
@@ -13,11 +14,13 @@ type WebsitesProps = {
   onSitePage: (siteId: string, page: 'site-actions' | 'website-settings') => void;
 };
 
-export function WebsitesHeading({ onNewChat }: { onNewChat: () => void }) {
+type WebsitesHeadingProps = { onPress: () => void; onNewChat: () => void };
+
+export function WebsitesHeading({ onPress, onNewChat }: WebsitesHeadingProps) {
   const t = useT();
   return (
-    <div className="flex items-center pt-4 pr-2 pl-4">
-      <h2 className="flex-1 text-muted text-small">{t('common.SidebarWebsites')}</h2>
+    <div className="flex items-center pt-3 pr-2">
+      <ListHeading onPress={onPress}>{t('common.SidebarWebsites')}</ListHeading>
       <IconButton label={t('common.SidebarNewConversation')} size="icon-sm" onClick={onNewChat}>
         <Plus />
       </IconButton>
@@ -40,7 +43,10 @@ export function Websites({ websites, selectedSite, onSite, onSitePage }: Website
       >
         {general}
       </RowButton>
-      <RowWindow items={websites.filter(({ status }) => status !== 'disabled')}>
+      <RowWindow
+        items={websites.filter(({ status }) => status !== 'disabled')}
+        chosenId={selectedSite}
+      >
         {({ id, name }) => (
           <div key={id} className="sidebar-row">
             <RowButton
