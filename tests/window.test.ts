@@ -259,20 +259,20 @@ test('a workspace that answers late does not cover the one chosen since', async 
   await chooseWorkspace('Create workspace');
   await page.getByLabel('Workspace name').fill('Second studio');
   await page.keyboard.press('Enter');
-  await page.getByRole('heading', { name: 'Get started' }).waitFor();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByRole('textbox', { name: 'Message Trellane' }).waitFor();
 
   let isLate = true;
   fault = () => {
     if (!isLate) return;
     isLate = false;
-    return { kind: 'late', milliseconds: 700 };
+    return { kind: 'late', milliseconds: 1500 };
   };
   await chooseWorkspace('Vale Studio');
   await page.getByText('Opening workspace…').waitFor();
   await chooseWorkspace('Second studio');
   await page.getByText('Opening workspace…').waitFor({ state: 'detached' });
-  await page.waitForTimeout(1000);
+  await page.waitForTimeout(2000);
   expect(await page.getByRole('button', { name: 'Harbor Bakery' }).count()).toBe(0);
   expect(await page.getByRole('button', { name: 'Choose workspace' }).textContent()).toContain(
     'Second studio',

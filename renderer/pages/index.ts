@@ -1,2 +1,2 @@
 export { mainNavigation, pageEntry, pageTitle, sidebarPages } from './navigation.ts';
-export { connectorPage, hostingSections, PAGES, type Page, sections } from './table.tsx';
+export { connectorPage, hostingSections, isBuilt, PAGES, type Page, sections } from './table.tsx';

@@ -51,7 +51,13 @@ export const hostingSections = ['connection', 'manual'] as const;
 export const connectorPage = /^[a-z][a-z-]{1,39}$/;
 const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
-const notBuilt = (screen: string) => () => <NotBuilt screen={screen} />;
+const missing = new Set<ComponentType>();
+const notBuilt = (screen: string) => asMissing(() => <NotBuilt screen={screen} />);
+
+function asMissing(screen: ComponentType) {
+  missing.add(screen);
+  return screen;
+}
 
 /** No website is added without the browser extension. */
 const getStarted = () => (
@@ -164,3 +170,6 @@ export const PAGES = {
 } satisfies Record<string, PageEntry>;
 
 export type Page = keyof typeof PAGES;
+
+/** Whether somebody may be led there without having asked for it. */
+export const isBuilt = (page: Page) => !missing.has(PAGES[page].screen);
