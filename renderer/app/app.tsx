@@ -70,7 +70,10 @@ export function App() {
         className="flex h-full items-center justify-center gap-2 text-muted [-webkit-app-region:drag]"
       >
         <LoaderCircle className="size-4 animate-spin" />
-        {t(isLeaving ? 'common.AppSigningOut' : 'common.AppOpeningYourWorkspace')}
+        {/* Whose language it is shows with the person. */}
+        <span className={isLeaving ? undefined : 'sr-only'}>
+          {t(isLeaving ? 'common.AppSigningOut' : 'common.AppOpeningYourWorkspace')}
+        </span>
       </div>
     );
   if (!user || (!desktop && hasAuthContinuation(window.location)))

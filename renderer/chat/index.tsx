@@ -103,7 +103,10 @@ function SavedChat(props: ChatPanelProps & { chat: Chat }) {
     );
   if (!loaded)
     return (
-      <p role="status" className="flex h-full items-center justify-center text-muted">
+      <p
+        role="status"
+        className="after-a-moment flex h-full items-center justify-center text-muted"
+      >
         {text('chat.ChatPanelLoadingConversation')}
       </p>
     );

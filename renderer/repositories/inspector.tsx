@@ -15,6 +15,7 @@ import {
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
+import { isBuilt } from '../pages/index.ts';
 import { RepositoryExplorer } from '../website-source/index.ts';
 import { useLoad, useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import {
@@ -103,11 +104,6 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
           />
         </div>
         <TabsContent value="context">
-          {site && !isLocal() && !documents.value && !documents.error && (
-            <p role="status" className="px-4 text-muted">
-              {t('common.InspectorLoadingDocuments')}
-            </p>
-          )}
           {documents.error && (
             <p role="alert" className="px-4 text-danger">
               {ownedCopy(documents.error)}
@@ -126,8 +122,13 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
             })}
             onOpen={(path, title) => onOpenDocument({ path, title })}
           />
-          {site && site.study_status !== 'ready' && (
-            <Button variant="link" onClick={() => navigate('websites')}>
+          {site && !isLocal() && !documents.value && !documents.error && (
+            <p role="status" className="px-4 text-muted">
+              {t('common.InspectorLoadingDocuments')}
+            </p>
+          )}
+          {site && site.study_status !== 'ready' && isBuilt('websites') && (
+            <Button variant="link" className="mx-4" onClick={() => navigate('websites')}>
               {t('common.InspectorStudyWebsite')}
             </Button>
           )}

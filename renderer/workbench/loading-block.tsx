@@ -8,7 +8,7 @@ export function LoadingBlock({ failed, hasWorkspace, onRetry }: LoadingBlockProp
   const t = useT();
   return (
     <div
-      className="flex h-full flex-col items-center justify-center gap-3 text-muted"
+      className="after-a-moment flex h-full flex-col items-center justify-center gap-3 text-muted"
       role="status"
     >
       {failed && t('common.WorkbenchWorkspaceUnavailable')}

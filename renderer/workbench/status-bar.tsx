@@ -5,21 +5,23 @@ import { useUpdateState } from './use-update-state.ts';
 
 export function StatusBar({ onSettings }: { onSettings: () => void }) {
   const t = useT();
-  const { providers, selection } = useAi();
+  const { providers, selection, isKnown } = useAi();
   const busy = useWindowState((state) => state.busy);
   const connected = providers.find((tool) => tool.id === selection?.provider && tool.connected);
   return (
     <footer className="status-bar">
-      <button type="button" onClick={onSettings}>
-        <span className={classes('status-dot', connected && 'bg-ok')} />
-        <span className="truncate">
-          {connected && selection
-            ? `${ownedCopy(connected.label)} · ${selection.model}`
-            : t('common.WorkbenchConnectYourAI')}
-        </span>
-      </button>
+      {isKnown && (
+        <button type="button" onClick={onSettings}>
+          <span className={classes('status-dot', connected && 'bg-ok')} />
+          <span className="truncate">
+            {connected && selection
+              ? `${ownedCopy(connected.label)} · ${selection.model}`
+              : t('common.WorkbenchConnectYourAI')}
+          </span>
+        </button>
+      )}
       <span role="status">
-        {busy ? t('common.WorkbenchResponding') : t('common.WorkbenchReady')}
+        {isKnown && t(busy ? 'common.WorkbenchResponding' : 'common.WorkbenchReady')}
       </span>
       <StatusVersion />
     </footer>

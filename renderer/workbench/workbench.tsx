@@ -117,6 +117,8 @@ export function Workbench(props: WorkbenchProps) {
   const activePane = panes(view.root).find(({ id }) => id === view.activePaneId);
   const activeTab = activePane?.tabs.find(({ id }) => id === activePane.activeTabId);
   const isChatPage = page === 'chat';
+  /** Before, nothing is said of the workspace: it could be wrong. */
+  const isKnown = ready && hydrated;
   const { isSetup = false, showsChat } = pageEntry(page);
 
   const tabs = tabCommands({
@@ -205,6 +207,7 @@ export function Workbench(props: WorkbenchProps) {
 
   const sidebar = (
     <WorkbenchSidebar
+      isKnown={isKnown}
       selectedSite={layout.selectedSite}
       activeChatId={activeTab?.chatId}
       activeTerminalId={activeTab?.kind === 'terminal' ? activeTab.id : undefined}
@@ -237,7 +240,7 @@ export function Workbench(props: WorkbenchProps) {
     tabs.addTab('skill', skillId);
     if (side.rightDrawer) focusAfterChange(focusActiveSurface);
   }
-  const documents = (
+  const documents = isKnown && (
     <WorkbenchInspector
       key={`${orgId} ${website?.id}`}
       site={website}
@@ -310,7 +313,7 @@ export function Workbench(props: WorkbenchProps) {
             )}
             <NoticeBar error={error} notice={notice} onDismiss={dismissNotice} />
             <div className="workbench-stage">
-              {isChatPage && (
+              {isChatPage && isKnown && (
                 <h1 className="sr-only">
                   {website?.name ?? t('common.InspectorGeneralWorkspace')}
                 </h1>
@@ -341,7 +344,7 @@ export function Workbench(props: WorkbenchProps) {
                   onCommand={openCommandMenu}
                 />
               )}
-              {isChatPage && !(ready && hydrated) && (
+              {isChatPage && !isKnown && (
                 <LoadingBlock
                   failed={error !== ''}
                   hasWorkspace={orgId !== '' || !workspacesLoaded}

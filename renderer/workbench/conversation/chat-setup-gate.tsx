@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useAccountConnections } from '../../connections/index.tsx';
 import {
   Button,
+  classes,
   Empty,
   EmptyContent,
   EmptyDescription,
@@ -58,7 +59,8 @@ function Missing({ aiReady, failed, isKnown, retry, onSetup }: MissingProps) {
         onClick={retry}
       />
     );
-  if (!isKnown) return <Notice title={t('onboarding.checkingConnections')} />;
+  if (!isKnown)
+    return <Notice className="after-a-moment" title={t('onboarding.checkingConnections')} />;
   return (
     <Notice
       title={t('onboarding.connectAccounts')}
@@ -69,10 +71,16 @@ function Missing({ aiReady, failed, isKnown, retry, onSetup }: MissingProps) {
   );
 }
 
-type NoticeProps = { title: string; text?: string; button?: string; onClick?: () => void };
+type NoticeProps = {
+  className?: string;
+  title: string;
+  text?: string;
+  button?: string;
+  onClick?: () => void;
+};
 
-const Notice = ({ title, text, button, onClick }: NoticeProps) => (
-  <Empty role="status" className="h-full">
+const Notice = ({ className, title, text, button, onClick }: NoticeProps) => (
+  <Empty role="status" className={classes('h-full', className)}>
     <EmptyHeader>
       <EmptyTitle>{title}</EmptyTitle>
       {text && <EmptyDescription>{text}</EmptyDescription>}

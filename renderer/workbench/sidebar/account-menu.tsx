@@ -32,16 +32,17 @@ export function AccountMenu({
   const user = usePerson();
   const { orgId } = useWorkspace();
   const workspaces = useWindowState((state) => state.workspaces);
+  const isKnown = useWindowState((state) => state.workspacesLoaded);
   const current = workspaces.find(({ id }) => id === orgId);
   return (
     <DropdownMenu>
       <div className="account">
         <Avatar className="rounded-sm" aria-hidden>
-          <AvatarFallback>{[...(current?.name || 'Trellane')][0]}</AvatarFallback>
+          <AvatarFallback>{isKnown && [...(current?.name || 'Trellane')][0]}</AvatarFallback>
         </Avatar>
         <span aria-hidden className="flex min-w-0 flex-1 flex-col">
           <strong className="truncate font-semibold text-strong">
-            {current ? current.name : t('common.SidebarChooseWorkspace')}
+            {current?.name ?? (isKnown ? t('common.SidebarChooseWorkspace') : '\u00a0')}
           </strong>
           <span className="truncate text-muted text-small">{user.name || user.email}</span>
         </span>

@@ -13,6 +13,8 @@ import { moveWithinRows } from './row-keys.ts';
 import { Websites, WebsitesHeading } from './websites.tsx';
 
 type WorkbenchSidebarProps = {
+  /** The workspace and what is selected in it have been read. */
+  isKnown: boolean;
   selectedSite: string;
   /** What the active tab of the selected website shows. */
   activeChatId: string | undefined;
@@ -69,22 +71,26 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
         data-row-scroller
         onKeyDown={moveWithinRows}
       >
-        <Websites
-          websites={data.sites}
-          selectedSite={selectedSite}
-          onSite={props.onSite}
-          onSitePage={props.onSitePage}
-        />
-        <Conversations
-          selectedSite={selectedSite}
-          terminals={props.terminalConversations}
-          chats={data.chats}
-          activeChatId={isChatPage ? props.activeChatId : undefined}
-          activeTerminalId={isChatPage ? props.activeTerminalId : undefined}
-          onTerminal={props.onTerminal}
-          onChat={props.onChat}
-          onRename={props.onRename}
-        />
+        {props.isKnown && (
+          <>
+            <Websites
+              websites={data.sites}
+              selectedSite={selectedSite}
+              onSite={props.onSite}
+              onSitePage={props.onSitePage}
+            />
+            <Conversations
+              selectedSite={selectedSite}
+              terminals={props.terminalConversations}
+              chats={data.chats}
+              activeChatId={isChatPage ? props.activeChatId : undefined}
+              activeTerminalId={isChatPage ? props.activeTerminalId : undefined}
+              onTerminal={props.onTerminal}
+              onChat={props.onChat}
+              onRename={props.onRename}
+            />
+          </>
+        )}
       </nav>
       <AccountMenu
         onNavigate={onNavigate}
