@@ -24,7 +24,7 @@ beforeAll(async () => {
   const person = await cloud.person('reader@example.com');
   await cloud.database.updateTable('users').set({ github_login: 'reader' }).execute();
   const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
-  await fillWorkspace(cloud, org, person.user.id, { websites: 3, chats: 3 });
+  await fillWorkspace(cloud, org, person.user.id, { websites: 500, chats: 500 });
   const { id: chat_id } = await cloud.database
     .selectFrom('chats')
     .select('id')
@@ -148,9 +148,29 @@ test('an early message is found, marked until the person goes on, and left for t
 
 test('a conversation stays at its end while another website has other panes', async () => {
   await page.keyboard.press('Meta+\\');
+  await page.getByRole('button', { name: 'Websites', exact: true }).click();
   await page.getByRole('button', { name: 'Website 1', exact: true }).click();
   await page.waitForTimeout(300);
   await page.setViewportSize({ width: 1000, height: 700 });
   await page.getByRole('button', { name: 'Website 0', exact: true }).click();
   await expect.poll(toEnd).toBe(0);
+});
+
+test('the sidebar shows the chosen website among hundreds, and leads to both of its lists', async () => {
+  await page.keyboard.press('Control+K');
+  await page.keyboard.type('Website 250');
+  await page.getByRole('option', { name: /^Website 250/ }).click();
+  const row = (name: string) => page.getByRole('button', { name, exact: true });
+  const isSeen = (name: string) =>
+    row(name).evaluate((button) => {
+      const { left, top, height } = button.getBoundingClientRect();
+      return document.elementFromPoint(left + 20, top + height / 2)?.closest('button') === button;
+    });
+  await expect.poll(() => isSeen('Website 250')).toBe(true);
+  expect(await row('Website 250').getAttribute('aria-current')).toBe('page');
+  await row('Conversations').click();
+  await expect.poll(() => isSeen('Conversation 250')).toBe(true);
+  await row('Websites').press('Enter');
+  await expect.poll(() => isSeen('General workspace')).toBe(true);
+  expect(await isSeen('Conversations')).toBe(true);
 });
