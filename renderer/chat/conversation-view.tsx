@@ -160,8 +160,8 @@ function Welcome({ chat, initialDraft }: ChatPanelProps) {
       ? [t('chat.ChatPanelHelpWithHostingSetup'), t('chat.ChatPanelAskYourConnectedAIForHelp')]
       : [t('chat.ChatPanelWhatShallWeImproveToday')];
   return (
-    <div className="m-auto flex flex-col gap-2 text-balance text-center">
-      <h2 className="font-semibold text-strong text-title">{title}</h2>
+    <div className="welcome m-auto flex flex-col gap-2 text-balance text-center">
+      <h2 className="font-semibold text-strong">{title}</h2>
       {text && <p className="text-muted">{text}</p>}
     </div>
   );

@@ -29,7 +29,7 @@ export async function measure() {
       id: randomUUID(),
       chat_id,
       role: number % 2 ? ('assistant' as const) : ('user' as const),
-      content: `${title} ${number}\n\n- one **thing**\n- and \`another\``,
+      content: `${title} ${number}${number === 0 ? ' beginning' : ''}\n\n- one **thing**\n- and \`another\``,
       status: 'complete' as const,
       tool_activity: '[]',
     }));
@@ -47,13 +47,28 @@ export async function measure() {
   const opening = async (title: string, last: string) => {
     const times: number[] = [];
     for (let run = 0; run < OPENINGS; run++) {
-      times.push(await page.evaluate(openConversation, { title, last }));
+      const row = page.getByRole('button', { name: title, exact: true });
+      times.push(await row.evaluate(openConversation, last));
       await page.getByRole('button', { name: `Close ${title}` }).click();
     }
     return median(times);
   };
   const short = await opening('Short', 'Short 19');
   const long = await opening('Long', 'Long 1999');
+
+  const finding = async (words: string) => {
+    const times: number[] = [];
+    for (let run = 0; run < OPENINGS; run++) {
+      await page.keyboard.press('Control+K');
+      await page.keyboard.type(words);
+      const found = page.getByRole('option').filter({ has: page.locator('mark') });
+      times.push(await found.first().evaluate(openConversation, words));
+      await page.getByRole('button', { name: 'Close Long' }).click();
+    }
+    return median(times);
+  };
+  const atFirst = await finding('Long 0 beginning');
+  const atLast = await finding('Long 1999');
 
   await page.getByRole('button', { name: 'Short', exact: true }).click();
   await page.getByText('Short 19').waitFor();
@@ -71,6 +86,11 @@ export async function measure() {
       limit: 2,
     },
     {
+      name: 'opening a conversation of 2,000 messages at its first one, to its last',
+      ratio: atFirst / atLast,
+      limit: 2,
+    },
+    {
       name: 'late frames in 200 while a reply of 60,000 characters comes in, beyond those at rest',
       ratio: (busy.lateFrames - rest.lateFrames) * 200,
       limit: 1,
@@ -85,12 +105,12 @@ export async function measure() {
 
 // These run in the page.
 
-/** The time until the last message is painted. */
-async function openConversation({ title, last }: { title: string; last: string }) {
+/** Presses the button; answers the time until the message is painted. */
+async function openConversation(button: HTMLElement | SVGElement, message: string) {
   const frame = () => new Promise(requestAnimationFrame);
   const start = performance.now();
-  document.querySelector<HTMLElement>(`.sidebar [title="${title}"]`)?.click();
-  while (!document.querySelector('.surface[data-shown]')?.textContent?.includes(last))
+  (button as HTMLElement).click();
+  while (!document.querySelector('.surface[data-shown]')?.textContent?.includes(message))
     await frame();
   await frame();
   return performance.now() - start;
@@ -102,7 +122,7 @@ async function writeAndType(updates: number) {
   const field = document.querySelector<HTMLTextAreaElement>('.surface[data-shown] textarea');
   const setValue = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set;
   const letters: number[] = [];
-  const sentence = 'The **checkout** asks once per line.\n- `cart` is read again\n\n';
+  const whole = 'The **checkout** asks once per line.\n- `cart` is read again\n\n'.repeat(1000);
   const start = performance.now();
   let frames = 0;
   let late = 0;
@@ -114,7 +134,7 @@ async function writeAndType(updates: number) {
     if (now - last > 34) late++;
     last = now;
     const due = Math.min(updates, Math.ceil(((now - start) / 9_500) * updates));
-    for (; sent < due; sent++) ai.say(sentence.repeat(1000).slice(0, sent * 20));
+    for (; sent < due; sent++) ai.say(whole.slice(0, sent * 20));
     if (frames % 12) continue;
     const pressed = performance.now();
     setValue?.call(field, 'a'.repeat(frames % 40));

@@ -94,18 +94,13 @@ function installBridge() {
   };
   // The AI: it says a word at a time, until the test or the person ends it.
   type Run = { runId: string; orgId: string; chatId: string; messageId: string; text: string };
+  type LiveRun = Run & { startedAt: number; activity: [] };
   const runListeners = new Set<(event: object) => void>();
   const emit = (event: object) => {
     for (const listener of runListeners) listener(event);
   };
-  // The main process outlives a reload of the page.
   const running = {
-    get live(): (Run & { startedAt: number; activity: [] }) | null {
-      return JSON.parse(sessionStorage.getItem('test-run') ?? 'null');
-    },
-    set live(run) {
-      sessionStorage.setItem('test-run', JSON.stringify(run));
-    },
+    live: JSON.parse(sessionStorage.getItem('test-run') ?? 'null') as LiveRun | null,
     start(input: Omit<Run, 'text'>) {
       this.live = { ...input, text: '', startedAt: Date.now(), activity: [] };
       emit({ type: 'started', ...input });
@@ -144,6 +139,10 @@ function installBridge() {
       });
     },
   };
+  // The main process outlives a reload of the page.
+  addEventListener('pagehide', () =>
+    sessionStorage.setItem('test-run', JSON.stringify(running.live)),
+  );
   const member = (name: string) => async (argument: never) => answers[name]?.(argument);
   Object.assign(window, {
     authenticated: () => {
