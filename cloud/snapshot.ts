@@ -166,7 +166,7 @@ async function readTeam(database: Database, workspace: string) {
 }
 
 /** A website as callers know it. */
-function websiteRecord(row: Row<'websites'>): Sendable<WorkspaceSnapshot['sites'][number]> {
+export function websiteRecord(row: Row<'websites'>): Sendable<WorkspaceSnapshot['sites'][number]> {
   const { workspace_id, former_status, production_site_id, created_at, ...website } = row;
   return { ...website, trellane_site_id: production_site_id };
 }

@@ -339,7 +339,36 @@ const SKILL_CASES: readonly Case[] = [
   ),
 ];
 
+const ofHosting = { org, hosting: otherHosting };
+const server = { hostname: 'host.example', username: 'robin', port: 22 };
+const seen = { fingerprint: 'SHA256:x', trustServer: true };
+const HOSTING_CASES: readonly Case[] = [
+  refusal(hostingRequests.connectionContext, ownerOnly, ofHosting),
+  refusal(hostingRequests.remove, ownerOnly, ofHosting),
+  refusal(hostingRequests.saveAccess, ownerOnly, {
+    ...ofHosting,
+    body: { server, method: 'trellane-key' },
+  }),
+  refusal(
+    hostingRequests.saveAccess,
+    { reviewer: 403 },
+    { org, hosting, body: { server, method: 'trellane-key' } },
+  ),
+  refusal(hostingRequests.readIdentity, ownerOnly, ofHosting),
+  refusal(hostingRequests.verifyServer, ownerOnly, { ...ofHosting, body: seen }),
+  refusal(hostingRequests.moveServer, ownerOnly, { ...ofHosting, body: { server } }),
+  refusal(hostingRequests.verifyWordPress, ownerOnly, {
+    ...ofHosting,
+    body: { siteId: otherSite, sitePath: '/srv', ...seen },
+  }),
+  refusal(websiteRequests.create, editorsOnly, {
+    org,
+    body: { hostingId: otherHosting, name: 'Shop', url: 'https://shop.example' },
+  }),
+];
+
 const CASES: readonly Case[] = [
+  ...HOSTING_CASES,
   ...ACTION_CASES,
   ...SOURCE_CASES,
   ...SKILL_CASES,

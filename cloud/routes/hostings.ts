@@ -1,7 +1,16 @@
 import type { hostingRequests } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
-import type { Routes } from '../http/route.ts';
+import {
+  moveServer,
+  readIdentity,
+  saveAccess,
+  verifyServer,
+  verifyWordPress,
+} from '../hostings/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Routes, Services } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
+import { websiteRecord } from '../snapshot.ts';
 
 export const hostingRoutes: Routes<typeof hostingRequests> = {
   create: inWorkspace('edit', ({ database, user, access, body }) =>
@@ -25,6 +34,51 @@ export const hostingRoutes: Routes<typeof hostingRequests> = {
           .execute();
       return { ok: true as const, id };
     }),
+  ),
+
+  connectionContext: inWorkspace('see', async ({ database, parts }) => {
+    const { provider, status, connection } = await database
+      .selectFrom('hostings')
+      .select(['provider', 'status', 'connection'])
+      .where('id', '=', parts.hosting)
+      .executeTakeFirstOrThrow();
+    const sites = await database
+      .selectFrom('websites')
+      .selectAll()
+      .where('hosting_id', '=', parts.hosting)
+      .orderBy('created_at')
+      .execute();
+    return { host: { provider, status }, connection, sites: sites.map(websiteRecord) };
+  }),
+
+  remove: inWorkspace('edit', async ({ database, parts }) => {
+    const linked = await database
+      .selectFrom('websites')
+      .select('id')
+      .where('hosting_id', '=', parts.hosting)
+      .limit(1)
+      .executeTakeFirst();
+    if (linked)
+      throw new Refusal(409, 'Remove this hosting’s websites first, or move them to another one.');
+    await database.deleteFrom('hostings').where('id', '=', parts.hosting).execute();
+    return {};
+  }),
+
+  saveAccess: inWorkspace('edit', async (request) => {
+    await saveAccess(request as Services, request.parts.hosting, request.body);
+    return { ok: true };
+  }),
+  readIdentity: inWorkspace('edit', (request) =>
+    readIdentity(request as Services, request.parts.hosting),
+  ),
+  verifyServer: inWorkspace('edit', (request) =>
+    verifyServer(request as Services, request.parts.hosting, request.body),
+  ),
+  moveServer: inWorkspace('edit', (request) =>
+    moveServer(request as Services, request.parts.hosting, request.body.server),
+  ),
+  verifyWordPress: inWorkspace('edit', (request) =>
+    verifyWordPress(request as Services, request.parts.hosting, request.body),
   ),
 
   rename: inWorkspace('edit', async ({ database, parts, body: { name } }) => {

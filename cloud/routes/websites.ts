@@ -1,9 +1,30 @@
 import { REMOVE_WORD, type websiteRequests } from '../../shared/cloud/index.ts';
-import { changedElsewhere, Refusal } from '../http/refusal.ts';
-import type { Routes } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import { addWebsite } from '../hostings/index.ts';
+import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import type { Routes, Services } from '../http/route.ts';
+import { atLeast, inWorkspace } from '../rights/index.ts';
+import { websiteRecord } from '../snapshot.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
+  create: inWorkspace('edit', async (request) => {
+    const { database, access, body } = request;
+    const hosting = await database
+      .selectFrom('hostings')
+      .select('id')
+      .where('id', '=', body.hostingId)
+      .where('workspace_id', '=', access.workspaceId)
+      .executeTakeFirst();
+    if (!hosting || !atLeast(access.toHosting(hosting.id), 'operate')) throw notFound('hosting');
+    const added = await addWebsite(request as Services, access.workspaceId, body);
+    if ('error' in added) return { ok: false as const, error: added.error };
+    const site = await database
+      .selectFrom('websites')
+      .selectAll()
+      .where('id', '=', added.id)
+      .executeTakeFirstOrThrow();
+    return { ok: true as const, ...websiteRecord(site) };
+  }),
+
   disable: inWorkspace('manage', async (request) => {
     const { database, servers, parts, body } = request;
     const disabled = await database

@@ -4,7 +4,7 @@ import type { Database } from '../database/index.ts';
 import type { Secrets } from '../secrets.ts';
 
 const secret = z.union([z.object({ privateKey: z.string() }), z.object({ password: z.string() })]);
-type ServerSecret = z.infer<typeof secret>;
+export type ServerSecret = z.infer<typeof secret>;
 
 /** How the service signs in to a server. */
 export interface ServerSignIn {
@@ -57,6 +57,19 @@ export async function serverOf(
     folder,
     php: found.site.phpBinary ?? '',
   };
+}
+
+/** What the service signs in to a hosting's server with. */
+export async function serverSecretOf(
+  { database, secrets }: { database: Database; secrets: Secrets },
+  hostingId: string,
+): Promise<ServerSecret | undefined> {
+  const found = await database
+    .selectFrom('hosting_secrets')
+    .select('sealed')
+    .where('hosting_id', '=', hostingId)
+    .executeTakeFirst();
+  return found && secret.parse(JSON.parse(secrets.open(found.sealed)));
 }
 
 export const saveServerSecret = (

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { id, request, time } from './request.ts';
+import { website } from './websites.ts';
 
 const hostingProvider = z.enum([
   'siteground',
@@ -118,7 +119,74 @@ export const hosting = z.object({
 });
 export type Hosting = z.infer<typeof hosting>;
 
+/** Where a server answers, and as whom Trellane signs in there. */
+export const serverAddress = z.strictObject({
+  hostname: z
+    .string()
+    .trim()
+    .max(253)
+    .regex(/^[A-Za-z0-9]([A-Za-z0-9.:-]*[A-Za-z0-9])?$/, 'Enter the server’s address alone.'),
+  username: z
+    .string()
+    .trim()
+    .max(64)
+    .regex(/^[^\s@:/-][^\s@:/]*$/, 'Enter the SSH username alone.'),
+  port: z.int().min(1).max(65_535),
+});
+export type ServerAddress = z.infer<typeof serverAddress>;
+
+/** A step that may fail for reasons of the hosting's own, which the sentence names. */
+export const stepOutcome = z.object({ ok: z.boolean(), error: z.string().optional() });
+export type StepOutcome = z.infer<typeof stepOutcome>;
+/** The exploration that a step has begun, and the conversation that it is done in. */
+const begunExploration = { chatId: id.optional(), runId: id.optional() };
+
+/** The server's identity as the person saw it, and whether they trust it from now on. */
+const seenIdentity = { fingerprint: z.string().max(100), trustServer: z.boolean() };
+
 export const hostingRequests = {
+  connectionContext: request('GET', '/api/workspaces/{org}/hosting/{hosting}/connection-context', {
+    answer: z.object({
+      host: z.object({ provider: hostingProvider, status: z.string() }),
+      connection: hostingConnection,
+      sites: z.array(website),
+    }),
+  }),
+  /** Only once no website is linked to it. */
+  remove: request('DELETE', '/api/workspaces/{org}/hosting/{hosting}'),
+  saveAccess: request('POST', '/api/workspaces/{org}/hosting/{hosting}/ssh-access', {
+    body: z
+      .strictObject({
+        server: serverAddress,
+        method: z.enum(['trellane-key', 'password']),
+        password: z.string().min(1).max(1000).optional(),
+      })
+      .refine(
+        ({ method, password }) => (method === 'password') === (password !== undefined),
+        'Enter the SSH password.',
+      ),
+    answer: stepOutcome,
+  }),
+  readIdentity: request('POST', '/api/workspaces/{org}/hosting/{hosting}/ssh-identity', {
+    answer: stepOutcome,
+  }),
+  verifyServer: request('POST', '/api/workspaces/{org}/hosting/{hosting}/verify-server', {
+    body: z.strictObject(seenIdentity),
+    answer: stepOutcome.extend(begunExploration),
+  }),
+  moveServer: request('POST', '/api/workspaces/{org}/hosting/{hosting}/server-address', {
+    body: z.strictObject({ server: serverAddress }),
+    answer: stepOutcome.extend({ identity: z.enum(['same', 'other']).optional() }),
+  }),
+  verifyWordPress: request('POST', '/api/workspaces/{org}/hosting/{hosting}/verify-wordpress', {
+    body: z.strictObject({
+      siteId: id,
+      sitePath: z.string().max(1024).startsWith('/', 'Enter the whole path of the folder.'),
+      phpBinary: z.string().trim().min(1).max(1024).default('php'),
+      ...seenIdentity,
+    }),
+    answer: stepOutcome,
+  }),
   create: request('POST', '/api/workspaces/{org}/hosting', {
     body: z.strictObject({
       name: z.string().trim().min(1).max(120),

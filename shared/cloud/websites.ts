@@ -49,7 +49,23 @@ export type Website = z.infer<typeof website>;
 
 const expectedRevision = z.int32().min(1);
 
+const hostingId = id;
+const name = z.string().trim().min(1).max(200);
+const url = z.url({ protocol: /^https?$/ }).max(2048);
+/** Found on a server, or told by a person. */
+const newWebsite = z.union([
+  z.strictObject({ hostingId, customWebsiteId: z.string().max(64) }),
+  z.strictObject({ hostingId, serverId: id.optional(), name, url }),
+]);
+
 export const websiteRequests = {
+  create: request('POST', '/api/workspaces/{org}/sites', {
+    body: newWebsite,
+    answer: z.union([
+      website.extend({ ok: z.literal(true) }),
+      z.object({ ok: z.literal(false), error: z.string() }),
+    ]),
+  }),
   disable: request('POST', '/api/workspaces/{org}/sites/{site}/disable', {
     body: z.strictObject({ expectedRevision }),
   }),

@@ -1,0 +1,109 @@
+import type { StepOutcome } from '../../shared/cloud/index.ts';
+import { notFound } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import {
+  NothingStarted,
+  quoted,
+  type ServerPlace,
+  type ServerSignIn,
+  serverSecretOf,
+} from '../website-server/index.ts';
+import { sshOf, trusted } from './connection.ts';
+
+export interface Installation {
+  sitePath: string;
+  phpBinary: string;
+}
+
+/** What a look at a folder has found there. */
+type Found = { wordpress: string; wpCli: string; home: string } | { problem: string };
+
+/** Looks whether a website's WordPress is where the person says, and works there from now on. */
+export async function verifyWordPress(
+  services: Services,
+  hostingId: string,
+  check: Installation & { siteId: string; fingerprint: string; trustServer: boolean },
+): Promise<StepOutcome> {
+  const { database } = services;
+  const site = await database
+    .selectFrom('websites')
+    .select(['id', 'url', 'connection'])
+    .where('id', '=', check.siteId)
+    .where('hosting_id', '=', hostingId)
+    .executeTakeFirst();
+  if (!site) throw notFound('website');
+  const signIn = await signInOf(services, hostingId, check);
+  const found = signIn ? await look(services, signIn, check) : { problem: UNTRUSTED };
+  const isFound = 'wordpress' in found;
+  await database
+    .updateTable('websites')
+    .set({
+      last_check_at: new Date(),
+      last_check_error: isFound ? null : found.problem,
+      ...(isFound && installed(found, check, site)),
+    })
+    .where('id', '=', site.id)
+    .execute();
+  return isFound ? { ok: true } : { ok: false, error: found.problem };
+}
+
+const UNTRUSTED =
+  'Check the server’s identity with your host, and confirm it before Trellane signs in.';
+
+/** What a website is known by once its WordPress was found. */
+export function installed(
+  { wordpress, wpCli, home }: Extract<Found, { home: string }>,
+  { sitePath, phpBinary }: Installation,
+  { url, connection = {} }: { url: string; connection?: object },
+) {
+  return {
+    status: 'verified',
+    verified_at: new Date(),
+    platform: 'wordpress',
+    platform_version: wordpress,
+    address_proof: hostOf(home) === hostOf(url) ? ('wp-cli' as const) : null,
+    verification: JSON.stringify({ wordpress, wpCli, sitePath }),
+    connection: JSON.stringify({ ...connection, sitePath, phpBinary }),
+  };
+}
+
+const hostOf = (address: string) => /^https?:\/\/(?:www\.)?([^/]+)/i.exec(address)?.[1];
+
+export async function signInOf(
+  services: Services,
+  hostingId: string,
+  seen: { fingerprint: string; trustServer: boolean },
+): Promise<ServerSignIn | undefined> {
+  const ssh = await sshOf(services.database, hostingId);
+  const fingerprint = trusted(ssh, seen);
+  const secret = fingerprint && (await serverSecretOf(services, hostingId));
+  return fingerprint && secret ? { ...ssh, fingerprint, secret } : undefined;
+}
+
+/** Asks WP-CLI in the folder, without the website's own code: a broken plugin hides no WordPress. */
+export async function look(
+  { servers }: Services,
+  signIn: ServerSignIn,
+  { sitePath, phpBinary }: Installation,
+): Promise<Found> {
+  const place: ServerPlace = { signIn, folder: sitePath, php: phpBinary };
+  const run =
+    phpBinary === 'php' ? 'wp "$@"' : `${quoted(phpBinary)} "$(command -v wp || echo wp)" "$@"`;
+  const command = `command -v wp >/dev/null || exit 127
+ask() { ${run} --skip-plugins --skip-themes; }
+ask core version && ask cli version && ask option get home`;
+  try {
+    const { exitCode, stdout, stderr } = await servers.run(place, { command, limit: 45_000 });
+    const [wordpress = '', cli = '', home = ''] = stdout.trim().split(/\r?\n/).slice(-3);
+    if (exitCode === 0 && /^\d/.test(wordpress))
+      return { wordpress, wpCli: cli.replace(/^WP-CLI /, ''), home };
+    if (exitCode === 127)
+      return { problem: 'The server has no WP-CLI for this account. Ask your host to install it.' };
+    if (/No such file|not a directory/i.test(stderr) && !stdout)
+      return { problem: `The server has no folder ${sitePath}.` };
+    return { problem: `No working WordPress was found in ${sitePath}.` };
+  } catch (error) {
+    if (error instanceof NothingStarted) return { problem: error.message };
+    throw error;
+  }
+}

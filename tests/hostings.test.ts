@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { hostingRequests, websiteRequests } from '../shared/cloud/index.ts';
+import { PASSWORD_HOST } from '../shared/example-websites.ts';
+import { PASSWORD_ACCOUNT } from '../stand-ins/website-server/index.ts';
+import { hasSshServer, startServedWebsites } from './support/website-server.ts';
+
+let world: Awaited<ReturnType<typeof startServedWebsites>>;
+beforeAll(async () => {
+  world = await startServedWebsites();
+});
+afterAll(() => world?.close());
+
+const hostingOf = async (name: string) => {
+  const { id, connection } = await world.cloud.database
+    .selectFrom('hostings')
+    .select(['id', 'connection'])
+    .where('name', '=', name)
+    .executeTakeFirstOrThrow();
+  return { org: world.site.workspace_id, hosting: id, ssh: connection.ssh };
+};
+const add = async (name: string) => {
+  const { person, site } = world;
+  const org = site.workspace_id;
+  const body = { name, provider: 'manual' as const };
+  const { id } = await person.ask(hostingRequests.create, { org, body });
+  return { org, hosting: id };
+};
+
+test.skipIf(!hasSshServer)(
+  'a host that takes only a password is connected, and nobody reads that password',
+  async () => {
+    const { person, cloud } = world;
+    const place = await add('Cheap host');
+    const server = { hostname: PASSWORD_HOST, port: 22, username: PASSWORD_ACCOUNT.username };
+    const access = { server, method: 'password' as const, password: PASSWORD_ACCOUNT.password };
+    await person.ask(hostingRequests.saveAccess, { ...place, body: access });
+    await person.ask(hostingRequests.readIdentity, place);
+    const context = () => person.ask(hostingRequests.connectionContext, place);
+    const fingerprint = (await context()).connection.ssh?.pendingFingerprint ?? '';
+
+    const verify = (body: { fingerprint: string; trustServer: boolean }) =>
+      person.ask(hostingRequests.verifyServer, { ...place, body });
+    expect(await verify({ fingerprint, trustServer: false })).toMatchObject({ ok: false });
+    expect(await verify({ fingerprint: 'SHA256:other', trustServer: true })).toMatchObject({
+      ok: false,
+    });
+    expect(await verify({ fingerprint, trustServer: true })).toEqual({ ok: true });
+    const { host, connection } = await context();
+    expect(host.status).toBe('verified');
+    expect(connection.ssh).toMatchObject({ method: 'password', fingerprint });
+    const stored = JSON.stringify(
+      await Promise.all([
+        cloud.database.selectFrom('hostings').selectAll().execute(),
+        cloud.database.selectFrom('hosting_secrets').selectAll().execute(),
+      ]),
+    );
+    expect(stored).not.toContain(PASSWORD_ACCOUNT.password);
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'a server that has another identity than the one that was seen gets no sign-in',
+  async () => {
+    const { person, cloud } = world;
+    const place = await add('Moved host');
+    const server = { hostname: PASSWORD_HOST, port: 22, username: PASSWORD_ACCOUNT.username };
+    await person.ask(hostingRequests.saveAccess, {
+      ...place,
+      body: { server, method: 'password', password: 'a secret' },
+    });
+    const ssh = { ...server, method: 'password' as const, pendingFingerprint: 'SHA256:before' };
+    await cloud.database
+      .updateTable('hostings')
+      .set({ connection: JSON.stringify({ ssh }) })
+      .where('id', '=', place.hosting)
+      .execute();
+    const body = { fingerprint: 'SHA256:before', trustServer: true };
+    expect(await person.ask(hostingRequests.verifyServer, { ...place, body })).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('another identity'),
+    });
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'a website is added to a server, and its WordPress found in a folder with an odd name',
+  async () => {
+    const { person, siteFolder } = world;
+    const { ssh, ...place } = await hostingOf('Studio server');
+    const { org, hosting } = place;
+    const added = await person.ask(websiteRequests.create, {
+      org,
+      body: { hostingId: hosting, name: 'Second', url: 'https://harborbakery.example' },
+    });
+    const siteId = added.ok ? added.id : randomUUID();
+    const verify = (sitePath: string) =>
+      person.ask(hostingRequests.verifyWordPress, {
+        ...place,
+        body: { siteId, sitePath, fingerprint: ssh?.fingerprint ?? '', trustServer: true },
+      });
+    expect(await verify(`${siteFolder}/it's; touch here`)).toMatchObject({ ok: false });
+    expect(await verify(siteFolder)).toEqual({ ok: true });
+    const { sites } = await person.ask(hostingRequests.connectionContext, place);
+    expect(sites.find(({ id }) => id === siteId)).toMatchObject({
+      status: 'verified',
+      verification: { wordpress: expect.any(String), wpCli: expect.any(String) },
+      connection: { sitePath: siteFolder, phpBinary: 'php' },
+    });
+    expect(await person.send(hostingRequests.remove, place)).toMatchObject({ status: 409 });
+  },
+);
