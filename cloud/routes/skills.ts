@@ -5,21 +5,18 @@ import { answeredOnce } from '../answered-once.ts';
 import { transaction } from '../database/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { type Access, inWorkspace, siteInUse } from '../rights/index.ts';
+import { type Access, inWorkspace, siteInUse, visibleSites } from '../rights/index.ts';
 import {
-  authorOf,
-  changeSkills,
   configureSkill,
   connectSource,
   createSkill,
   enableSkill,
   inspectSkills,
   installSkill,
-  newVersion,
+  publishSkill,
   readFiles,
   readParameters,
   type SkillContent,
-  sitesOf,
   skillForSite,
   skillOf,
   skillPage,
@@ -44,7 +41,7 @@ export const skillRoutes: Routes<typeof skillRequests> = {
   }),
 
   library: inWorkspace('see', async ({ database, access, query: { siteId } }) => {
-    const sites = (await sitesOf(database, access)).map(({ id }) => id);
+    const sites = await visibleSites(database, access);
     const seen = sites.filter((id) => !siteId || id === siteId);
     const { skills } = await visibleSkills(database, access, seen);
     return {
@@ -118,10 +115,7 @@ export const skillRoutes: Routes<typeof skillRequests> = {
     if (skill.site_id !== body.siteId)
       throw new Refusal(400, 'A skill stays with the website or workspace that it belongs to.');
     const content = contentIn(body, skill.capabilities);
-    const { changeNote } = body;
-    const change = newVersion({ skill, content, changeNote, userId: request.user.id });
-    const message = `${content.name}: ${changeNote}`;
-    await changeSkills(request, authorOf(authorIn(request), message), change);
+    await publishSkill(request, authorIn(request), { skill, content, changeNote: body.changeNote });
     return { id: skill.id };
   }),
 

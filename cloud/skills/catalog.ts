@@ -41,36 +41,45 @@ export async function installSkill(
 /** Brings every copy of a ready-made skill to the text that the service carries now, with all websites that use it. */
 export async function updateInstalledSkills(store: RepositoryStore): Promise<void> {
   for (const skill of bundle.library) {
-    const release = releaseOf(skill);
     const older = await store.database
       .selectFrom('skills')
       .select(['id', 'workspace_id'])
       .where('catalog_key', '=', skill.key)
-      .where('package_hash', 'is distinct from', release.package_hash)
+      .where('package_hash', 'is distinct from', releaseOf(skill).package_hash)
       .execute();
-    for (const { id, workspace_id: workspaceId } of older) {
-      const following = await store.database
-        .selectFrom('site_skills')
-        .selectAll()
-        .where('skill_id', '=', id)
-        .execute();
-      const change = newVersion({
-        skill: await skillOf(store.database, workspaceId, id),
-        content: contentOf(skill),
-        changeNote: changeNoteOf(skill),
-        userId: null,
-        following,
-      });
-      const message = `Update the skill ${skill.name} to ${skill.version}`;
-      await changeSkills(store, authorOf({ workspaceId, userId: null }, message), {
-        packages: change.packages,
-        async write(open) {
-          await change.write(open);
-          await open.updateTable('skills').set(release).where('id', '=', id).execute();
-        },
-      });
-    }
+    // The next start tries it again; the service has to run without it, too.
+    for (const copy of older)
+      await update(store, copy, skill).catch((error) =>
+        console.error(`Updating the skill ${copy.id}:`, error),
+      );
   }
+}
+
+async function update(
+  store: RepositoryStore,
+  { id, workspace_id: workspaceId }: { id: string; workspace_id: string },
+  skill: LibrarySkill,
+) {
+  const following = await store.database
+    .selectFrom('site_skills')
+    .selectAll()
+    .where('skill_id', '=', id)
+    .execute();
+  const change = newVersion({
+    skill: await skillOf(store.database, workspaceId, id),
+    content: contentOf(skill),
+    changeNote: changeNoteOf(skill),
+    userId: null,
+    following,
+  });
+  const message = `Update the skill ${skill.name} to ${skill.version}`;
+  await changeSkills(store, authorOf({ workspaceId, userId: null }, message), {
+    packages: change.packages,
+    async write(open) {
+      await change.write(open);
+      await open.updateTable('skills').set(releaseOf(skill)).where('id', '=', id).execute();
+    },
+  });
 }
 
 const changeNoteOf = ({ version }: LibrarySkill) => `Brightfen version ${version}`;

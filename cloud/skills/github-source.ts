@@ -1,4 +1,4 @@
-import { relativeFile } from '../../shared/file-names.ts';
+import { safeName } from '../../shared/git/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import {
   commitFiles,
@@ -55,7 +55,7 @@ export async function connectSource(
   if (!skill.site_id || skill.catalog_key)
     throw new Refusal(400, 'Only a website’s own skill can be edited in a GitHub folder.');
   if (revision || (await sourceOf(store.database, skill.id))) throw changedElsewhere('skill');
-  if (!relativeFile.safeParse(path).success || path.endsWith('.git'))
+  if (!path.split('/').every(isFolderName))
     throw new Refusal(
       400,
       'Choose a folder inside the repository, such as .claude/skills/my-skill.',
@@ -84,6 +84,10 @@ export async function connectSource(
     throw new Refusal(409, 'This folder already holds files. Choose an empty one, or import it.');
   await publishFolder(store, visit, place, skill);
 }
+
+/** One that starts with a dot is an ordinary place for skills. */
+const isFolderName = (name: string) =>
+  safeName(name.replace(/^\./, '')) && name.toLowerCase() !== '.git';
 
 /** Compares both sides as the person asks for it. */
 export async function syncSource(

@@ -1,14 +1,11 @@
 export { installSkill, updateInstalledSkills } from './catalog.ts';
 export { readFiles, readParameters, type SkillContent } from './content.ts';
 export { connectSource, sourceOf, syncOwnSources, syncSource } from './github-source.ts';
-export { changeSkills } from './packages.ts';
+export { inspectSkills } from './inspection.ts';
+export { skillPage } from './page.ts';
 export {
-  currentSkills,
-  inspectSkills,
-  sitesOf,
   skillForSite,
   skillOf,
-  skillPage,
   skillRecord,
   visibleSkillNames,
   visibleSkills,
@@ -16,4 +13,4 @@ export {
 export { saveSkillFiles } from './saved-files.ts';
 export { skillSource } from './source.ts';
 export { configureSkill, enableSkill } from './uses.ts';
-export { authorOf, createSkill, newVersion } from './versions.ts';
+export { createSkill, publishSkill } from './versions.ts';

@@ -40,6 +40,17 @@ export async function createSkill(
   return id;
 }
 
+/** Gives a skill its next version. Websites keep the one that they use. */
+export async function publishSkill(
+  store: RepositoryStore,
+  author: SkillAuthor,
+  version: Omit<NewVersion, 'userId'>,
+): Promise<void> {
+  const change = newVersion({ ...version, userId: author.userId });
+  const message = `${version.content.name}: ${version.changeNote}`;
+  await changeSkills(store, authorOf(author, message), change);
+}
+
 export interface NewVersion {
   skill: CurrentSkill;
   content: SkillContent;

@@ -14,14 +14,13 @@ import {
   type workspaceRepositoryRequests,
 } from '../../shared/cloud/index.ts';
 import { api, keepAnswer, keptAnswer } from '../cloud/index.ts';
-import { useWindowEvent } from '../window/index.ts';
+import { skillsChangedEvent, useWindowEvent } from '../window/index.ts';
 
 export type { RepositoryScope };
 export type RepositoryFileContent = AnswerOf<typeof workspaceRepositoryRequests.file>;
 export type RepositoryCommit = AnswerOf<typeof workspaceRepositoryRequests.history>[number];
 
 const DOCUMENTS_CHANGED = 'trellane:documents-changed';
-const SKILLS_CHANGED = 'trellane:skills-changed';
 const REPOSITORY_UPDATED = 'trellane:repository-updated';
 
 /** The desktop app keeps the repositories on this computer. */
@@ -73,7 +72,7 @@ const raise = (name: string, detail: object) =>
   window.dispatchEvent(new CustomEvent(name, { detail }));
 
 export const changed = (scope: RepositoryScope) =>
-  raise(scope.kind === 'context' ? DOCUMENTS_CHANGED : SKILLS_CHANGED, scope);
+  raise(scope.kind === 'context' ? DOCUMENTS_CHANGED : skillsChangedEvent, scope);
 /** An agent may have worked on them, or somebody has saved one. The local copy follows first, as views read it. */
 export async function tellDocumentsChanged(detail: { orgId: string; siteId: string | null }) {
   await refreshRepository({ ...detail, kind: 'context' });
@@ -103,7 +102,7 @@ export function useRepositoryChange(
   const hear = (detail: Concerned) => {
     if (!detail || (detail.orgId === orgId && detail.siteId === siteId)) onChange();
   };
-  useWindowEvent(kind === 'context' ? DOCUMENTS_CHANGED : SKILLS_CHANGED, hear);
+  useWindowEvent(kind === 'context' ? DOCUMENTS_CHANGED : skillsChangedEvent, hear);
   useWindowEvent(REPOSITORY_UPDATED, hear);
 }
 

@@ -9,9 +9,8 @@ import {
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, Failure, Input, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { openChat, useAi, useOperation, useWorkspace } from '../window/index.ts';
+import { openChat, tellSkillsChanged, useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { CatalogPreview } from './catalog-preview.tsx';
-import { tellSkillsChanged } from './changes.ts';
 import { SkillEditor } from './skill-editor.tsx';
 import { SkillPage } from './skill-page.tsx';
 

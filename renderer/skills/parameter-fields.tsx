@@ -15,7 +15,7 @@ type ParameterFieldsProps = {
 export function ParameterFields({ defaults, overrides, onChange }: ParameterFieldsProps) {
   const t = useT();
   return Object.entries(defaults).map(([name, standard]) => (
-    <div key={name} className="flex flex-col items-start gap-1">
+    <div key={name} className="flex flex-col gap-1">
       <ParameterField
         name={name}
         standard={standard}
@@ -25,7 +25,7 @@ export function ParameterFields({ defaults, overrides, onChange }: ParameterFiel
       <Button
         variant="link"
         size="sm"
-        className="h-auto p-0"
+        className="h-auto self-start p-0"
         onClick={() => {
           const { [name]: _, ...others } = overrides;
           onChange(others);

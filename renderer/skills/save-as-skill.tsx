@@ -3,7 +3,7 @@ import { chatRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { tellSkillsChanged } from './changes.ts';
+import { tellSkillsChanged } from '../window/index.ts';
 import { draftedPackage } from './drafted-package.ts';
 import { SkillEditor } from './skill-editor.tsx';
 import type { SkillPackage } from './skill-package.ts';

@@ -9,8 +9,7 @@ import {
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, IconButton, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
-import { useWindowEvent } from '../window/index.ts';
-import { skillsChangedEvent, tellSkillsChanged } from './changes.ts';
+import { skillsChangedEvent, tellSkillsChanged, useWindowEvent } from '../window/index.ts';
 
 type Skill = SkillInspection['skills'][number];
 type Binding = SkillInspection['bindings'][number];

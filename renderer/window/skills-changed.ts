@@ -1,4 +1,4 @@
-/** Raised on the window when a workspace's skills may have changed. */
+/** Raised on the window when the skills of a workspace, or of one of its websites, may have changed. */
 export const skillsChangedEvent = 'trellane:skills-changed';
 
 export const tellSkillsChanged = (orgId: string, siteId?: string) =>

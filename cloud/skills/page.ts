@@ -1,0 +1,80 @@
+import { sql } from 'kysely';
+import type { SkillPageView } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import { notFound } from '../http/refusal.ts';
+import type { Sendable } from '../http/route.ts';
+import { type Access, atLeast } from '../rights/index.ts';
+import { skillSchedulesOf } from '../schedules/index.ts';
+import { skillRecord, visibleSkills } from './records.ts';
+
+/** One skill with its versions, what it did lately, and every website's settings for it, or one website's. */
+export async function skillPage(
+  database: Database,
+  access: Access,
+  { skillId, siteId }: { skillId: string; siteId?: string },
+): Promise<Sendable<SkillPageView>> {
+  const sites = await sitesOf(database, access);
+  const seen = sites.map(({ id }) => id);
+  const { skills, uses } = await visibleSkills(database, access, siteId ? [siteId] : seen);
+  const skill = skills.find(({ id }) => id === skillId);
+  if (!skill) throw notFound('skill');
+  const schedules = await skillSchedulesOf(database, skillId);
+  const only = siteId ?? skill.site_id;
+  const own = sites.find(({ id }) => id === only);
+  const releases = await database
+    .selectFrom('skill_versions')
+    .selectAll()
+    .where('skill_id', '=', skillId)
+    .orderBy('version', 'desc')
+    .execute();
+  return {
+    skill: skillRecord(skill),
+    releases: releases.map(({ version, created_at, suggested_cadence, ...content }) => ({
+      version,
+      created_at,
+      snapshot: {
+        version,
+        instructions: content.instructions,
+        files: content.files,
+        defaults: content.defaults,
+        capabilities: content.capabilities,
+        change_note: content.change_note,
+        ...(suggested_cadence && { suggested_cadence }),
+      },
+    })),
+    sites: sites.flatMap(({ id, name, status }) => {
+      const use = uses.find((one) => one.site_id === id && one.skill_id === skillId);
+      if ((only && id !== only) || (!use && status === 'disabled')) return [];
+      if (!use) return [{ id, name, revision: 0 }];
+      const { site_id: _site, skill_id: _skill, last_save: _save, ...settings } = use;
+      return [{ id, name, ...settings, ...schedules.get(id) }];
+    }),
+    recentTasks: await recentTasks(database, skillId, siteId ? [siteId] : seen),
+    canManage: access.edits && (!own || atLeast(access.toSite(own), 'operate')),
+  };
+}
+
+const MOST_RECENT = 20;
+
+/** Its runs, and the Actions that they proposed. */
+const recentTasks = (database: Database, skillId: string, siteIds: readonly string[]) =>
+  siteIds.length
+    ? database
+        .selectFrom('tasks')
+        .select(['id', 'title', 'status', 'created_at', 'error'])
+        .where(sql`source -> 'skill' ->> 'id'`, '=', skillId)
+        .where('site_id', 'in', siteIds)
+        .orderBy('created_at', 'desc')
+        .limit(MOST_RECENT)
+        .execute()
+    : Promise.resolve([]);
+
+async function sitesOf(database: Database, access: Access) {
+  const sites = await database
+    .selectFrom('websites')
+    .select(['id', 'name', 'hosting_id', 'status'])
+    .where('workspace_id', '=', access.workspaceId)
+    .orderBy('created_at')
+    .execute();
+  return sites.filter((site) => atLeast(access.toSite(site), 'view'));
+}

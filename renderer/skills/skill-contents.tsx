@@ -1,0 +1,130 @@
+import { type ReactNode, useState } from 'react';
+import type { SkillPageView, SkillRelease, WorkflowSkill } from '../../shared/cloud/index.ts';
+import { Button, formatDate, formatDateTime } from '../kit/index.ts';
+import { errorText, uiLabel, useT } from '../language/index.ts';
+import { useNavigation } from '../window/index.ts';
+
+type SkillContentsProps = { view: SkillPageView; children: ReactNode };
+
+/** The version and file that the person looks at, with what else is known of the skill. */
+export function SkillContents({ view, children }: SkillContentsProps) {
+  const { skill, releases, recentTasks } = view;
+  const t = useT();
+  const { navigate } = useNavigation();
+  const [version, setVersion] = useState<number>();
+  const [file, setFile] = useState('SKILL.md');
+  const shown = releases.find((release) => release.version === version)?.snapshot ?? skill;
+  const text = file === 'SKILL.md' ? shown.instructions : shown.files[file];
+  const publisher = publisherOf(skill);
+  const defaults = Object.entries(shown.defaults);
+  return (
+    <div className="skill-columns">
+      <div>
+        <h3>{t('actions.SkillPageAboutThisSkill')}</h3>
+        <p className="text-muted">
+          {t('actions.SkillPagePublisher')} {publisher ? t(publisher) : 'Brightfen'}{' '}
+          {t('actions.SkillPageSuggestedSchedule')}{' '}
+          {shown.suggested_cadence
+            ? uiLabel(shown.suggested_cadence)
+            : t('actions.SkillPageNotProvided')}
+        </p>
+        <p>{t('actions.SkillPageSupportsConnectedWordPressWebsitesProducesProposed')}</p>
+        <p>
+          {t('actions.SkillPageRequiredAccess')}{' '}
+          {shown.capabilities.join(', ') || t('actions.SkillPageWebsiteReadAccessToGenerateTasks')}
+        </p>
+        <p>{t('actions.SkillPageQAASeparateAgentTurnVerifies')}</p>
+        <h3>{t('actions.SkillPageDefaultParameters')}</h3>
+        {defaults.length ? (
+          <dl className="skill-parameters">
+            {defaults.map(([name, value]) => (
+              <div key={name}>
+                <dt>{name}</dt>
+                <dd>{String(value)}</dd>
+              </div>
+            ))}
+          </dl>
+        ) : (
+          <p className="text-muted">{t('actions.SkillPageThisVersionHasNoConfigurableDefault')}</p>
+        )}
+        <h3>
+          {file} · v{shown.version}
+        </h3>
+        <pre className="skill-text">{text || t('actions.SkillPageThisFileIsNotPresentIn')}</pre>
+        <h3>{t('actions.SkillPageRecentTasksAndRuns')}</h3>
+        <ul className="action-rows">
+          {recentTasks.map(({ id, title, status, created_at, error }) => (
+            <li key={id}>
+              <div className="min-w-0">
+                <Button
+                  variant="link"
+                  className="action-title"
+                  onClick={() => navigate('actions', id)}
+                >
+                  {title}
+                </Button>
+                <p className="text-muted text-small">
+                  {uiLabel(status)} · {formatDateTime(created_at)}
+                </p>
+                {error && (
+                  <p role="alert" className="text-danger text-small">
+                    {errorText(error)}
+                  </p>
+                )}
+              </div>
+            </li>
+          ))}
+        </ul>
+        {!recentTasks.length && (
+          <p className="text-muted">{t('actions.SkillPageNoRunsHaveBeenRequestedFor')}</p>
+        )}
+        {children}
+      </div>
+      <aside>
+        <h3>{t('actions.SkillPageFiles')}</h3>
+        {['SKILL.md', ...Object.keys(shown.files).filter((path) => path !== 'SKILL.md')].map(
+          (path) => (
+            <Button
+              key={path}
+              variant={path === file ? 'secondary' : 'ghost'}
+              size="sm"
+              className="skill-file"
+              aria-pressed={path === file}
+              onClick={() => setFile(path)}
+            >
+              {path}
+            </Button>
+          ),
+        )}
+        <h3>{t('actions.SkillPageVersions')}</h3>
+        <ul className="flex flex-col gap-2">
+          {releases.map((release) => (
+            <Release
+              key={release.version}
+              release={release}
+              onShow={() => setVersion(release.version)}
+            />
+          ))}
+        </ul>
+      </aside>
+    </div>
+  );
+}
+
+function publisherOf({ catalog_key, author_id }: WorkflowSkill) {
+  if (catalog_key) return undefined;
+  return author_id ? 'actions.SkillPageWorkspaceAuthor' : 'actions.SkillPageAuthorNotRecorded';
+}
+
+function Release({ release, onShow }: { release: SkillRelease; onShow: () => void }) {
+  const t = useT();
+  return (
+    <li>
+      <Button variant="link" className="action-title" onClick={onShow}>
+        {t('actions.SkillPageVersion')} {release.version}
+      </Button>
+      <p>{release.snapshot.change_note}</p>
+      <p className="text-muted text-small">{formatDate(release.created_at)}</p>
+    </li>
+  );
+}
