@@ -21,7 +21,10 @@ export const contextUpgradeRequest = z.strictObject({
 type Request = z.infer<typeof contextUpgradeRequest>;
 
 interface ContextUpgradeOptions {
-  state: Pick<AppState, 'runs' | 'signingOut' | 'changingProviderAccount' | 'repositoryUser'>;
+  state: Pick<
+    AppState,
+    'runs' | 'connectorRunId' | 'signingOut' | 'changingProviderAccount' | 'repositoryUser'
+  >;
   api: CloudCall;
   aiTools: Pick<AiTools, 'startTurn' | 'providerInteraction'>;
   workspace: () => string;
@@ -43,7 +46,8 @@ export const createContextUpgrade =
     if (state.signingOut || !actor) throw new Error('Sign in before upgrading website context.');
     if (state.changingProviderAccount) throw new Error('Wait for sign-out to finish.');
     if (state.runs.has(runId)) throw new Error('This task is already running.');
-    if (state.runs.size) throw new Error('Finish or stop the current response first.');
+    if ([...state.runs.keys()].some((id) => id !== state.connectorRunId))
+      throw new Error('Finish or stop the current response first.');
     const controller = new AbortController();
     const work = runContextUpgrade(
       {
@@ -139,8 +143,8 @@ async function proposalOf(
   { signal, push }: Run,
   { plan, folder }: { plan: UpgradePlan; folder: string },
 ) {
+  signal.throwIfAborted();
   const ended = new AbortController();
-  const turn = AbortSignal.any([signal, ended.signal]);
   const tools = upgradeTools(plan, signal);
   const { website, previous, target, documents } = plan;
   const prompt = JSON.stringify({
@@ -159,12 +163,12 @@ async function proposalOf(
           cwd: folder,
           selection,
           mode: 'context-upgrade',
-          signal: turn,
+          signal: ended.signal,
           prompt,
           tools: tools.group,
           onInteraction: (method, params) =>
             aiTools.providerInteraction(method, params, {
-              signal: turn,
+              signal: ended.signal,
               send: (request) =>
                 push({
                   runId,
