@@ -18,6 +18,7 @@ import {
   TransferFailed,
   treeEntries,
 } from '../git-formats/index.ts';
+import { withTimeLimit } from '../time-limit/index.ts';
 import { existingCopy, headOf, sourceHistory } from './existing-copy.ts';
 import { safeSourcePath } from './paths.ts';
 
@@ -92,10 +93,10 @@ export async function checkoutGitHubSource(options: CheckoutOptions): Promise<So
     if (known && (await headOf(path)).branch === bound.branch)
       return { path, ...bound, revision, ...known };
   }
-  const attempt = (milliseconds: number, depth?: number) => {
-    const limited = AbortSignal.any([signal, AbortSignal.timeout(milliseconds)]);
-    return download({ ...options, signal: limited }, bound, revision, depth);
-  };
+  const attempt = (milliseconds: number, depth?: number) =>
+    withTimeLimit(milliseconds, signal, (limited) =>
+      download({ ...options, signal: limited }, bound, revision, depth),
+    );
   try {
     return await attempt(HISTORY_MILLISECONDS);
   } catch (error) {
@@ -110,12 +111,11 @@ export async function checkoutGitHubSource(options: CheckoutOptions): Promise<So
 
 const besideName = (revision: string) => `website-source-${revision.slice(0, 12)}`;
 
+/** The connection broke, or stood still until the time was up. */
 const isInterruption = (error: unknown) =>
-  error instanceof Error && /terminated|fetch failed/.test(error.message);
-const mayFallBack = (error: unknown) =>
-  error instanceof TransferFailed ||
-  isInterruption(error) ||
-  (error instanceof Error && error.name === 'TimeoutError');
+  error instanceof Error &&
+  (error.name === 'TimeoutError' || /terminated|fetch failed/.test(error.message));
+const mayFallBack = (error: unknown) => error instanceof TransferFailed || isInterruption(error);
 
 async function download(
   options: CheckoutOptions,
