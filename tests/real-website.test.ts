@@ -48,6 +48,11 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await version('simple-forms')).toBe('2.4.1');
     expect(await status()).toBe('200');
     expect(await run(`ls ${copy} .maintenance`)).toMatchObject({ output: '' });
+    // Once more after a lost answer: the way back stays.
+    expect(await run(update)).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('no newer version'),
+    });
 
     expect(await run(update.replace('purpose=update', 'purpose=put-back'))).toMatchObject({
       code: 0,
@@ -141,7 +146,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
   test('answers pages that ask the website itself, several at once', async () => {
     const asks = `<?php
       add_action( 'template_redirect', function () {
-        $answer = isset( $_GET['ask'] ) ? wp_remote_get( home_url( '/our-bread/' ) ) : null;
+        $answer = isset( $_GET['ask'] ) ? wp_remote_get( home_url( '/our-bread/' ), array( 'timeout' => 60 ) ) : null;
         $answer && die( wp_remote_retrieve_response_code( $answer ) . "\\n" );
       } );`;
     const plugin = 'wp-content/mu-plugins/asks.php';
