@@ -128,6 +128,8 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     await done(second.run(nameDatabase));
     expect(await done(second.run(there))).toContain(`https://${REAL_WEBSITE} is on this server`);
 
+    const rehearsal = 'ls new-website/public_html/wp-content/mu-plugins/rehearsal.php';
+    await done(second.run(rehearsal));
     const address = await done(second.run("sed -n 's/.* at //p' web-server.txt"));
     const look = lookAtNewServer.replace('203.0.113.20:443', address);
     expect(await done(second.run(look))).toMatch(/Harbor Bakery[\s\S]*\n200 /);
@@ -135,6 +137,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     expect(await comment('Written+before')).toBe('302');
     await change(first, second, there);
     expect(await comments(second)).toBe('Written before');
+    expect(await second.run(rehearsal)).not.toMatchObject({ code: 0 });
     expect(await done(first.run(page))).toContain('Plum cake is back');
 
     // WordPress takes the next comment of a visitor after fifteen seconds.
