@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { bundle } from '../content/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import {
@@ -50,6 +51,14 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
       code: 1,
       errors: `Post ${draft} is no draft any more. Nothing was changed.`,
     });
+  });
+
+  test('are known where a sentence names them, too', async () => {
+    const named = bundle.files.flatMap(({ text }) =>
+      [...text.matchAll(/`(wp [^`]*\b(?:list|get)\b[^`]*)`/g)].map(([, command = '']) => command),
+    );
+    expect(named).toContain('wp user list');
+    for (const command of new Set(named)) await done(website.run(command));
   });
 
   test('show what a break-in has left, and sign everybody out', async () => {
