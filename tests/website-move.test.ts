@@ -158,10 +158,14 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       ...(await prepare(first, second)),
       to: '~/pinewooddental.example/public_html',
     });
-    expect(await second.run(other)).toMatchObject({
-      code: 1,
-      errors: expect.stringContaining('holds something else. Nothing was changed.'),
-    });
+    const refused = (reason: string) => ({ code: 1, errors: expect.stringContaining(reason) });
+    expect(await second.run(other)).toMatchObject(refused('belongs to another move'));
+    await done(second.run('rm trellane-move/target'));
+    expect(await second.run(other)).toMatchObject(refused('holds something else'));
+
+    const used = withValues(other, { to: '~/another/public_html' });
+    await done(second.run('mkdir -p another/public_html'));
+    expect(await second.run(used)).toMatchObject(refused('database holds something'));
     expect(await done(second.run('ls ~/pinewooddental.example/public_html'))).toContain(
       'index.php',
     );
@@ -181,6 +185,8 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const within = (commands: string) => second.run(`cd ${folder} && ${commands}`);
     const values = await prepare(first, clean);
     await done(second.run(`${nameDatabase}; mkdir -p ${folder}`));
+    const empty = 'wp db query "DROP DATABASE moving_in; CREATE DATABASE moving_in"';
+    await done(second.run(`cd ${second.folder} && ${empty}`));
     const version = await done(first.run('wp core version'));
     await done(second.run(withValues(setUpClean, { to: folder, version })));
     await done(second.run(withValues(fetchData, values)));
