@@ -1,4 +1,6 @@
+import { closeSync, fsyncSync, openSync } from 'node:fs';
 import { PGlite, types } from '@electric-sql/pglite';
+import { NodeFS } from '@electric-sql/pglite/nodefs';
 import type { PostgresPool, PostgresPoolClient } from 'kysely';
 
 /**
@@ -7,7 +9,7 @@ import type { PostgresPool, PostgresPoolClient } from 'kysely';
  */
 export const openEmbedded = (folder?: string, template?: Blob): Promise<PGlite> =>
   PGlite.create({
-    ...(folder ? { dataDir: folder } : {}),
+    ...(folder ? { fs: new LastingFolder(folder), startParams: LASTING } : {}),
     ...(template ? { loadDataDir: template } : {}),
     parsers: {
       [types.INT8]: Number,
@@ -15,6 +17,43 @@ export const openEmbedded = (folder?: string, template?: Blob): Promise<PGlite> 
       [types.BYTEA]: (text: string) => Buffer.from(text.slice(2), 'hex'),
     },
   });
+
+/** As it comes, the embedded database tells nobody when its files have to be on the disk. */
+const LASTING = [
+  ...PGlite.defaultStartParams.filter((parameter) => parameter !== '-F'),
+  ...['-c', 'wal_sync_method=fsync'],
+];
+
+/** A folder in which a transaction that has been answered outlasts a power cut. */
+class LastingFolder extends NodeFS {
+  override async init(...[database, options]: Parameters<NodeFS['init']>) {
+    const { emscriptenOpts } = await super.init(database, options);
+    const preRun: typeof emscriptenOpts.preRun = [
+      ...(emscriptenOpts.preRun ?? []),
+      ({ NODEFS }) => {
+        const { stream_ops, realPath } = NODEFS as unknown as NodeFiles;
+        stream_ops.fsync = ({ nfd, node }) => {
+          if (nfd !== undefined) fsyncSync(nfd);
+          else if (process.platform !== 'win32') syncNames(realPath(node));
+          return 0;
+        };
+      },
+    ];
+    return { emscriptenOpts: { ...emscriptenOpts, preRun } };
+  }
+}
+
+/** What the database's file system knows of a file that is open, and of a folder. */
+interface NodeFiles {
+  stream_ops: { fsync?: (stream: { nfd?: number; node: unknown }) => number };
+  realPath(node: unknown): string;
+}
+
+function syncNames(path: string) {
+  const folder = openSync(path, 'r');
+  fsyncSync(folder);
+  closeSync(folder);
+}
 
 /** The embedded database in the form of a pool of one connection, which its users take in turn. */
 export function embeddedPool(database: PGlite): PostgresPool {

@@ -19,6 +19,8 @@ export function lockFolder(folder: string): () => void {
 }
 
 function runs(id: number, knownStart: string | undefined): boolean {
+  // After a power cut the file may be empty.
+  if (!id) return false;
   try {
     process.kill(id, 0);
   } catch (error) {
