@@ -10,7 +10,7 @@ import type { Fault } from './http/faults.ts';
 import type { Services } from './http/route.ts';
 import { webBuild } from './http/web-build.ts';
 import type { DeliverMail } from './mail.ts';
-import { sweepGitFolders } from './repositories/index.ts';
+import { tidyGitFolders } from './repositories/index.ts';
 import { ROUTES } from './routes/index.ts';
 import { startDueWork } from './schedules/index.ts';
 import { type Secrets, secretsWithKeyIn } from './secrets.ts';
@@ -76,7 +76,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       secrets,
       servers,
     };
-    await sweepGitFolders(services);
+    await tidyGitFolders(services);
     await updateInstalledSkills(services);
     const app = createApp({
       services,

@@ -364,6 +364,7 @@ export interface Tables {
     tree: string | null;
     files: Json<RepositoryFile[]>;
     template_version: string | null;
+    objects: number | null;
   };
   repository_saves: { repository_id: string; operation_id: string; head: string };
   documents: {

@@ -1,8 +1,9 @@
-import { mkdir, readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, open, readdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { RepositoryFile } from '../../shared/cloud/index.ts';
 import {
+  bodyLength,
   type ObjectType,
   objectIdOf,
   placeFile,
@@ -22,6 +23,8 @@ interface Commit {
 /** One repository as a bare Git folder, which Git itself can read. Objects are only ever added. */
 export class GitFolder {
   readonly #folder: string;
+  /** Folders with new names, which a power cut could still take. */
+  readonly #unsettled = new Set<string>();
 
   constructor(folder: string) {
     this.#folder = folder;
@@ -30,9 +33,18 @@ export class GitFolder {
   async prepare() {
     await mkdir(join(this.#folder, 'objects'), { recursive: true, mode: 0o700 });
     await mkdir(join(this.#folder, 'refs/heads'), { recursive: true, mode: 0o700 });
-    await placeFile(this.#folder, join(this.#folder, 'HEAD'), 'ref: refs/heads/main\n');
+    const flush = true;
+    await placeFile(this.#folder, join(this.#folder, 'HEAD'), 'ref: refs/heads/main\n', { flush });
     const config = '[core]\n\trepositoryformatversion = 0\n\tbare = true\n';
-    await placeFile(this.#folder, join(this.#folder, 'config'), config);
+    await placeFile(this.#folder, join(this.#folder, 'config'), config, { flush });
+    this.#unsettled.add(this.#folder).add(dirname(this.#folder));
+    await this.settle();
+  }
+
+  /** From here on, nothing that was added gets lost in a power cut. The database may name it. */
+  async settle() {
+    await Promise.all([...this.#unsettled].map(settleNames));
+    this.#unsettled.clear();
   }
 
   /** An object in its stored form; nothing when the repository has none of that id. */
@@ -48,7 +60,10 @@ export class GitFolder {
   async add(type: ObjectType, body: Uint8Array): Promise<string> {
     const stored = storedForm(type, body);
     const id = objectIdOf(stored);
-    if (!(await this.stored(id))) await writeObject(this.#folder, id, stored);
+    if (!(await this.stored(id))) await writeObject(this.#folder, id, stored, { flush: true });
+    // One that was there may come from a save that has not got this far yet.
+    const objects = join(this.#folder, 'objects');
+    this.#unsettled.add(objects).add(join(objects, id.slice(0, 2)));
     return id;
   }
 
@@ -60,8 +75,12 @@ export class GitFolder {
     return names.flat().length;
   }
 
-  /** Writes the trees of a flat list of files and answers the root's id. */
-  async addTree(files: readonly RepositoryFile[], prefix = ''): Promise<string> {
+  /** Writes the trees of a flat list of files where something in them has changed, and answers the root's id. */
+  async addTree(
+    files: readonly RepositoryFile[],
+    changed: ReadonlySet<string>,
+    prefix = '',
+  ): Promise<string> {
     const folders = new Map<string, RepositoryFile[]>();
     const entries: { name: string; mode: string; oid: string }[] = [];
     for (const file of files) {
@@ -71,8 +90,13 @@ export class GitFolder {
       else folders.set(name, [...(folders.get(name) ?? []), file]);
     }
     for (const [name, inner] of folders)
-      entries.push({ name, mode: '40000', oid: await this.addTree(inner, `${prefix}${name}/`) });
-    return this.add('tree', Buffer.concat(entries.sort(inGitOrder).map(treeEntry)));
+      entries.push({
+        name,
+        mode: '40000',
+        oid: await this.addTree(inner, changed, `${prefix}${name}/`),
+      });
+    const body = Buffer.concat(entries.sort(inGitOrder).map(treeEntry));
+    return changed.has(prefix) ? this.add('tree', body) : objectIdOf(storedForm('tree', body));
   }
 
   addCommit({ tree, parent, message, actorId, createdAt }: Commit): Promise<string> {
@@ -110,29 +134,57 @@ export class GitFolder {
 
   /** Every file below a tree, recursively. */
   async files(tree: string, prefix = ''): Promise<RepositoryFile[]> {
-    const body = (await this.body(tree)) ?? Buffer.alloc(0);
     const files: RepositoryFile[] = [];
-    for (let start = 0; start < body.length; ) {
-      const end = body.indexOf(0, start);
-      const [mode = '', ...name] = body.toString('utf8', start, end).split(' ');
-      const oid = body.toString('hex', end + 1, end + 21);
-      const path = `${prefix}${name.join(' ')}`;
+    for (const { name, mode, oid } of await this.#entries(tree)) {
+      const path = `${prefix}${name}`;
       if (mode === '40000') files.push(...(await this.files(oid, `${path}/`)));
-      else {
-        const bytes = (await this.body(oid))?.length ?? 0;
-        files.push({ path, oid, executable: mode === '100755', bytes });
-        // There may be thousands, and other people's requests come in between.
-        await setImmediate();
-      }
-      start = end + 21;
+      else files.push(this.#file(path, { mode, oid }));
+      // There may be thousands, and other people's requests come in between.
+      await setImmediate();
     }
     return files;
   }
 
+  /** One file below a tree, for which no other is read. */
+  async file(tree: string, path: string): Promise<RepositoryFile | undefined> {
+    const steps = path.split('/');
+    let at: Omit<Entry, 'name'> | undefined = { mode: '40000', oid: tree };
+    for (const step of steps) {
+      if (at?.mode !== '40000') return undefined;
+      at = (await this.#entries(at.oid)).find(({ name }) => name === step);
+    }
+    return at && at.mode !== '40000' ? this.#file(path, at) : undefined;
+  }
+
+  #file(path: string, { mode, oid }: Omit<Entry, 'name'>): RepositoryFile {
+    return { path, oid, executable: mode === '100755', bytes: bodyLength(this.#folder, oid) };
+  }
+
+  async #entries(tree: string): Promise<Entry[]> {
+    const body = (await this.body(tree)) ?? Buffer.alloc(0);
+    const entries: Entry[] = [];
+    for (let start = 0; start < body.length; ) {
+      const end = body.indexOf(0, start);
+      const [mode = '', ...name] = body.toString('utf8', start, end).split(' ');
+      entries.push({ name: name.join(' '), mode, oid: body.toString('hex', end + 1, end + 21) });
+      start = end + 21;
+    }
+    return entries;
+  }
+
   /** For people who look at the folder with Git; the service itself asks the database. */
   async pointTo(commit: string) {
-    await placeFile(this.#folder, join(this.#folder, 'refs/heads/main'), `${commit}\n`);
+    const branch = join(this.#folder, 'refs/heads/main');
+    const known = await readFile(branch, 'utf8').catch(() => '');
+    if (known !== `${commit}\n`) await placeFile(this.#folder, branch, `${commit}\n`);
   }
+}
+
+/** Makes the names in a folder outlast a power cut. Windows does so by itself, and lets nobody ask for it. */
+async function settleNames(path: string) {
+  if (process.platform === 'win32') return;
+  const folder = await open(path);
+  await folder.sync().finally(() => folder.close());
 }
 
 type Entry = { name: string; mode: string; oid: string };

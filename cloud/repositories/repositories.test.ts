@@ -4,16 +4,27 @@ import { mkdtempSync, readdirSync } from 'node:fs';
 import { link, mkdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import {
   contextTemplateRequests,
   documentRequests,
+  MOST_OBJECTS,
   skillRequests,
   websiteRepositoryRequests as website,
   workspaceRepositoryRequests as workspace,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+const files = vi.hoisted(() => ({ read: 0 }));
+vi.mock(import('node:fs'), async (original) => {
+  const fs = await original();
+  const readFileSync = ((...read) => {
+    files.read++;
+    return fs.readFileSync(...read);
+  }) as typeof fs.readFileSync;
+  return { ...fs, readFileSync };
+});
 
 const gitFolder = mkdtempSync(join(tmpdir(), 'git-'));
 let cloud: TestCloud;
@@ -78,7 +89,8 @@ test('a website starts with its template, the same in documents and repository',
   expect(skills.files.map(({ path }) => path)).toEqual(['website-context/SKILL.md']);
   const folder = join(gitFolder, `${snapshot.repositoryId}.git`);
   const git = (...args: string[]) => execFileSync('git', ['--git-dir', folder, ...args]).toString();
-  expect(git('fsck', '--strict')).toBe('');
+  // Two first readers may each have made a commit, of which one has become the repository's.
+  expect(git('fsck', '--strict', '--no-dangling')).toBe('');
   expect(git('rev-parse', 'main').trim()).toBe(snapshot.head);
 });
 
@@ -201,6 +213,19 @@ test('an upgrade adds to documents and never replaces what stands there', async 
   );
 });
 
+test('reading or saving one file leaves all others unread, in older versions too', async () => {
+  const snapshot = () => owner.ask(website.snapshot, { ...place, kind, query: {} });
+  const { head: commit } = await snapshot();
+  const body = save(commit, [{ path: 'notes/new.md', text: 'newer' }]);
+  files.read = 0;
+  await owner.ask(website.save, { ...place, kind, body });
+  const query = { path: 'notes/new.md', commit: `${commit}` };
+  const { data, bytes } = await owner.ask(website.file, { ...place, kind, query });
+  expect([`${Buffer.from(data, 'base64')}`, bytes]).toEqual(['# N', 3]);
+  // The commit, two folders and the file.
+  expect(files.read).toBe(4);
+});
+
 test('the revision of a studied website follows its context', async () => {
   const { database } = cloud;
   const revisionAfterSave = async () => {
@@ -228,6 +253,8 @@ test('a history that no computer could load any more is not begun', async () => 
     await writeFile(file, '');
     await Promise.all(Array.from({ length: 49_999 }, (_, count) => link(file, `${file}${count}`)));
   }
+  const saved = cloud.database.updateTable('repositories').where('id', '=', `${repositoryId}`);
+  await saved.set({ objects: MOST_OBJECTS }).execute();
   const body = save(head, [{ path: 'one-more.md', text: 'x' }]);
   expect(await owner.send(website.save, { ...place, kind, body })).toMatchObject({ status: 413 });
   await rm(full, { recursive: true });
@@ -236,7 +263,7 @@ test('a history that no computer could load any more is not begun', async () => 
 
 test('a removed website takes its Git folders along at the next start', async () => {
   await cloud.database.deleteFrom('websites').where('id', '=', place.site).execute();
-  const { sweepGitFolders } = await import('./repositories.ts');
-  await sweepGitFolders({ database: cloud.database, gitFolder });
+  const { tidyGitFolders } = await import('./repositories.ts');
+  await tidyGitFolders({ database: cloud.database, gitFolder });
   expect(readdirSync(gitFolder)).toHaveLength(1);
 });

@@ -106,12 +106,17 @@ async function templateFiles(
 
 const headingOf = (content: string) => /^# (.+)$/m.exec(content)?.[1];
 
-/** Removes the Git folders of repositories that are gone with their website or workspace. */
-export async function sweepGitFolders({ database, gitFolder }: RepositoryStore) {
+/**
+ * Brings the Git folders in line with the database, which a service that was killed may not have done any more:
+ * removes those of repositories that are gone with their website or workspace, and names the newest commit in the others.
+ */
+export async function tidyGitFolders(store: RepositoryStore) {
+  const { database, gitFolder } = store;
   const names = await readdir(gitFolder).catch(() => []);
-  const rows = await database.selectFrom('repositories').select('id').execute();
+  const rows = await database.selectFrom('repositories').select(['id', 'head']).execute();
   const known = new Set(rows.map(({ id }) => `${id}.git`));
   for (const name of names)
     if (name.endsWith('.git') && !known.has(name))
       await rm(join(gitFolder, name), { recursive: true, force: true });
+  for (const { id, head } of rows) if (head) await gitFolderOf(store, { id }).pointTo(head);
 }

@@ -51,7 +51,7 @@ export class SavedElsewhere extends Refusal {
   }
 }
 
-/** Makes one commit of all files, or none. */
+/** Makes one commit of all files, or none, whatever ends the service meanwhile. */
 export async function saveFiles(
   store: RepositoryStore,
   repository: Repository,
@@ -80,7 +80,10 @@ export const earlierSave = async (
       .executeTakeFirst()
   )?.head;
 
-/** Writes the objects of a save. The newest commit and the documents change together in the database, by `complete`. */
+/**
+ * Brings the objects of a save to the disk, where they harm nobody. The newest commit and the documents change together
+ * in the database, by `complete`.
+ */
 export async function prepareSave(
   store: RepositoryStore,
   repository: Repository,
@@ -91,9 +94,9 @@ export async function prepareSave(
   const git = gitFolderOf(store, repository);
   const left = [...plan.left, ...(save.removed ?? [])];
   const files = await writtenFiles(git, repository.files, left, save.files);
-  const tree = await git.addTree(files);
-  if ((await git.objectCount()) >= MOST_OBJECTS)
-    throw new Refusal(413, 'The history of this repository is full.');
+  const changed = foldersOf([...left, ...save.files.map(({ path }) => path)]);
+  const tree = await git.addTree(files, changed);
+  const objects = await objectsWith(git, repository, save.files.length + changed.size + 1);
   const commit = await git.addCommit({
     tree,
     parent: repository.head,
@@ -101,6 +104,7 @@ export async function prepareSave(
     actorId: save.actorId,
     createdAt: new Date(),
   });
+  await git.settle();
 
   async function complete(open: Database) {
     const moved = await open
@@ -109,6 +113,7 @@ export async function prepareSave(
         head: commit,
         tree,
         files: JSON.stringify(files),
+        objects,
         ...(save.templateVersion && { template_version: save.templateVersion }),
       })
       .where('id', '=', repository.id)
@@ -130,6 +135,27 @@ export async function prepareSave(
         .execute();
   }
   return { head: commit, complete, show: () => git.pointTo(commit) };
+}
+
+/** The folders that lead to files, each with a slash at its end; the root has no name. */
+function foldersOf(paths: readonly string[]): Set<string> {
+  const folders = new Set(['']);
+  for (const path of paths)
+    for (let end = path.indexOf('/'); end >= 0; end = path.indexOf('/', end + 1))
+      folders.add(path.slice(0, end + 1));
+  return folders;
+}
+
+/**
+ * How many objects a history has at most after a save that brings so many. Listing all of them takes the longer the
+ * more there are, so that is left to those that may be full.
+ */
+async function objectsWith(git: GitFolder, { objects }: Repository, added: number) {
+  if (objects !== null && objects + added <= MOST_OBJECTS) return objects + added;
+  // The commit is still to come.
+  const counted = (await git.objectCount()) + 1;
+  if (counted > MOST_OBJECTS) throw new Refusal(413, 'The history of this repository is full.');
+  return counted;
 }
 
 async function documentPlan(
@@ -166,12 +192,12 @@ async function writtenFiles(
 ): Promise<RepositoryFile[]> {
   const files = new Map(present.map((file) => [file.path, file]));
   for (const path of left) files.delete(path);
-  for (const { path, data, executable } of writes) {
+  for (const { path } of writes)
     if (!path.split('/').every(safeName))
       throw new Refusal(400, `The file name ${path} can’t be used in a repository.`);
-    const oid = await git.add('blob', data);
-    files.set(path, { path, oid, executable, bytes: data.length });
-  }
+  const oids = await Promise.all(writes.map(({ data }) => git.add('blob', data)));
+  for (const [index, { path, data, executable }] of writes.entries())
+    files.set(path, { path, oid: oids[index] ?? '', executable, bytes: data.length });
   if (files.size > MOST_FILES) throw new Refusal(413, 'This repository has too many files.');
   const take = createTakenNames();
   for (const path of files.keys())

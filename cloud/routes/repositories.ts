@@ -82,11 +82,14 @@ async function file(
   parts: RepositoryParts,
   { path, commit }: { path: string; commit?: string },
 ) {
-  const { repositoryId, head, files } = await snapshot(store, parts, { commit });
-  const found = files.find((entry) => entry.path === path);
-  const data = found && (await gitFolderOf(store, { id: repositoryId }).body(found.oid));
-  if (!head || !found || !data) throw notFound('file');
-  return { ...found, commit: head, data: data.toString('base64') };
+  const repository = await openRepository(store, placeOf(parts));
+  const git = gitFolderOf(store, repository);
+  const version = commit ?? repository.head;
+  const tree = version && (await git.commit(version))?.tree;
+  const found = tree && (await git.file(tree, path));
+  const data = found && (await git.body(found.oid));
+  if (!data) throw notFound('file');
+  return { ...found, commit: version, data: data.toString('base64') };
 }
 
 async function history(

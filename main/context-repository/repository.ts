@@ -62,7 +62,7 @@ export const replaceFile = (
   path: string,
   content: string | Uint8Array,
   mode?: number,
-) => placeFile(gitFolder(dir), join(dir, path), content, mode);
+) => placeFile(gitFolder(dir), join(dir, path), content, { mode });
 
 export interface TreeListing {
   files: FileMap;

@@ -1,6 +1,7 @@
 export { safeName } from './names.ts';
 export {
   blobId,
+  bodyLength,
   MAX_STORED_BYTES,
   type ObjectType,
   objectIdOf,

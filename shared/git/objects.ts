@@ -1,5 +1,15 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  readSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { constants, deflate, deflateSync, inflate, inflateSync } from 'node:zlib';
@@ -46,10 +56,38 @@ export async function readObject(gitFolder: string, id: string): Promise<Buffer 
   }
 }
 
+// The first letter of an object comes out behind the compression's own tables, which take 300 bytes at most.
+const BEGINNING = 512;
+
+/** The length of an object's body, for which only its beginning is unpacked. */
+export function bodyLength(gitFolder: string, id: string): number {
+  const file = openSync(join(gitFolder, objectPath(id)), 'r');
+  try {
+    const start = Buffer.alloc(BEGINNING);
+    const read = readSync(file, start);
+    const finishFlush = constants.Z_SYNC_FLUSH;
+    const header = inflateSync(start.subarray(0, read), { finishFlush }).toString('latin1');
+    return Number(/^[a-z]+ (\d+)\0/.exec(header)?.[1]);
+  } finally {
+    closeSync(file);
+  }
+}
+
 /** Keeps an object whose id is known to be right. */
-export async function writeObject(gitFolder: string, id: string, stored: Uint8Array) {
+export async function writeObject(
+  gitFolder: string,
+  id: string,
+  stored: Uint8Array,
+  options?: Pick<Placing, 'flush'>,
+) {
   const content = await packed(stored);
-  await placeFile(gitFolder, join(gitFolder, objectPath(id)), content, 0o444);
+  await placeFile(gitFolder, join(gitFolder, objectPath(id)), content, { mode: 0o444, ...options });
+}
+
+interface Placing {
+  mode?: number;
+  /** Waits until the content is on the disk, so that not even a power cut leaves half of it under the name. */
+  flush?: boolean;
 }
 
 /**
@@ -60,10 +98,12 @@ export async function placeFile(
   gitFolder: string,
   file: string,
   content: string | Uint8Array,
-  mode = 0o644,
+  { mode = 0o644, flush = false }: Placing = {},
 ) {
   const temporary = join(gitFolder, `incoming-${randomUUID()}`);
-  writeFileSync(temporary, content, { flag: 'wx', mode });
+  const options = { flag: 'wx', mode, flush };
+  if (flush) await writeFile(temporary, content, options);
+  else writeFileSync(temporary, content, options);
   try {
     renameSync(temporary, file);
   } catch {
