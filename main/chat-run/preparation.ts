@@ -45,11 +45,11 @@ export async function prepareReply(run: Run, api: CloudCall) {
   reporter.showStep({ ...step, state: 'running' });
 
   reservation.assertCurrent();
-  const admission = await ask(api, runRequests.admit, conversation);
-  reservation.assertCurrent();
-  // The tool takes as long to tell its state as the folder to be prepared, and the person waits for both.
+  // The tool takes as long to tell its state as the rest to be prepared, and the person waits for both.
   const toolReady = usableTool(run);
   toolReady.catch(() => {});
+  const admission = await ask(api, runRequests.admit, conversation);
+  reservation.assertCurrent();
   const { chat, messages } = await ask(api, savedConversation, conversation);
   const turn = savedChatTurn(messages, input.messageId);
   live.messageId = turn.answered.id;
@@ -85,6 +85,15 @@ async function prepareFolder(
     reporter.send({ type: 'error', message });
     reservation.stop();
   };
+  const root = options.workspace();
+  const userId = admission.userId ?? options.state.repositoryUser ?? '';
+  const identity = { userId, orgId, chatId };
+  // Both are awaited below; a cancellation until then belongs to the preparation, which checks for it.
+  const core = options.workspaces.prepareCore(root, identity).catch(() => undefined);
+  const documentsRead = siteId
+    ? options.workspaces.readWebsiteDocuments(root, identity, { siteId, api }, signal)
+    : undefined;
+  documentsRead?.catch(() => {});
   run.access = await openWebsiteAccess({
     api: options.api,
     origin: options.apiOrigin,
@@ -107,12 +116,7 @@ async function prepareFolder(
       : undefined;
   // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
   source?.catch(() => {});
-  const root = options.workspace();
-  const userId = admission.userId ?? options.state.repositoryUser ?? '';
-  const identity = { userId, orgId, chatId };
-  const documents = siteId
-    ? await options.workspaces.readWebsiteDocuments(root, identity, { siteId, api }, signal)
-    : [];
+  const documents = (await documentsRead) ?? [];
   const connection = await run.access?.connection();
 
   const indexWebsiteSkills = website !== undefined && !admission.task && !draftsSkill;
@@ -123,6 +127,7 @@ async function prepareFolder(
     repositories: { siteId, api },
     signal,
     indexWebsiteSkills,
+    core,
   });
   const sshAttached = connection ? ((await run.access?.startSsh(folder)) ?? false) : false;
   const nativeContext = draftsSkill

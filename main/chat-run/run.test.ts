@@ -84,6 +84,7 @@ async function conversation(turns: Turn[], refused?: string) {
     uploads: createBackgroundUploads(),
     waitingEdits: { begin: async () => async () => {} },
     workspaces: {
+      prepareCore: async () => folder,
       prepareWebsiteWorkspace: async () => folder,
       holdWorkspace: (_root: string, _identity: object, work: () => unknown) => work(),
     },

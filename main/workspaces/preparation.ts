@@ -59,8 +59,8 @@ interface PreparationOptions {
   /** Lists the website's enabled skills, and leaves the personal library out. */
   indexWebsiteSkills?: boolean;
   syncUserSkills?: boolean;
-  /** This program's texts, where they have just been installed for the person. */
-  core?: string;
+  /** This program's texts, where they have just been installed for the person, or are being installed. */
+  core?: string | Promise<string | undefined>;
 }
 
 /** Installs the verified texts of this program for a person, and answers their folder. */
@@ -161,7 +161,7 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
     const { siteId, api } = repositories;
     const { userId, orgId } = identity;
     const kind: WorkspaceKind = !siteId ? 'general' : model ? 'model' : 'website';
-    const core = options.core ?? (await prepareCore(root, identity));
+    const core = (await options.core) ?? (await prepareCore(root, identity));
     if (kind === 'website' && !options.skipModel) {
       const ofWebsite = { ...options, core, model: true, connection: null };
       await prepareWebsiteWorkspace(root, identity, ofWebsite);
@@ -267,6 +267,8 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
   }
 
   return {
+    /** Installs this program's texts for a person, who may have them before the rest is known. */
+    prepareCore,
     prepareWebsiteWorkspace,
     prepareWithEdits,
     prepareVerifiedWebsiteWorkspace,
