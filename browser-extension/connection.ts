@@ -12,6 +12,7 @@ let port: chrome.runtime.Port | undefined;
  */
 export function connect() {
   if (port) return;
+  void showConnected(false);
   const own = chrome.runtime.connectNative(NATIVE_HOST);
   port = own;
   const answer = createRuns();
@@ -26,13 +27,14 @@ export function connect() {
     // The connection may have ended meanwhile, and the request with it.
     if (port === own) own.postMessage(reply);
   });
-  own.onDisconnect.addListener(() => {
+  own.onDisconnect.addListener(async () => {
     // Unread, the reason would be reported as a fault of this program.
     void chrome.runtime.lastError;
     if (port !== own) return;
     port = undefined;
-    void showConnected(false);
-    if (admitted) setTimeout(connect, RECONNECT_AFTER);
+    await showConnected(false);
+    if (await isReplaced()) chrome.runtime.reload();
+    else if (admitted) setTimeout(connect, RECONNECT_AFTER);
   });
   own.postMessage({
     version: BRIDGE_PROTOCOL,
@@ -46,4 +48,11 @@ export function disconnect() {
   port?.disconnect();
   port = undefined;
   void showConnected(false);
+}
+
+/** Whether the app has put a newer release into the folder from which the browser has loaded this one. */
+async function isReplaced() {
+  const { getManifest, getURL } = chrome.runtime;
+  const manifest = await (await fetch(getURL('manifest.json'))).json();
+  return manifest.version !== getManifest().version;
 }

@@ -30,7 +30,7 @@ async function pack() {
   const files = new Map(readPlainFiles());
   for (const [name, text] of await Promise.all(PROGRAMS.map(buildProgram)))
     files.set(name, Buffer.from(text));
-  const { version, key } = JSON.parse(files.get('manifest.json'));
+  const { version } = JSON.parse(files.get('manifest.json'));
   const sha256 = digests(files);
   files.set(
     'build-integrity.json',
@@ -43,7 +43,6 @@ async function pack() {
   const release = {
     channel: 'unpacked-preview',
     version,
-    extensionId: extensionId(key),
     path: `/updates/browser-bridge/brightfen-browser-bridge-${version}-unpacked.zip`,
     sha256: digest(archive),
     bytes: archive.length,
@@ -130,12 +129,6 @@ async function buildProgram(name) {
 const digest = (content) => createHash('sha256').update(content).digest('hex');
 const digests = (files) =>
   Object.fromEntries([...files].map(([name, content]) => [name, digest(content)]));
-
-/** Chrome's own rule: the public key's digest, written in the letters "a" to "p". */
-const extensionId = (key) =>
-  digest(Buffer.from(key, 'base64'))
-    .slice(0, 32)
-    .replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
 
 if (process.argv[1] === fileURLToPath(import.meta.url))
   await writeExtensionFor(process.argv[2], process.argv[3]);

@@ -1,7 +1,4 @@
-export { release } from 'virtual:extension-release';
-
-/** The extension's page in the Chrome Web Store, once it has one. */
-export const storePage = '';
+import { release as packed } from 'virtual:extension-release';
 
 /** One release of the browser extension, as this build has packed it. No other package is taken for it. */
 export interface ExtensionRelease {
@@ -18,3 +15,12 @@ export interface ExtensionRelease {
   /** Other versions with which the app works as well. */
   compatibleVersions: readonly string[];
 }
+
+/** The id follows from the key in the extension's manifest. */
+export const release: ExtensionRelease = {
+  ...packed,
+  extensionId: 'iflphgdcmanfnjjblmadkfefoebcgkhj',
+};
+
+/** The extension's page in the Chrome Web Store, once it has one. */
+export const storePage = '';

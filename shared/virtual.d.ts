@@ -1,3 +1,3 @@
 declare module 'virtual:extension-release' {
-  export const release: import('./extension-release.ts').ExtensionRelease;
+  export const release: Omit<import('./extension-release.ts').ExtensionRelease, 'extensionId'>;
 }

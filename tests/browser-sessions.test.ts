@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -22,15 +23,7 @@ beforeAll(async () => {
     webFolder: join(import.meta.dirname, '../dist/renderer'),
     extensionFolder: join(import.meta.dirname, '../dist/browser-extension'),
   });
-  bridge = createBrowserBridge({
-    packaged: false,
-    executable: process.execPath,
-    hostScript: join(import.meta.dirname, '../resources/browser-bridge/host.mjs'),
-    extension: carriedExtension(cloud.origin),
-    home: browser.home,
-    browserFolder: browser.folder,
-    opener: join(import.meta.dirname, '../stand-ins/browser/open.mjs'),
-  });
+  bridge = bridgeWith(carriedExtension(cloud.origin));
   process.env.TRELLANE_BROWSER_FOLDER = browser.folder;
   await bridge.start();
   await browser.start(cloud.origin);
@@ -42,6 +35,17 @@ afterAll(async () => {
   await browser.remove();
   await cloud?.close();
 });
+
+const bridgeWith = (extension: ReturnType<typeof carriedExtension>) =>
+  createBrowserBridge({
+    packaged: false,
+    executable: process.execPath,
+    hostScript: join(import.meta.dirname, '../resources/browser-bridge/host.mjs'),
+    extension,
+    home: browser.home,
+    browserFolder: browser.folder,
+    opener: join(import.meta.dirname, '../stand-ins/browser/open.mjs'),
+  });
 
 const begin = () =>
   bridge.open(
@@ -185,4 +189,14 @@ test('a run that waits for the extension helps the person to add it', async () =
   await (await opened).close();
   expect(waiting).toEqual([true, false, false]);
   await bridge.showSetup(scope.runId);
+});
+
+test('the browser takes up a newer release that an updated app has put in its place', async () => {
+  bridge.close();
+  const { release, ...extension } = carriedExtension(cloud.origin);
+  const manifest = join(browser.extension, 'manifest.json');
+  writeFileSync(manifest, readFileSync(manifest, 'utf8').replace(release.version, '9.0.0'));
+  bridge = bridgeWith({ ...extension, release: { ...release, version: '9.0.0' } });
+  session = await begin();
+  expect(session.extensionVersion).toBe('9.0.0');
 });

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readlinkSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { release } from '../../shared/extension-release.ts';
@@ -9,6 +9,8 @@ export interface PersonsBrowser {
   home: string;
   /** The browser's user folder. */
   folder: string;
+  /** The folder from which the extension was loaded. */
+  extension: string;
   /** Where the extension reaches the app. */
   socketPath: string;
   /** Starts the browser; the extension knows the cloud service at this address. */
@@ -31,9 +33,16 @@ export function placeBrowser(): PersonsBrowser {
     home,
     'Library/Application Support/Brightfen Browser Bridge Dev/trellane.sock',
   );
+  // Whoever loads an extension by hand has the developer mode on.
+  mkdirSync(join(folder, 'Default'), { recursive: true });
+  writeFileSync(
+    join(folder, 'Default/Preferences'),
+    JSON.stringify({ extensions: { ui: { developer_mode: true } } }),
+  );
   const browser = {
     home,
     folder,
+    extension,
     socketPath,
     async start(cloudOrigin) {
       execFileSync(process.execPath, ['scripts/browser-extension.mjs', cloudOrigin, extension]);
