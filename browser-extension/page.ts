@@ -1,12 +1,19 @@
 // Runs inside a provider's page, beside the page's own scripts and out of their reach.
 
 declare global {
-  var trellanePage:
-    | ((pages: string[], name: keyof PageActions, values: unknown[]) => unknown)
-    | undefined;
+  var trellanePage: ((order: PageOrder) => unknown) | undefined;
 }
 
 export type PageActions = typeof actions;
+
+export interface PageOrder {
+  name: keyof PageActions;
+  values: unknown[];
+  /** URL patterns of the pages on which it may be carried out. */
+  pages: string[];
+  /** A page that was busy for longer must not do any more what was given up. */
+  until: number;
+}
 
 interface Control {
   element: HTMLElement;
@@ -55,8 +62,9 @@ const actions = {
 };
 
 /** The page is checked where it is read: it may have moved on since anybody else looked. */
-globalThis.trellanePage ??= (pages, name, values) => {
-  if (!pages.some((page) => new URLPattern(page).test(location.href))) return;
+globalThis.trellanePage ??= ({ name, values, pages, until }) => {
+  const isKnown = pages.some((page) => new URLPattern(page).test(location.href));
+  if (!isKnown || Date.now() > until) return;
   return (actions[name] as (...values: unknown[]) => unknown)(...values);
 };
 

@@ -1,7 +1,8 @@
-import type { PageActions } from './page.ts';
+import type { PageActions, PageOrder } from './page.ts';
 import type { Provider } from './providers/index.ts';
 
 const LOADED_WITHIN = 5000;
+const DONE_WITHIN = 10_000;
 
 /** The tab in which a run works with its provider's pages. */
 export class ProviderTab {
@@ -24,34 +25,37 @@ export class ProviderTab {
 
   /**
    * Lets the tab's page do something, if it is one that the provider names. A tab that the person has closed
-   * is opened again.
+   * before is opened again.
    */
   async act<Name extends keyof PageActions>(
     name: Name,
     ...values: Parameters<PageActions[Name]>
   ): Promise<NonNullable<ReturnType<PageActions[Name]>>> {
-    const tabId = await this.loaded();
-    const target = { tabId };
+    const until = Date.now() + DONE_WITHIN;
+    const target = { tabId: await this.loaded() };
     await chrome.scripting.executeScript({ target, files: ['page.js'] });
     const [answer] = await chrome.scripting.executeScript({
       target,
       // It runs inside the page, where it finds nothing of this file.
-      func: (pages: string[], name: keyof PageActions, values: unknown[]) =>
-        globalThis.trellanePage?.(pages, name, values),
-      args: [this.provider.pages, name, values],
+      func: (order: PageOrder) => globalThis.trellanePage?.(order),
+      args: [{ name, values, pages: this.provider.pages, until }],
     });
     if (!answer?.result) throw new Error('The page cannot do this now.');
     return answer.result as NonNullable<ReturnType<PageActions[Name]>>;
   }
 
   private async loaded(): Promise<number> {
+    if (!(await this.current())) await this.open();
     const until = Date.now() + LOADED_WITHIN;
     for (;;) {
-      const tab =
-        this.id === undefined ? undefined : await chrome.tabs.get(this.id).catch(() => {});
-      if (!tab) await this.open();
-      else if (tab.status === 'complete' || Date.now() > until) return tab.id as number;
+      const tab = await this.current();
+      if (tab?.id === undefined) throw new Error('The person has closed the tab.');
+      if (tab.status === 'complete' || Date.now() > until) return tab.id;
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
+  }
+
+  private async current() {
+    return this.id === undefined ? undefined : chrome.tabs.get(this.id).catch(() => undefined);
   }
 }

@@ -1,4 +1,4 @@
-export type BridgeFailure = 'refused' | 'closed' | 'timeout' | 'not-connected' | 'invalid-request';
+type BridgeFailure = 'refused' | 'closed' | 'timeout' | 'not-connected' | 'invalid-request';
 
 const SENTENCES: Record<BridgeFailure, string> = {
   refused:

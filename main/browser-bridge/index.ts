@@ -7,12 +7,10 @@ import type { Extension } from './release.ts';
 import { openSession } from './session.ts';
 import { createSetupPages } from './setup-pages.ts';
 
-export type { BrowserBridge, BrowserBridgeSession, ProviderChoice } from './bridge.ts';
-export type { BridgeScope } from './broker.ts';
-export { BrowserBridgeError } from './failure.ts';
+export type { BrowserBridge, BrowserBridgeSession } from './bridge.ts';
 export { carriedExtension } from './release.ts';
 
-export interface BrowserBridgeOptions {
+interface BrowserBridgeOptions {
   packaged: boolean;
   /** The app's own program, and the script with which it serves the browser. */
   executable: string;

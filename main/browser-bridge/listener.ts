@@ -10,7 +10,7 @@ const UPDATE_LIMIT = 45_000;
 /** The shortest that a system allows for the path of a socket, with some room. */
 const LONGEST_SOCKET_PATH = 100;
 
-export interface ListenerOptions {
+interface ListenerOptions {
   packaged: boolean;
   /** Where the socket, the launcher and the prepared packages lie. */
   folder: string;

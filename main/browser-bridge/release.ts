@@ -3,7 +3,7 @@ import { isExtensionId } from './extension-id.ts';
 
 const STORE_ORIGIN = 'https://chromewebstore.google.com';
 
-export interface StoreListing {
+interface StoreListing {
   extensionId: string;
   url: string;
 }

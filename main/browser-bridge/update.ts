@@ -49,7 +49,7 @@ export async function updatePreparedExtensions(
 }
 
 /** Puts the release into an older package's folder. Answers whether it did: only a newer one that asks for nothing more. */
-export async function replacePreparedPreview(
+async function replacePreparedPreview(
   source: string,
   target: string,
   backups: string,
