@@ -95,7 +95,7 @@ export const PAGES = {
     title: 'common.navigationHostings',
     menu: { place: 4, label: 'common.navigationHostings' },
     sidebar: { place: 1, label: 'common.SidebarHostings', icon: Server },
-    screen: notBuilt('The list of hostings'),
+    screen: whenOpened(async () => (await import('../hostings/index.tsx')).Hostings),
   },
   connectors: {
     title: 'common.navigationConnectors',
@@ -110,7 +110,7 @@ export const PAGES = {
     section: hostingSections,
     within: 'hostings',
     showsChat: true,
-    screen: notBuilt('The hosting’s page'),
+    screen: whenOpened(async () => (await import('../hostings/index.tsx')).HostingPage),
   },
   library: {
     title: 'common.AppSkills',

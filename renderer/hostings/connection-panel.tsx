@@ -1,0 +1,144 @@
+import { Check, LoaderCircle } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import {
+  Button,
+  ConfirmDialog,
+  Failure,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { NotBuilt } from '../not-built.tsx';
+import { ResourceSharing } from '../sharing/index.tsx';
+import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { verifiesServerAccessManually } from './kinds.ts';
+import { ManualSteps } from './manual-steps.tsx';
+import { useConnection } from './use-connection.ts';
+import { HostingWebsites } from './websites.tsx';
+
+type ConnectionPanelProps = { hosting: Hosting; section: string | undefined };
+type Tab = 'websites' | 'connection';
+
+/** How one hosting is connected, and what lies on it. */
+export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
+  const t = useT();
+  const { data } = useWorkspace();
+  const { navigate } = useNavigation();
+  const store = useWindowStore();
+  const [tab, setTab] = useState<Tab>(section ? 'connection' : 'websites');
+  const connection = useConnection(hosting.id, tab);
+  const { context, busy, setBusy, error, setError, notice, run, reload } = connection;
+  const [isRemoving, setRemoving] = useState(false);
+  const removeButton = useRef<HTMLButtonElement>(null);
+  const mayShare = data.role === 'owner' || data.role === 'admin';
+
+  async function remove() {
+    setBusy('Removing hosting');
+    setError('');
+    try {
+      await ask(hostingRequests.remove, connection.place);
+      await store.refresh();
+      navigate('hostings');
+    } catch (reason) {
+      const { message } = reason as Error;
+      setError(message || t('websites.HostingConnectionCouldNotRemoveHosting'));
+      setBusy('');
+    }
+  }
+
+  return (
+    <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
+      <Button
+        variant="ghost"
+        size="sm"
+        className="self-start"
+        disabled={busy !== ''}
+        onClick={() => navigate('hostings')}
+      >
+        {t('websites.HostingConnectionHostings')}
+      </Button>
+      <h2 className="font-semibold text-strong text-title">
+        {hosting.provider === 'adm-tools' ? 'ADM Tools' : hosting.name}
+      </h2>
+      <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
+        <TabsList variant="line" aria-label={t('websites.HostingConnectionHostingSettings')}>
+          <TabsTrigger value="websites" disabled={busy !== ''}>
+            {t('websites.HostingConnectionWebsitesDomains')}
+          </TabsTrigger>
+          <TabsTrigger value="connection" disabled={busy !== ''}>
+            {t('websites.HostingConnectionConnection')}
+          </TabsTrigger>
+        </TabsList>
+        <TabsContent value="websites" className="flex flex-col gap-6 pt-4">
+          <HostingWebsites hosting={hosting} onConnection={() => setTab('connection')} />
+          {mayShare && <ResourceSharing kind="hosting" id={hosting.id} name={hosting.name} />}
+        </TabsContent>
+        <TabsContent value="connection" className="flex flex-col gap-4 pt-4">
+          <Failure text={error} />
+          {!context &&
+            (error ? (
+              <Button
+                variant="outline"
+                className="self-start"
+                disabled={busy !== ''}
+                onClick={() => run('Loading connection', async () => reload().then(() => ({})))}
+              >
+                {t('websites.HostingConnectionRetryLoading')}
+              </Button>
+            ) : (
+              <p role="status">{t('websites.HostingConnectionLoadingConnection')}</p>
+            ))}
+          {context && (
+            <>
+              {verifiesServerAccessManually(hosting) ? (
+                <ManualSteps hosting={hosting} {...connection} context={context} />
+              ) : (
+                <NotBuilt screen="The connection of this provider" />
+              )}
+              {notice && (
+                <p role="status" className="flex items-center gap-2">
+                  <Check className="size-4 text-success" /> {ownedCopy(notice)}
+                </p>
+              )}
+              {busy && (
+                <p role="status" className="flex items-center gap-2 text-muted">
+                  <LoaderCircle className="size-4 animate-spin" /> {ownedCopy(busy)}…
+                </p>
+              )}
+              <footer>
+                <Button
+                  ref={removeButton}
+                  variant="destructive"
+                  disabled={busy !== ''}
+                  onClick={() => {
+                    setError('');
+                    setRemoving(true);
+                  }}
+                >
+                  {t('websites.HostingConnectionRemoveHosting')}
+                </Button>
+              </footer>
+            </>
+          )}
+        </TabsContent>
+      </Tabs>
+      {isRemoving && (
+        <ConfirmDialog
+          title={t('websites.HostingConnectionRemoveHosting2')}
+          description={`${t('websites.HostingConnectionRemove')} ${hosting.name} ${t('websites.HostingConnectionAndItsSavedConnectionFromThis')}`}
+          keep={t('websites.HostingConnectionCancel')}
+          confirm={t('websites.HostingConnectionRemoveHosting')}
+          working={t('websites.HostingConnectionRemoving')}
+          isBusy={busy !== ''}
+          failure={error}
+          onKeep={() => setRemoving(false)}
+          onConfirm={remove}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,28 @@
+import { Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useNavigation, useWorkspace } from '../window/index.ts';
+import { ConnectionPanel } from './connection-panel.tsx';
+
+/** The page "hosting-connection": one hosting, for whoever may manage it. */
+export function HostingPage() {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { route, navigate } = useNavigation();
+  const hosting = data.hosting.find(({ id }) => id === route.hostingId);
+  const mayManage = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  if (!hosting || !mayManage)
+    return (
+      <div className="mx-auto flex max-w-240 flex-col items-start gap-3 p-6">
+        <h2 className="font-semibold text-strong text-title">
+          {t('websites.HostingPageHostingUnavailable')}
+        </h2>
+        <p className="text-muted">{t('websites.HostingPageThisHostingIsNotAvailableTo')}</p>
+        <Button variant="outline" onClick={() => navigate('hostings')}>
+          {t('websites.HostingPageBackToHostings')}
+        </Button>
+      </div>
+    );
+  return (
+    <ConnectionPanel key={`${orgId} ${hosting.id}`} hosting={hosting} section={route.section} />
+  );
+}

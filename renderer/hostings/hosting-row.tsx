@@ -1,0 +1,144 @@
+import { Check, Pencil, X } from 'lucide-react';
+import { type FormEvent, useRef, useState } from 'react';
+import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Failure, formatAge, IconButton, Input } from '../kit/index.ts';
+import { t, useT } from '../language/index.ts';
+import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { hasHostingInventory, hostingProviderNames } from './kinds.ts';
+
+const DAY = 24 * 3_600_000;
+
+/** A hosting with its state. Whoever may manage it renames it here, and opens its page. */
+export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isManageable: boolean }) {
+  const t = useT();
+  const { navigate } = useNavigation();
+  const [isRenaming, setRenaming] = useState(false);
+  const rename = useRef<HTMLButtonElement>(null);
+  const { id, name, provider } = hosting;
+  const { text, isFresh } = statusOf(hosting);
+  const open = () => navigate('hosting-connection', id);
+
+  function endRenaming() {
+    setRenaming(false);
+    requestAnimationFrame(() => rename.current?.focus());
+  }
+
+  return (
+    <li data-hosting-row={id}>
+      <div className="min-w-0">
+        {isRenaming ? (
+          <RenameForm hosting={hosting} onEnd={endRenaming} />
+        ) : (
+          <span className="flex items-center gap-1">
+            {isManageable ? (
+              <>
+                <Button
+                  variant="link"
+                  className="action-title"
+                  title={name}
+                  aria-label={t('common.HostingRowOpenTemplate16', { value1: name })}
+                  onClick={open}
+                >
+                  {name}
+                </Button>
+                <IconButton
+                  ref={rename}
+                  label={t('common.HostingRowRenameTemplate17', { value1: name })}
+                  onClick={() => setRenaming(true)}
+                >
+                  <Pencil />
+                </IconButton>
+              </>
+            ) : (
+              <span title={name} className="text-strong">
+                {name}
+              </span>
+            )}
+          </span>
+        )}
+        <p className="text-muted text-small">
+          {hostingProviderNames[provider]} ·{' '}
+          <span className={isFresh ? 'text-success' : undefined}>{text}</span>
+        </p>
+      </div>
+      {isManageable && !isRenaming && (
+        <Button variant="outline" size="sm" data-hosting-id={id} onClick={open}>
+          {t('websites.HostingRowManageHosting')}
+        </Button>
+      )}
+    </li>
+  );
+}
+
+function RenameForm({ hosting, onEnd }: { hosting: Hosting; onEnd: () => void }) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const store = useWindowStore();
+  const { isBusy, failure, operate } = useOperation();
+  const [name, setName] = useState(hosting.name);
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!name.trim()) return;
+    operate(async () => {
+      const place = { org: orgId, hosting: hosting.id };
+      await ask(hostingRequests.rename, { ...place, body: { name: name.trim() } });
+      await store.refresh();
+      onEnd();
+    }, t('websites.HostingRowCouldNotRenameHosting'));
+  }
+
+  return (
+    <form onSubmit={submit}>
+      <fieldset disabled={isBusy} className="flex items-center gap-1">
+        <Input
+          autoFocus
+          aria-label={t('websites.HostingRowHostingName')}
+          required
+          maxLength={100}
+          value={name}
+          onFocus={({ target }) => target.select()}
+          onChange={({ target }) => setName(target.value)}
+          onKeyDown={({ key }) => key === 'Escape' && onEnd()}
+        />
+        <IconButton type="submit" label={t('websites.HostingRowSaveName')} disabled={!name.trim()}>
+          <Check />
+        </IconButton>
+        <IconButton type="button" label={t('websites.HostingRowCancelRename')} onClick={onEnd}>
+          <X />
+        </IconButton>
+      </fieldset>
+      <Failure text={failure} />
+    </form>
+  );
+}
+
+/** How well the hosting is connected, in a few words. */
+function statusOf(hosting: Hosting): { text: string; isFresh?: boolean } {
+  const { provider, status, connection } = hosting;
+  const isSiteGround = provider === 'siteground';
+  const checks = Object.values(connection.sitegroundAccess?.servers ?? {}).flatMap(
+    ({ verifiedAt }) => verifiedAt ?? [],
+  );
+  const verifiedAt = isSiteGround ? checks.toSorted().at(-1) : hosting.verified_at;
+  if (isSiteGround ? verifiedAt : status === 'verified') {
+    const age = verifiedAt ? Date.now() - Date.parse(verifiedAt) : -1;
+    if (age < 0) return { text: t('websites.HostingRowAccessSaved') };
+    const text = t('websites.HostingRowAccessSavedVerified', { age: formatAge(verifiedAt) });
+    return { text, isFresh: age <= DAY };
+  }
+  if (hasHostingInventory(hosting))
+    return {
+      text: t(
+        isSiteGround
+          ? 'websites.HostingRowServerSetupNeeded'
+          : 'websites.HostingRowAccountConnected',
+      ),
+    };
+  if (connection.api) return { text: t('websites.HostingRowWebsiteSetupNeeded') };
+  const isBegun = connection.ssh || connection.siteground;
+  return {
+    text: t(isBegun ? 'websites.HostingRowNeedsVerification' : 'websites.HostingRowNotConnected'),
+  };
+}

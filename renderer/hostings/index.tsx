@@ -1,0 +1,73 @@
+import { useState } from 'react';
+import { hostingRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { AddHosting, type NewHosting } from './add-hosting.tsx';
+import { HostingRow } from './hosting-row.tsx';
+
+export { HostingPage } from './hosting-page.tsx';
+
+/** The page "hostings": where the workspace's websites live. */
+export function Hostings() {
+  const { orgId } = useWorkspace();
+  return <HostingList key={orgId} />;
+}
+
+function HostingList() {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { navigate } = useNavigation();
+  const store = useWindowStore();
+  const { isBusy, failure, setFailure, operate } = useOperation();
+  const [isAdding, setAdding] = useState(false);
+  const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+
+  const add = (hosting: NewHosting) =>
+    operate(async () => {
+      const { id } = await ask(hostingRequests.create, { org: orgId, body: hosting });
+      setAdding(false);
+      await store.refresh();
+      navigate('hosting-connection', id);
+    }, t('common.WorkspacePanelsCouldNotSaveThisRecord'));
+
+  return (
+    <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
+      <div className="flex items-center gap-3">
+        <h2 className="me-auto font-semibold text-strong text-title">
+          {t('common.navigationHostings')}
+        </h2>
+        <Button
+          disabled={!mayEdit}
+          onClick={() => {
+            setFailure('');
+            setAdding(true);
+          }}
+        >
+          {t('common.WorkspacePanelsAddHosting')}
+        </Button>
+      </div>
+      <ul aria-label={t('common.WorkspacePanelsHostingAccounts')} className="action-rows">
+        {data.hosting.map((hosting) => (
+          <HostingRow key={hosting.id} hosting={hosting} isManageable={mayEdit} />
+        ))}
+      </ul>
+      {!data.hosting.length && (
+        <p className="text-muted">{t('common.WorkspacePanelsNoHostingsYetAddYourHosting')}</p>
+      )}
+      {!isAdding && <Failure text={failure} />}
+      {isAdding && (
+        <AddHosting
+          isBusy={isBusy}
+          failure={failure}
+          onAdd={add}
+          onClose={() => {
+            setAdding(false);
+            setFailure('');
+          }}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,43 @@
+import type { Hosting, HostingProvider } from '../../shared/cloud/index.ts';
+
+/** The brand beside a hosting, in the order in which they are offered. */
+export const hostingProviderNames: Readonly<Record<HostingProvider, string>> = {
+  siteground: 'SiteGround',
+  godaddy: 'GoDaddy',
+  'godaddy-managed': 'GoDaddy',
+  'godaddy-cpanel': 'GoDaddy',
+  'adm-tools': 'ADM Tools',
+  cloudways: 'Cloudways',
+  hetzner: 'Hetzner VPS',
+  manual: 'Other hosting / advanced',
+};
+
+type Kind = Pick<Hosting, 'provider'>;
+const CUSTOM: readonly HostingProvider[] = ['manual', 'hetzner', 'cloudways'];
+const GODADDY: readonly HostingProvider[] = ['godaddy', 'godaddy-managed', 'godaddy-cpanel'];
+
+/** A server whose websites are found by looking at it. */
+export const isCustomServerHosting = ({ provider }: Kind) => CUSTOM.includes(provider);
+export const isGoDaddy = ({ provider }: Kind) => GODADDY.includes(provider);
+/** A person has its server access checked; elsewhere a connector does. */
+export const verifiesServerAccessManually = (hosting: Kind) =>
+  isCustomServerHosting(hosting) || isGoDaddy(hosting);
+/** Nothing lists its websites, so a person types their addresses. */
+export const addsWebsitesByAddress = isGoDaddy;
+
+/** Its websites are known, as far as it lists them. */
+export const hasHostingInventory = ({ provider, connection }: Hosting) =>
+  Boolean(
+    connection.customDiscovery?.lastSuccess ||
+      connection.api?.connectedAt ||
+      (provider === 'siteground' && connection.sitegroundInventory?.observedAt),
+  );
+
+/** What a person types for an address; nothing when it leads to no website. */
+export function manualWebsiteInput(hostingId: string, typed: string) {
+  const text = typed.trim();
+  const url = text && URL.parse(/^[a-z][a-z0-9+.-]*:\/\//i.test(text) ? text : `https://${text}`);
+  if (!url || !/^https?:$/.test(url.protocol) || !url.hostname.includes('.')) return null;
+  const name = url.hostname.replace(/^www\./, '');
+  return { hostingId, name, url: `${url.origin}${url.pathname}` };
+}

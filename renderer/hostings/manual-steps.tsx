@@ -1,0 +1,334 @@
+import { Check, KeyRound } from 'lucide-react';
+import { type FormEvent, useId, useState } from 'react';
+import { type Hosting, hostingRequests, websiteRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Checkbox, Label, SelectField, Textarea, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import {
+  addsWebsitesByAddress,
+  isCustomServerHosting,
+  isGoDaddy,
+  manualWebsiteInput,
+} from './kinds.ts';
+import { useServerFields } from './server-fields.tsx';
+import type { ConnectionContext, useConnection } from './use-connection.ts';
+import { WordPressCheck } from './wordpress-check.tsx';
+
+type Connection = Omit<ReturnType<typeof useConnection>, 'context'>;
+export type StepProps = Connection & { hosting: Hosting; context: ConnectionContext };
+
+/** Connects a server by hand: access, identity, sign-in, and then the WordPress of each website. */
+export function ManualSteps(props: StepProps) {
+  const t = useT();
+  const { hosting, context } = props;
+  const [isAdvanced, setAdvanced] = useState(
+    hosting.provider === 'manual' || (isGoDaddy(hosting) && hosting.status !== 'verified'),
+  );
+  if (context.connection.ssh) return <SavedAccess {...props} ssh={context.connection.ssh} />;
+  if (isAdvanced) return <AccessForm {...props} />;
+  return (
+    <div className="flex flex-col items-start gap-3">
+      <p>
+        {t(
+          isGoDaddy(hosting)
+            ? 'websites.HostingConnectionGoDaddyAlreadyConnected'
+            : 'websites.HostingConnectionAutomaticConnectionIsNotAvailableFor',
+        )}{' '}
+        {t('websites.HostingConnectionAdvancedSetupNeedsServerDetailsFrom')}
+      </p>
+      <Button variant="outline" onClick={() => setAdvanced(true)}>
+        {t('websites.HostingConnectionUseAdvancedSetup')}
+      </Button>
+    </div>
+  );
+}
+
+function AccessForm({ place, busy, run }: StepProps) {
+  const t = useT();
+  const { server, fields } = useServerFields();
+  const [method, setMethod] = useState<'trellane-key' | 'password'>('trellane-key');
+  const [password, setPassword] = useState('');
+  const isKey = method === 'trellane-key';
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    const body = { server, method, ...(!isKey && { password }) };
+    await run('Saving server authorization', () =>
+      ask(hostingRequests.saveAccess, { ...place, body }),
+    );
+    setPassword('');
+  }
+
+  return (
+    <form onSubmit={submit}>
+      <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
+        {fields}
+        <SelectField
+          label={t('websites.HostingConnectionAuthorizeWith')}
+          value={method}
+          options={[
+            { value: 'trellane-key', label: t('websites.HostingConnectionANewTrellaneAccessKey') },
+            { value: 'password', label: t('websites.HostingConnectionHostingSSHPassword') },
+          ]}
+          onValueChange={(next) => {
+            setMethod(next as typeof method);
+            setPassword('');
+          }}
+        />
+        {isKey ? (
+          <p className="text-muted text-small">
+            {t('websites.HostingConnectionCreateATrellaneAccessKeyThen')}
+          </p>
+        ) : (
+          <TextField
+            label={t('websites.HostingConnectionSSHPassword')}
+            type="password"
+            autoComplete="new-password"
+            required
+            value={password}
+            onChange={({ target }) => setPassword(target.value)}
+          />
+        )}
+        <Button type="submit" className="self-start">
+          <KeyRound />
+          {t(
+            isKey
+              ? 'websites.HostingConnectionCreateTrellaneAccessKey'
+              : 'websites.HostingConnectionSaveServerAccess',
+          )}
+        </Button>
+      </fieldset>
+    </form>
+  );
+}
+
+type Ssh = NonNullable<ConnectionContext['connection']['ssh']>;
+
+function SavedAccess(props: StepProps & { ssh: Ssh }) {
+  const t = useT();
+  const { hosting, context, ssh, place, busy, run } = props;
+  const [hasConsent, setConsent] = useState(false);
+  const [isMoving, setMoving] = useState(false);
+  const isVerified = context.host.status === 'verified';
+  const fingerprint = ssh.fingerprint ?? ssh.pendingFingerprint;
+  const isTrusted = ssh.fingerprint !== undefined;
+  const seen = fingerprint && { fingerprint, trustServer: isTrusted || hasConsent };
+  const isLocked = busy !== '' || !(isTrusted || hasConsent);
+  return (
+    <div className="flex flex-col items-start gap-4">
+      <p className="text-strong">
+        {t(
+          isVerified
+            ? 'websites.HostingConnectionServerVerified'
+            : 'websites.HostingConnectionServerAccessSavedVerificationNeeded',
+        )}
+      </p>
+      {isMoving ? (
+        <AddressForm
+          {...props}
+          onEnd={(moved) => {
+            setMoving(false);
+            if (moved) setConsent(false);
+          }}
+        />
+      ) : (
+        <p className="flex flex-wrap items-center gap-3">
+          <code>
+            {ssh.username}@{ssh.hostname}:{ssh.port}
+          </code>
+          {isCustomServerHosting(hosting) && (
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={busy !== ''}
+              onClick={() => setMoving(true)}
+            >
+              {t('websites.HostingConnectionChangeServerAddress')}
+            </Button>
+          )}
+        </p>
+      )}
+      {!isVerified && ssh.publicKey && <PublicKey {...props} publicKey={ssh.publicKey} />}
+      {!seen && (
+        <Button
+          disabled={busy !== ''}
+          onClick={() =>
+            run('Checking server identity', () => ask(hostingRequests.readIdentity, place))
+          }
+        >
+          {t('websites.HostingConnectionCheckServerIdentity')}
+        </Button>
+      )}
+      {seen && !isTrusted && (
+        <div>
+          <p>{t('websites.HostingConnectionServerIdentity')}</p>
+          <code className="break-all">{fingerprint}</code>
+          <Label className="mt-2 flex items-center gap-2">
+            <Checkbox
+              checked={hasConsent}
+              disabled={busy !== ''}
+              onCheckedChange={(checked) => setConsent(checked === true)}
+            />
+            {t('websites.HostingConnectionIHaveCheckedThisServerIdentity')}
+          </Label>
+        </div>
+      )}
+      {seen && (
+        <>
+          {ssh.verifiedAt && ssh.method === 'password' && (
+            <p role="note" className="text-muted">
+              {t('websites.HostingConnectionServerAccessUsesThePassword')}
+            </p>
+          )}
+          <Button
+            disabled={isLocked}
+            onClick={() =>
+              run('Verifying server access', () =>
+                ask(hostingRequests.verifyServer, { ...place, body: seen }),
+              )
+            }
+          >
+            {t(verifyLabel(hosting, ssh))}
+          </Button>
+          <WordPressCheck {...props} seen={seen} isLocked={isLocked} />
+          {addsWebsitesByAddress(hosting) && <AddressedWebsites {...props} />}
+        </>
+      )}
+    </div>
+  );
+}
+
+function verifyLabel(hosting: Hosting, { verifiedAt }: Ssh) {
+  if (verifiedAt) return 'websites.HostingConnectionRecheckServerAccess';
+  return isGoDaddy(hosting)
+    ? 'websites.HostingConnectionVerifyServerAccess'
+    : 'websites.HostingConnectionVerifyAccessAndFindWebsites';
+}
+
+function PublicKey({ publicKey, busy, setError }: StepProps & { publicKey: string }) {
+  const t = useT();
+  const id = useId();
+  const [isCopied, setCopied] = useState(false);
+
+  async function copy() {
+    try {
+      await (window.trellane?.copyPublicKey(publicKey) ?? navigator.clipboard.writeText(publicKey));
+      setCopied(true);
+    } catch {
+      setError(t('websites.HostingConnectionSelectAndCopyThePublicKey'));
+    }
+  }
+
+  return (
+    <div className="form-field w-full">
+      <Label htmlFor={id}>{t('websites.HostingConnectionAddThisPublicKeyInYour')}</Label>
+      <Textarea id={id} readOnly rows={3} className="font-mono" value={publicKey} />
+      <Button variant="outline" size="sm" disabled={busy !== ''} onClick={copy}>
+        {isCopied && <Check />}
+        {t(
+          isCopied ? 'websites.HostingConnectionCopied' : 'websites.HostingConnectionCopyPublicKey',
+        )}
+      </Button>
+    </div>
+  );
+}
+
+/** The host has moved the server: the same one answers elsewhere, or another one that has to be trusted first. */
+function AddressForm({
+  place,
+  ssh,
+  busy,
+  run,
+  onEnd,
+}: StepProps & { ssh: Ssh; onEnd: (moved: boolean) => void }) {
+  const t = useT();
+  const { server, fields } = useServerFields(ssh);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    const answer = await run(
+      'Moving server address',
+      () => ask(hostingRequests.moveServer, { ...place, body: { server } }),
+      {
+        notice: ({ identity }) =>
+          t(
+            identity === 'same'
+              ? 'websites.HostingConnectionServerAddressMovedSameServer'
+              : 'websites.HostingConnectionServerAddressMovedNewIdentity',
+          ),
+      },
+    );
+    // Where nothing was saved, the person corrects what they typed.
+    if (answer?.ok) onEnd(true);
+  }
+
+  return (
+    <form className="w-full" onSubmit={submit}>
+      <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
+        <p className="text-muted text-small">
+          {t('websites.HostingConnectionChangeServerAddressHelp')}
+        </p>
+        {fields}
+        <div className="flex gap-2">
+          <Button type="submit">{t('websites.HostingConnectionSaveNewServerAddress')}</Button>
+          <Button type="button" variant="outline" onClick={() => onEnd(false)}>
+            {t('websites.HostingConnectionCancel')}
+          </Button>
+        </div>
+      </fieldset>
+    </form>
+  );
+}
+
+/** Where nothing lists the hosting's websites, a person types their addresses. */
+function AddressedWebsites({ hosting, context, place, busy, run, setError }: StepProps) {
+  const t = useT();
+  const [isAdding, setAdding] = useState(false);
+  const [address, setAddress] = useState('');
+  const isFirst = !context.sites.length;
+  if (!isFirst && !isAdding)
+    return (
+      <Button variant="outline" disabled={busy !== ''} onClick={() => setAdding(true)}>
+        {t('websites.HostingConnectionAddAnotherWebsite')}
+      </Button>
+    );
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    const body = manualWebsiteInput(hosting.id, address);
+    if (!body) {
+      setError(t('websites.HostingConnectionEnterWebsiteAddress'));
+      return;
+    }
+    const answer = await run('Adding website', () =>
+      ask(websiteRequests.create, { org: place.org, body }),
+    );
+    if (!answer) return;
+    setAdding(false);
+    setAddress('');
+  }
+
+  return (
+    <form className="w-full" onSubmit={submit}>
+      <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
+        <TextField
+          label={t('websites.HostingConnectionWebsiteAddress')}
+          placeholder="www.example.com"
+          autoComplete="off"
+          spellCheck={false}
+          required
+          value={address}
+          onChange={({ target }) => setAddress(target.value)}
+        />
+        <div className="flex gap-2">
+          <Button type="submit">{t('websites.HostingConnectionAddWebsite')}</Button>
+          {!isFirst && (
+            <Button type="button" variant="outline" onClick={() => setAdding(false)}>
+              {t('websites.HostingConnectionCancel')}
+            </Button>
+          )}
+        </div>
+      </fieldset>
+    </form>
+  );
+}

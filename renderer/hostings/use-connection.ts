@@ -1,0 +1,76 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type AnswerOf, hostingRequests } from '../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import { ask } from '../cloud/index.ts';
+import { t } from '../language/index.ts';
+import { useWindowStore, useWorkspace } from '../window/index.ts';
+
+export type ConnectionContext = AnswerOf<typeof hostingRequests.connectionContext>;
+/** What a step answers; a refused one says why. */
+type Answer = { ok?: boolean; error?: string | undefined } | object;
+
+export type RunStep = <Result extends Answer>(
+  /** What the person reads meanwhile. */
+  label: string,
+  step: () => Promise<Result>,
+  options?: { notice?: string | ((answer: Result) => string) },
+) => Promise<Result | undefined>;
+
+/**
+ * How the hosting is connected, as the cloud has it, and the one way to change it: a step at a time, after which
+ * everything is read again.
+ */
+export function useConnection(hostingId: string, tab: string) {
+  const { orgId } = useWorkspace();
+  const store = useWindowStore();
+  const place = { org: orgId, hosting: hostingId };
+  const [context, setContext] = useState<ConnectionContext>();
+  const [busy, setBusy] = useState('');
+  const [error, setError] = useState('');
+  const [notice, setNotice] = useState('');
+  const reading = useRef(0);
+
+  async function read() {
+    const own = ++reading.current;
+    const answer = await ask(hostingRequests.connectionContext, place);
+    if (reading.current === own) setContext(answer);
+  }
+
+  async function reload() {
+    await read();
+    await store.refresh();
+  }
+
+  const load = useEffectEvent(() =>
+    read().catch(() => setError(t('websites.HostingConnectionConnectionDetailsCouldNotBeLoaded'))),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each tab shows what is so by now
+  useEffect(() => {
+    load();
+    return () => {
+      reading.current++;
+    };
+  }, [tab]);
+
+  const run: RunStep = async (label, step, { notice: told } = {}) => {
+    setBusy(label);
+    setError('');
+    setNotice('');
+    try {
+      const answer = await step();
+      await reload();
+      if ('ok' in answer && answer.ok === false)
+        setError(answer.error || t('websites.HostingConnectionTheConnectionCouldNotBeVerified'));
+      else if (told) setNotice(typeof told === 'string' ? told : told(answer));
+      return answer;
+    } catch (failure) {
+      setError(cloudErrorMessage(failure, 'The connection could not be completed.'));
+      await reload().catch(() => {});
+      return undefined;
+    } finally {
+      setBusy('');
+    }
+  };
+
+  return { place, context, busy, setBusy, error, setError, notice, run, reload };
+}

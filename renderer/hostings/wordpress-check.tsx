@@ -1,0 +1,91 @@
+import { Check } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { hostingRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, SelectField, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { addsWebsitesByAddress } from './kinds.ts';
+import type { StepProps } from './manual-steps.tsx';
+
+type WordPressCheckProps = StepProps & {
+  seen: { fingerprint: string; trustServer: boolean };
+  isLocked: boolean;
+};
+
+/** Finds a website's WordPress in its folder on the server. */
+export function WordPressCheck({ hosting, context, ...steps }: WordPressCheckProps) {
+  const t = useT();
+  const { sites } = context;
+  const [chosen, setChosen] = useState(sites.length === 1 ? sites[0]?.id : undefined);
+  const site = sites.find(({ id }) => id === chosen);
+  if (!sites.length)
+    return addsWebsitesByAddress(hosting) ? null : (
+      <p className="text-muted">{t('websites.HostingConnectionAddAWebsiteToThisHosting')}</p>
+    );
+  return (
+    <div className="flex w-full flex-col gap-3">
+      <SelectField
+        label={t('websites.HostingConnectionWebsite')}
+        value={chosen ?? ''}
+        disabled={steps.busy !== ''}
+        options={sites.map(({ id, name }) => ({ value: id, label: name }))}
+        onValueChange={setChosen}
+      />
+      {site && <FolderForm key={`${site.id} ${site.connection.sitePath}`} site={site} {...steps} />}
+    </div>
+  );
+}
+
+type FolderFormProps = Omit<WordPressCheckProps, 'hosting' | 'context'> & {
+  site: StepProps['context']['sites'][number];
+};
+
+function FolderForm({ site, place, busy, isLocked, seen, run }: FolderFormProps) {
+  const t = useT();
+  const [sitePath, setSitePath] = useState(site.connection.sitePath ?? '');
+  const [phpBinary, setPhpBinary] = useState(site.connection.phpBinary || 'php');
+  const isVerified = site.status === 'verified';
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    const body = { siteId: site.id, sitePath, phpBinary: phpBinary || 'php', ...seen };
+    run('Verifying WordPress from Trellane', () =>
+      ask(hostingRequests.verifyWordPress, { ...place, body }),
+    );
+  }
+
+  return (
+    <form onSubmit={submit}>
+      <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
+        <TextField
+          label={t('websites.HostingConnectionWordPressFolderOnTheServer')}
+          placeholder="/absolute/path/to/wordpress"
+          spellCheck={false}
+          required
+          value={sitePath}
+          onChange={({ target }) => setSitePath(target.value)}
+        />
+        <TextField
+          label={t('websites.HostingConnectionPHPCommand')}
+          spellCheck={false}
+          required
+          value={phpBinary}
+          onChange={({ target }) => setPhpBinary(target.value)}
+        />
+        {isVerified && (
+          <p className="flex items-center gap-2">
+            <Check className="size-4 text-success" />
+            WordPress {site.verification.wordpress} · WP-CLI {site.verification.wpCli}
+          </p>
+        )}
+        <Button type="submit" className="self-start" disabled={isLocked}>
+          {t(
+            isVerified
+              ? 'websites.HostingConnectionRecheckWordPress'
+              : 'websites.HostingConnectionVerifyWordPress',
+          )}
+        </Button>
+      </fieldset>
+    </form>
+  );
+}
