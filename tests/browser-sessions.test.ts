@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -185,6 +185,10 @@ test('a run that waits for the extension helps the person to add it', async () =
   await expect
     .poll(() => browser.context.pages().map((page) => page.url()))
     .toEqual(expect.arrayContaining(['chrome://extensions/', browser.popup.url()]));
+  const extensions = join(browser.socketPath, '../extensions');
+  appendFileSync(join(extensions, readdirSync(extensions)[0] ?? '', 'page.js'), ' ');
+  await expect(bridge.showSetup(scope.runId)).rejects.toThrow('The extension files changed.');
+
   await browser.popup.getByRole('button', { name: 'Enable browser connection' }).click();
   await (await opened).close();
   expect(waiting).toEqual([true, false, false]);
