@@ -18,7 +18,7 @@ export async function openSession(options: SessionOptions): Promise<BrowserBridg
   const disconnect = () => broker.disconnect();
   signal.addEventListener('abort', disconnect, { once: true });
   let unsubscribe = () => {};
-  const release = () => {
+  const stopListening = () => {
     unsubscribe();
     signal.removeEventListener('abort', disconnect);
   };
@@ -32,7 +32,7 @@ export async function openSession(options: SessionOptions): Promise<BrowserBridg
     unsubscribe = broker.onDisconnected(onDisconnected);
     await broker.request(scope, 'begin', typeof provider === 'string' ? { provider } : provider);
   } catch (error) {
-    release();
+    stopListening();
     disconnect();
     throw error;
   }
@@ -45,7 +45,7 @@ export async function openSession(options: SessionOptions): Promise<BrowserBridg
       return answer;
     },
     close: finishOnce(async () => {
-      release();
+      stopListening();
       // The abort has already taken the connection.
       if (!signal.aborted) await broker.request(scope, 'finish').catch(disconnect);
     }),
