@@ -60,11 +60,11 @@ function asMissing(screen: ComponentType) {
 }
 
 /** No website is added without the browser extension. */
-const getStarted = () => (
+const getStarted = asMissing(() => (
   <BrowserRequirement>
     <NotBuilt screen="Get started" />
   </BrowserRequirement>
-);
+));
 const actions = whenOpened(async () => (await import('../actions/index.tsx')).Actions);
 const websiteAgents = whenOpened(
   async () => (await import('../website-agents/index.tsx')).WebsiteAgents,
