@@ -100,6 +100,11 @@ test('a skill that an agent has written is saved, and gets a next version', asyn
   await button('Save skill version').click();
   await button('names.md').click();
   await page.getByText('By what they show.').waitFor();
+
+  await button('General workspace').click();
+  await tab('Skills').click();
+  await page.getByTitle('Alt texts', { exact: true }).click();
+  await tab('Alt texts').waitFor();
 });
 
 test('a website’s own skill stands beside its conversations, with its folder on GitHub', async () => {

@@ -9,6 +9,7 @@ import {
   type Navigate,
   NavigationContext,
   SelectedWebsiteContext,
+  skillsChangedEvent,
   useAi,
   useChatList,
   useNavigation,
@@ -181,6 +182,10 @@ export function Workbench(props: WorkbenchProps) {
     if (chat.site_id && !data.sites.some(({ id }) => id === chat.site_id)) return;
     chats.include(orgId, chat);
     tabs.chooseChat(chat);
+  });
+  // A tab is named after its skill, which may have been made just now.
+  useWindowEvent(skillsChangedEvent, (changed: { orgId: string }) => {
+    if (changed.orgId === orgId) store.refresh({ silent: true });
   });
   useShortcuts({
     isChatPage,
