@@ -161,6 +161,12 @@ test('both ways to change a website’s settings count one revision, and a lost 
   ).toMatchObject({ status: 409, code: 'revision_conflict' });
 });
 
+test('changes of several skills at once all reach the website', async () => {
+  const skills = await Promise.all([newSkill(), newSkill(), newSkill()]);
+  await Promise.all(skills.map((skill) => attach(skill, blog)));
+  for (const skill of skills) expect(await readable(blog, skill)).toMatchObject({ version: 1 });
+});
+
 test('an edit in a website’s skills makes the next version, which only this website uses', async () => {
   const skill = await newSkill();
   await attach(skill, shop);
