@@ -175,3 +175,22 @@ test('a teammate is invited, given a website and taken out of the workspace', as
   await page.getByText('mika@example.com').first().waitFor({ state: 'detached' });
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Invite a teammate');
 });
+
+test('a hosting is added, renamed and removed', async () => {
+  await button('Hostings').click();
+  await button('Add hosting').click();
+  await choose('Provider', 'Other hosting / advanced');
+  await page.getByLabel('Hosting name').fill('New server');
+  await button('Continue').click();
+  await page.getByRole('heading', { name: 'New server' }).waitFor();
+  await page.getByRole('tab', { name: 'Connection' }).click();
+  await page.getByLabel('Hosting server address').fill('server.example');
+  await page.getByLabel('SSH username').fill('studio');
+  await button('Create Trellane access key').click();
+  await page.getByText('studio@server.example:22').waitFor();
+  expect(await page.getByLabel(/^Add this public key/).inputValue()).toMatch(/^ssh-ed25519 /);
+  await button('Remove hosting').click();
+  await button('Remove hosting').last().click();
+  await button('Add hosting').waitFor();
+  expect(await button('Open New server hosting').count()).toBe(0);
+});

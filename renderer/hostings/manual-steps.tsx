@@ -223,7 +223,13 @@ function PublicKey({ publicKey, busy, setError }: StepProps & { publicKey: strin
     <div className="form-field w-full">
       <Label htmlFor={id}>{t('websites.HostingConnectionAddThisPublicKeyInYour')}</Label>
       <Textarea id={id} readOnly rows={3} className="font-mono" value={publicKey} />
-      <Button variant="outline" size="sm" disabled={busy !== ''} onClick={copy}>
+      <Button
+        variant="outline"
+        size="sm"
+        className="self-start"
+        disabled={busy !== ''}
+        onClick={copy}
+      >
         {isCopied && <Check />}
         {t(
           isCopied ? 'websites.HostingConnectionCopied' : 'websites.HostingConnectionCopyPublicKey',
