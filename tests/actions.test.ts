@@ -178,11 +178,14 @@ test('a teammate is invited, given a website and taken out of the workspace', as
 
 test('a hosting is added, renamed and removed', async () => {
   await button('Hostings').click();
+  await button('Open Studio server hosting').click();
+  await page.getByText('2 websites · 2 with saved access').waitFor();
+  await button('Hostings').last().click();
   await button('Add hosting').click();
   await choose('Provider', 'Other hosting / advanced');
   await page.getByLabel('Hosting name').fill('New server');
   await button('Continue').click();
-  await page.getByRole('heading', { name: 'New server' }).waitFor();
+  await page.getByRole('heading', { name: 'New server' }).first().waitFor();
   await page.getByRole('tab', { name: 'Connection' }).click();
   await page.getByLabel('Hosting server address').fill('server.example');
   await page.getByLabel('SSH username').fill('studio');

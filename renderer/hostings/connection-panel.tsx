@@ -15,10 +15,10 @@ import { ownedCopy, useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
 import { ResourceSharing } from '../sharing/index.tsx';
 import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { HostingInventory } from './hosting-inventory.tsx';
 import { verifiesServerAccessManually } from './kinds.ts';
 import { ManualSteps } from './manual-steps.tsx';
 import { useConnection } from './use-connection.ts';
-import { HostingWebsites } from './websites.tsx';
 
 type ConnectionPanelProps = { hosting: Hosting; section: string | undefined };
 type Tab = 'websites' | 'connection';
@@ -74,7 +74,7 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
           </TabsTrigger>
         </TabsList>
         <TabsContent value="websites" className="flex flex-col gap-6 pt-4">
-          <HostingWebsites hosting={hosting} onConnection={() => setTab('connection')} />
+          <HostingInventory hosting={hosting} onConnection={() => setTab('connection')} />
           {mayShare && <ResourceSharing kind="hosting" id={hosting.id} name={hosting.name} />}
         </TabsContent>
         <TabsContent value="connection" className="flex flex-col gap-4 pt-4">

@@ -1,0 +1,77 @@
+import { Badge, BusyText, Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { healthBadgeVariant, healthLabel, type WebsiteHealth } from '../websites/index.ts';
+import type { InventoryWebsite } from './inventory.ts';
+
+export type InventoryRowProps = {
+  website: InventoryWebsite;
+  health: WebsiteHealth | undefined;
+  isBusy: boolean;
+  isConnecting: boolean;
+  onOpen: (siteId: string) => void;
+  onConnect: (website: InventoryWebsite) => void;
+  /** Leads to the hosting's own connection. */
+  onSetUp: () => void;
+};
+
+/** One website of a hosting: how it stands, or what brings it into the workspace. */
+export function InventoryRow(props: InventoryRowProps) {
+  const t = useT();
+  const { hostname, sitePath, inferredAddress, site } = props.website;
+  const byPassword = site?.status === 'verified' && site.verification.serverAccess === 'password';
+  return (
+    <li>
+      <div className="min-w-0">
+        <p className="truncate text-strong">{hostname}</p>
+        {sitePath && <p className="truncate text-muted text-small">{sitePath}</p>}
+        {inferredAddress && !site && (
+          <p className="text-muted text-small">
+            {t('websites.HostingInventoryAddressInferredFromFolderConnectionNot')}
+          </p>
+        )}
+        {byPassword && (
+          <p className="text-muted text-small">
+            {t('websites.HostingInventoryConnectsWithAnSshPassword')}
+          </p>
+        )}
+      </div>
+      <Control {...props} />
+    </li>
+  );
+}
+
+function Control(props: InventoryRowProps) {
+  const t = useT();
+  const { website, health, isBusy, isConnecting, onOpen, onConnect, onSetUp } = props;
+  const { site, rootChanged, canConnect, browserTarget, hostname } = website;
+  if (rootChanged && site)
+    return (
+      <Button variant="outline" size="sm" onClick={() => onOpen(site.id)}>
+        {t('websites.HostingInventoryReviewConnection')}
+      </Button>
+    );
+  if (site?.status === 'verified' && health)
+    return <Badge variant={healthBadgeVariant(health)}>{healthLabel(health.label)}</Badge>;
+  if (canConnect)
+    return (
+      <Button
+        size="sm"
+        aria-label={t('common.HostingInventoryConnectTemplate15', { value1: hostname })}
+        disabled={isBusy}
+        onClick={() => onConnect(website)}
+      >
+        <BusyText
+          busy={isConnecting}
+          idle={t('websites.HostingInventoryConnectWebsite')}
+          working={t('websites.HostingInventoryConnecting')}
+        />
+      </Button>
+    );
+  if (browserTarget)
+    return (
+      <Button variant="outline" size="sm" onClick={onSetUp}>
+        {t('websites.HostingInventorySetUpServer')}
+      </Button>
+    );
+  return <span className="text-muted">{t('websites.HostingInventoryNotConnected')}</span>;
+}
