@@ -29,7 +29,7 @@ import {
   systemSecrets,
 } from './sign-in/index.ts';
 import { createState } from './state.ts';
-import { createTaskTick } from './task-runner/index.ts';
+import { createTaskTick, runNextTask } from './task-runner/index.ts';
 import { createTerminals } from './terminals/index.ts';
 import { createUpdates } from './updates/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './website-source/index.ts';
@@ -90,6 +90,16 @@ export function createServices(place: Place) {
     workspaces,
     uploads: contextUploads,
   });
+  const websiteSources = createWebsiteSources({
+    file: profileFile('website-source-bindings.json'),
+    workspaceRoot: profileFile('trellanes'),
+    user: () => (state.signingOut ? null : (state.repositoryUser ?? null)),
+    api: (path, signal) => cloudCall(path, 'GET', undefined, undefined, signal),
+    origin: apiOrigin,
+    checkout: (cwd, endpoint, signal = new AbortController().signal) =>
+      checkoutGitHubSource({ cwd, endpoint, origin: apiOrigin, cookie, api: cloudCall, signal }),
+    showInFolder: (path) => shell.showItemInFolder(path),
+  });
   const chatRuns = createChatRuns({
     state,
     apiOrigin,
@@ -102,9 +112,21 @@ export function createServices(place: Place) {
     workspace,
     workspaces,
     startRelay,
-    source: (...request) => websiteSources.status(...request),
+    sources: websiteSources,
     uploads: contextUploads,
     waitingEdits,
+    assess: ({ orgId, ...assessment }) =>
+      runNextTask({
+        ...assessment,
+        orgId,
+        origin: apiOrigin,
+        cookie,
+        aiTools,
+        workspaces,
+        startRelay,
+        root: workspace(),
+        source: (siteId, signal) => websiteSources.status(orgId, siteId, signal),
+      }),
     attachments: createReplyAttachments(
       { origin: apiOrigin, cookie, workspace },
       { ...workspaces, startNativeSsh: startRelay, waitingEdits },
@@ -140,16 +162,6 @@ export function createServices(place: Place) {
       if (await shell.openPath(folder))
         throw new Error('Could not open the local repository folder.');
     },
-  });
-  const websiteSources = createWebsiteSources({
-    file: profileFile('website-source-bindings.json'),
-    workspaceRoot: profileFile('trellanes'),
-    user: () => (state.signingOut ? null : (state.repositoryUser ?? null)),
-    api: (path, signal) => cloudCall(path, 'GET', undefined, undefined, signal),
-    origin: apiOrigin,
-    checkout: (cwd, endpoint, signal = new AbortController().signal) =>
-      checkoutGitHubSource({ cwd, endpoint, origin: apiOrigin, cookie, api: cloudCall, signal }),
-    showInFolder: (path) => shell.showItemInFolder(path),
   });
   const updates = createUpdates({
     appVersion,

@@ -43,10 +43,6 @@ const NOT_BUILT: Record<string, string> = {
   trellane_agent_run: '',
   trellane_agent_save: '',
   trellane_agents: '',
-  trellane_app_capabilities: '',
-  trellane_app_operation: '',
-  trellane_github:
-    'status guide connect repositories files file connection-guide match select create checkout seed',
   trellane_hosting_browser: 'start observe click prepare install verify finish',
   trellane_hosting_check: 'refresh-inventory recheck-adm',
   trellane_hosting_discovery:
@@ -54,7 +50,6 @@ const NOT_BUILT: Record<string, string> = {
   trellane_local_runtime: '',
   trellane_onboarding:
     'enroll-study clone-status clone-start clone-resume workflow-status workflow-start workflow-resume verify-preparation',
-  trellane_report_problem: '',
   trellane_schedule_action: '',
   trellane_schedule_save: '',
   trellane_schedules: '',
@@ -68,11 +63,10 @@ const NOT_BUILT: Record<string, string> = {
     'adopt-source record-assessment activate-assessment guide staging-guide status production-check source staging-workspace staging-connect verify local-place-source local backup local-create local-status local-environment local-configure local-verify local-start local-prepare-files local-prepare-database local-retry-database bind-source staging documents',
 };
 const OPERATIONS_NOT_BUILT =
-  `discovery.consent discovery.list discovery.record hosting.inventory.refresh hosting.provider.call
-  hosting.provider.request hosting.provider.tools hosting.server.address hosting.server.execute
-  hosting.server.identity hosting.server.key hosting.server.reverify site.adm.connect site.create
-  site.websiteKey.prepare site.websiteKey.status site.websiteKey.verify skill.binding skill.create
-  skill.source.connect skill.source.read skill.source.sync`.split(/\s+/);
+  `hosting.inventory.refresh hosting.provider.call hosting.provider.request hosting.provider.tools
+  hosting.server.address hosting.server.identity hosting.server.key hosting.server.reverify
+  site.adm.connect site.create site.websiteKey.prepare site.websiteKey.status
+  site.websiteKey.verify`.split(/\s+/);
 
 /** Quoted texts that the interface's catalogue does not hold, by where they come from. */
 const OTHER_TEXTS: Record<string, string[]> = {

@@ -1,9 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
+  accountRequests,
   actionRequests,
+  appOperationRequests,
   attemptRequests,
   chatRequests,
+  problemReportRequests,
   runRequests,
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
@@ -161,4 +164,91 @@ test('a conversation made from another is made once, also when it was renamed or
   expect(await owner.send(chatRequests.createFromChat, { org, body: elsewhere })).toMatchObject({
     status: 404,
   });
+});
+
+/** What an agent has the app do from a conversation. */
+async function operate(
+  chat: string,
+  operation: string,
+  rest: object,
+  requestId: string = randomUUID(),
+) {
+  const body = { requestId, operation, data: {}, sourceChatId: chat, incidentId: await said(chat) };
+  return owner.send(appOperationRequests.run, { org, body: { ...body, ...rest } });
+}
+
+test('a lesson is kept once, with the person’s consent, and names nobody in general', async () => {
+  const chat = await newChat(bakery);
+  const lesson = {
+    kind: 'workaround',
+    outcome: 'fixed',
+    title: 'The panel hides the PHP version',
+    personal: 'Harbor Bakery needed PHP 8.3.',
+    generalized: 'Harbor Bakery needed PHP 8.3.',
+  };
+  const record = (data: object, requestId?: string) =>
+    operate(chat, 'discovery.record', { data: { ...lesson, ...data } }, requestId);
+  const stored = (answer: unknown) =>
+    (answer as { result: { stored: boolean; id?: string } }).result;
+
+  expect(await record({})).toMatchObject({ result: { reason: expect.stringContaining('agreed') } });
+  const consent = { consent: true, source: 'settings' } as const;
+  await owner.ask(accountRequests.saveLearningConsent, { body: consent });
+  expect(await record({})).toMatchObject({ result: { reason: expect.stringContaining('Bakery') } });
+  expect(await record({ generalized: 'password: hunter22' })).toMatchObject({
+    result: { stored: false, reason: expect.stringContaining('password') },
+  });
+
+  const requestId = randomUUID();
+  const generalized = 'The website needed PHP 8.3.';
+  const first = await record({ generalized }, requestId);
+  expect(stored(first).stored).toBe(true);
+  expect(stored(await record({ generalized }, requestId)).id).toBe(stored(first).id);
+  expect(await record({ generalized: 'Another.' }, requestId)).toMatchObject({
+    status: 409,
+    code: 'request_reused',
+  });
+  expect(await operate(chat, 'discovery.list', {})).toMatchObject({
+    result: { discoveries: [{ site_id: bakery, personal: lesson.personal }] },
+  });
+});
+
+test('the same report is one draft, and reaches the developers once, as it was read', async () => {
+  const chat = await newChat(null);
+  const incidentId = await said(chat);
+  const prepare = (observed: string) =>
+    owner.ask(problemReportRequests.prepare, {
+      chat,
+      body: {
+        incidentId,
+        details: {
+          operation: 'chat',
+          failure: 'timeout',
+          recovery: ['checked-current-state', 'recovery-unavailable'],
+          evidence: { observed },
+        },
+      },
+    });
+  const [{ report }] = await Promise.all([prepare('It waits.'), prepare('It waits.')]);
+  expect(report.impact).toContain('checked how things stand now and found no way around it.');
+  const other = (await prepare('It is slow.')).report;
+  const listed = () => owner.ask(problemReportRequests.list, { chat });
+  expect((await listed()).reports.map(({ id }) => id)).toEqual([report.id, other.id]);
+
+  const diagnostics = {
+    version: '0.1.0',
+    platform: 'linux',
+    collectedAt: '2026-01-01T00:00:00.000Z',
+  };
+  const send = (version: string) =>
+    owner.send(problemReportRequests.send, {
+      chat,
+      report: report.id,
+      body: { version, diagnostics },
+    });
+  expect(await send(other.version)).toMatchObject({ status: 409 });
+  const sent = await Promise.all([send(report.version), send(report.version)]);
+  const [first] = (await listed()).reports;
+  expect(first).toMatchObject({ delivery: 'sent', reference: expect.any(String) });
+  expect(sent).toMatchObject([{ reference: first?.reference }, { reference: first?.reference }]);
 });

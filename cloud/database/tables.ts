@@ -3,9 +3,12 @@ import type {
   AccessLevel,
   ActionSource,
   ActionStatus,
+  AnswerOf,
+  appOperationRequests,
   Cadence,
   HostingConnection,
   HostingProvider,
+  ProblemDetails,
   RepositoryFile,
   RunnerPolicy,
   SkillParameters,
@@ -17,6 +20,7 @@ import type {
   WorkspaceRole,
 } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
+import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
 
 /** Written as JSON text, read as the value. */
 type Json<Value> = ColumnType<Value, JsonText<Value> | undefined, JsonText<Value>>;
@@ -228,6 +232,39 @@ export interface Tables {
     conversation_id: string | null;
     created_at: Time;
     queued_at: Date | null;
+  };
+  app_operations: {
+    user_id: string;
+    request_id: string;
+    body_hash: string;
+    outcome: Json<AnswerOf<typeof appOperationRequests.run> | null>;
+    created_at: Time;
+  };
+  discoveries: {
+    id: Generated<string>;
+    user_id: string;
+    site_id: string | null;
+    kind: string;
+    outcome: string;
+    title: string;
+    procedure: string | null;
+    environment: Json<Record<string, string>>;
+    client: Json<Record<string, string>>;
+    personal: string;
+    generalized: string;
+    created_at: Time;
+  };
+  problem_reports: {
+    id: Generated<string>;
+    user_id: string;
+    chat_id: string | null;
+    incident_id: string;
+    details: JSONColumnType<ProblemDetails>;
+    version: string;
+    dismissed: Generated<boolean>;
+    diagnostics: Json<SupportDiagnostics | null>;
+    reference: string | null;
+    created_at: Time;
   };
   task_events: {
     id: Generated<string>;

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import {
   accountRequests,
   actionRequests,
+  appOperationRequests,
   attemptRequests,
   type CloudRequest,
   chatRequests,
@@ -11,6 +12,7 @@ import {
   gitHubRequests,
   hostingRequests,
   type InputOf,
+  problemReportRequests,
   REMOVE_WORD,
   registrationRequests,
   runRequests,
@@ -429,6 +431,37 @@ const CASES: readonly Case[] = [
     body: { ...revision, confirmName: 'first', confirmToken: REMOVE_WORD },
   }),
   refusal(chatRequests.create, ownerOnly, { org, body: { title: 'Hello', siteId: otherSite } }),
+  refusal(
+    appOperationRequests.run,
+    { stranger: 404 },
+    {
+      org,
+      body: {
+        requestId: entry,
+        operation: 'discovery.consent',
+        data: {},
+        sourceChatId: chat,
+        incidentId: message,
+      },
+    },
+  ),
+  refusal(problemReportRequests.list, ownerOnly, { chat }),
+  refusal(problemReportRequests.prepare, ownerOnly, {
+    chat,
+    body: {
+      incidentId: message,
+      details: { operation: 'chat', failure: 'timeout', recovery: ['recovery-unavailable'] },
+    },
+  }),
+  refusal(problemReportRequests.send, ownerOnly, {
+    chat,
+    report: entry,
+    body: {
+      version: 'x',
+      diagnostics: { version: '1.0.0', platform: 'linux', collectedAt: '2026-01-01T00:00:00Z' },
+    },
+  }),
+  refusal(problemReportRequests.dismiss, ownerOnly, { chat, report: entry }),
   refusal(chatRequests.createFromChat, ownerOnly, {
     org,
     body: {
@@ -516,6 +549,7 @@ describe('a person without the right is refused', () => {
   test('every request that is not the person’s own stands in the table', () => {
     const own: CloudRequest[] = [
       ...Object.values(accountRequests),
+      appOperationRequests.list,
       registrationRequests.options,
       workspaceRequests.list,
       workspaceRequests.create,

@@ -1,6 +1,7 @@
 import {
   accountRequests,
   actionRequests,
+  appOperationRequests,
   attemptRequests,
   type CloudRequest,
   chatRequests,
@@ -10,6 +11,7 @@ import {
   gitHubRequests,
   hostingRequests,
   invitationRequests,
+  problemReportRequests,
   registrationRequests,
   runRequests,
   scheduleRequests,
@@ -25,12 +27,14 @@ import {
 import type { Route, Routes } from '../http/route.ts';
 import { accountRoutes } from './account.ts';
 import { actionRoutes, attemptRoutes } from './actions.ts';
+import { appOperationRoutes } from './app-operations.ts';
 import { chatRoutes } from './chats.ts';
 import { connectorRoutes } from './connectors.ts';
 import { contextTemplateRoutes } from './context-template.ts';
 import { documentRoutes } from './documents.ts';
 import { hostingRoutes } from './hostings.ts';
 import { invitationRoutes } from './invitations.ts';
+import { problemReportRoutes } from './problem-reports.ts';
 import { registrationRoutes } from './registration.ts';
 import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
 import { runRoutes } from './runs.ts';
@@ -68,6 +72,8 @@ export const ROUTES = [
   ...family(contextTemplateRequests, contextTemplateRoutes),
   ...family(actionRequests, actionRoutes),
   ...family(attemptRequests, attemptRoutes),
+  ...family(appOperationRequests, appOperationRoutes),
+  ...family(problemReportRequests, problemReportRoutes),
   ...family(websiteSourceRequests, websiteSourceRoutes),
   ...family(gitHubRequests, gitHubRoutes),
 ];

@@ -127,14 +127,17 @@ export const skillRoutes: Routes<typeof skillRequests> = {
     await siteInUse(database, access, parts.site);
     const place = { siteId: parts.site, skillId: parts.skill };
     const skill = await skillForSite(database, parts.org, place);
-    const { requestId, deviceId, selection } = body;
+    const { requestId, deviceId, selection, requireApproval } = body;
     return transaction(database, (open) =>
       answeredOnce(open, { requestId, userId: user.id }, async () => ({
         id: await assess(open, {
           workspaceId: parts.org,
           siteId: parts.site,
           title: skill.name,
-          source: await skillSource(open, place),
+          source: {
+            ...(await skillSource(open, place)),
+            ...(requireApproval && { requireApproval }),
+          },
           userId: user.id,
           deviceId,
           selection,
@@ -177,7 +180,7 @@ const sourceRecord = ({
 
 type Body = Omit<ReturnType<typeof skillRequests.create.body.parse>, 'siteId' | 'changeNote'>;
 
-const contentIn = (
+export const contentIn = (
   { name, description, instructions, defaults, files, suggestedCadence }: Body,
   capabilities: string[],
 ): SkillContent => ({

@@ -8,6 +8,7 @@ export {
   type ServerSignIn,
   saveServerSecret,
   serverOf,
+  serverOfHosting,
   serverSecretOf,
 } from './place.ts';
 export type { CommandResult, ShortCommand } from './short-command.ts';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
-import type { Database } from '../database/index.ts';
+import type { Database, Row } from '../database/index.ts';
 import type { Secrets } from '../secrets.ts';
 
 const secret = z.union([z.object({ privateKey: z.string() }), z.object({ password: z.string() })]);
@@ -23,6 +23,38 @@ export interface ServerPlace {
   php: string;
 }
 
+type Sealed = { connection: Row<'hostings'>['connection']; sealed: string };
+
+/** Nothing while no person has confirmed the server's identity. */
+function signInOf(secrets: Secrets, found: Sealed | undefined): ServerSignIn | undefined {
+  const { ssh } = found?.connection ?? {};
+  if (!found || !ssh?.fingerprint) return;
+  const { hostname, port, username, fingerprint } = ssh;
+  return {
+    hostname,
+    port,
+    username,
+    fingerprint,
+    secret: secret.parse(JSON.parse(secrets.open(found.sealed))),
+  };
+}
+
+/** The verified server of a hosting, in the folder where its login begins. */
+export async function serverOfHosting(
+  { database, secrets }: { database: Database; secrets: Secrets },
+  hostingId: string,
+): Promise<ServerPlace | undefined> {
+  const found = await database
+    .selectFrom('hostings')
+    .innerJoin('hosting_secrets', 'hosting_id', 'hostings.id')
+    .select(['connection', 'sealed'])
+    .where('hostings.id', '=', hostingId)
+    .where('status', '=', 'verified')
+    .executeTakeFirst();
+  const signIn = signInOf(secrets, found);
+  return signIn && { signIn, folder: '.', php: '' };
+}
+
 /** The verified server of a website; nothing while there is none that the service may sign in to. */
 export async function serverOf(
   { database, secrets }: { database: Database; secrets: Secrets },
@@ -42,21 +74,11 @@ export async function serverOf(
     .where('websites.status', '!=', 'disabled')
     .where('hostings.status', '=', 'verified')
     .executeTakeFirst();
-  const { ssh } = found?.connection ?? {};
   const folder = found?.verification.sitePath;
-  if (!found || !ssh?.fingerprint || !folder) return undefined;
-  const { hostname, port, username, fingerprint } = ssh;
-  return {
-    signIn: {
-      hostname,
-      port,
-      username,
-      fingerprint,
-      secret: secret.parse(JSON.parse(secrets.open(found.sealed))),
-    },
-    folder,
-    php: found.site.phpBinary ?? '',
-  };
+  const signIn = signInOf(secrets, found);
+  return found && folder && signIn
+    ? { signIn, folder, php: found.site.phpBinary ?? '' }
+    : undefined;
 }
 
 /** What the service signs in to a hosting's server with. */

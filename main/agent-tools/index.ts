@@ -5,6 +5,7 @@ import { combineTools, type ToolGroup } from '../tools/index.ts';
 import { appTools } from './app/index.ts';
 import { guideTool } from './guide.ts';
 import type { AgentToolOptions } from './options.ts';
+import { problemReportTool } from './problem-report.ts';
 import { questionTool } from './question.ts';
 import { workflowTools } from './workflow.ts';
 
@@ -19,7 +20,12 @@ export const trellaneTools = (options: AgentToolOptions): ToolGroup =>
   );
 
 function projectTools(options: AgentToolOptions): ToolGroup {
-  const tools = [questionTool(options), guideTool, ...workflowTools(options)];
+  const tools = [
+    questionTool(options),
+    problemReportTool(options),
+    guideTool,
+    ...workflowTools(options),
+  ];
   return {
     definitions: tools.map(({ definition }) => definition),
     async call(name, args) {

@@ -18,9 +18,16 @@ export interface AgentToolOptions {
   incidentId: string;
   deviceId: string;
   selection: AiSelection;
+  appVersion: string;
   signal: AbortSignal;
   showStep: (step: ToolActivityStep) => void;
   /** Asks something of the window. No tool waits for it, or knows what came of it. */
   appAction: (action: WithoutActor<AppAction>) => void;
   attachWebsite: (workspaceId: string, siteId: string) => Promise<WebsiteAttachment>;
+  /** Answers the copy of the website's source on this computer, and gets one where there is none. */
+  checkoutSource: (workspaceId: string, siteId: string) => Promise<unknown>;
+  /** Begins the website's repository with a theme in the reply's folder. */
+  seedSource: (workspaceId: string, siteId: string, path: string) => Promise<unknown>;
+  /** Has this computer look at the conversation's website with a skill, and waits for the end. */
+  runAssessment?: ((siteId: string, assessmentId: string) => Promise<unknown>) | undefined;
 }

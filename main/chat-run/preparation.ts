@@ -112,7 +112,7 @@ async function prepareFolder(
   const draftsSkill = admission.skillDraft !== false;
   const source =
     siteId && !draftsSkill
-      ? optionalContext((limit) => options.source(orgId, siteId, limit), signal)
+      ? optionalContext((limit) => options.sources.status(orgId, siteId, limit), signal)
       : undefined;
   // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
   source?.catch(() => {});
@@ -182,7 +182,7 @@ async function prepareFolder(
 }
 
 /** A call that outlives the reply still belongs to the person who had it written. */
-const forPerson =
+export const forPerson =
   ({ api, state }: ChatRunOptions, userId: string): CloudCall =>
   async (...request) => {
     const check = () => {

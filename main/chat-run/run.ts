@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { actionRequests } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
+import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
 import { trellaneTools } from '../agent-tools/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../attached-websites/index.ts';
 import { ask, boundTo, type CloudCall } from '../cloud-call/index.ts';
@@ -38,11 +38,23 @@ export interface ChatRunOptions {
   /** Carries the agent's commands to the website's server. */
   startRelay: StartRelay;
   attachments: (reply: ReplyOptions) => ReplyAttachments;
-  /** How the website's files on this computer stand. */
-  source: WebsiteSources['status'];
+  /** Has the task runner carry out one assessment of a skill, beside the reply that waits for it. */
+  assess: (assessment: Assessment) => Promise<unknown>;
+  /** The websites' files on this computer. */
+  sources: Pick<WebsiteSources, 'status' | 'describe' | 'get'>;
   uploads: Pick<BackgroundUploads, 'keep'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;
+}
+
+export interface Assessment {
+  orgId: string;
+  siteId: string;
+  assessmentId: string;
+  signal: AbortSignal;
+  /** Of the reply's person, and usable after a stop: what was begun has to be given back. */
+  api: CloudCall;
+  interaction: (request: ProviderRequest | null) => void;
 }
 
 /** Answers one message of a saved conversation. Completes when the AI tool works on it; the rest are events. */

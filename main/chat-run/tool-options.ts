@@ -1,15 +1,20 @@
+import { filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
 import type { AgentToolOptions } from '../agent-tools/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
 import { studyDevice } from '../device-id/index.ts';
-import type { PreparedReply } from './preparation.ts';
+import { SafeToolError } from '../errors/index.ts';
+import { importThemeSource } from '../website-source/index.ts';
+import { forPerson, type PreparedReply } from './preparation.ts';
 import type { Run } from './run.ts';
 
 /** What the agent's tools may know of the reply, and do for it. */
 export async function toolOptions(
-  { options, input, reservation, reporter }: Run,
-  { chat, turn, userId, attachWebsite }: PreparedReply,
+  run: Run,
+  prepared: PreparedReply,
   api: CloudCall,
 ): Promise<AgentToolOptions> {
+  const { options, input, reservation, reporter } = run;
+  const { chat, turn, userId, attachWebsite } = prepared;
   const { orgId, chatId, selection } = input;
   return {
     api,
@@ -20,10 +25,74 @@ export async function toolOptions(
     incidentId: turn.answered.id,
     deviceId: await studyDevice(options.workspace()),
     selection,
+    appVersion: options.appVersion,
     signal: reservation.signal,
     showStep: reporter.showStep,
     appAction: (action) =>
       reporter.send({ type: 'app-action', appAction: { ...action, actorId: userId } }),
     attachWebsite,
+    ...sourceTools(run, prepared, api),
+    runAssessment: assessmentOf(run, prepared),
+  };
+}
+
+/** A reply works on the source of its own website alone. */
+function sourceTools(
+  { options: { sources }, input: { orgId }, reservation: { signal }, access }: Run,
+  { chat, website, folder }: PreparedReply,
+  api: CloudCall,
+): Pick<AgentToolOptions, 'checkoutSource' | 'seedSource'> {
+  const isOwn = (workspaceId: string, siteId: string) =>
+    workspaceId === orgId && siteId === chat.site_id;
+  return {
+    async checkoutSource(workspaceId, siteId) {
+      if (!isOwn(workspaceId, siteId))
+        throw new SafeToolError('Source recovery requires this saved website conversation.');
+      const found = await sources.describe(orgId, siteId, signal);
+      if (found.bound) return found;
+      if (found.problem) throw new SafeToolError(found.problem);
+      return sources.get(orgId, siteId, website?.url, signal);
+    },
+    async seedSource(workspaceId, siteId, path) {
+      if (!isOwn(workspaceId, siteId))
+        throw new SafeToolError('Source import requires this saved website conversation.');
+      const runId = access?.project.id;
+      const endpoint = filled(websiteSourceRequests.binding, { org: orgId, site: siteId }).path;
+      return importThemeSource({
+        cwd: folder,
+        path,
+        endpoint,
+        api,
+        signal,
+        ...(runId && { runId }),
+      });
+    },
+  };
+}
+
+/** Only a website's own conversation waits for the skills that it runs. */
+function assessmentOf(
+  { options, input: { orgId }, reservation: { signal }, reporter }: Run,
+  { admission, chat, userId }: PreparedReply,
+): AgentToolOptions['runAssessment'] {
+  if (!chat.site_id || admission.task || admission.skillDraft !== false) return;
+  return async (siteId, assessmentId) => {
+    const assertSame = () => {
+      signal.throwIfAborted();
+      const { signingOut, repositoryUser } = options.state;
+      if (signingOut || repositoryUser !== userId || siteId !== chat.site_id)
+        throw new Error('The assessment account or website changed.');
+    };
+    assertSame();
+    const result = await options.assess({
+      orgId,
+      siteId,
+      assessmentId,
+      signal,
+      api: forPerson(options, userId),
+      interaction: (request) => reporter.send({ type: 'provider-request', request }),
+    });
+    assertSame();
+    return result;
   };
 }

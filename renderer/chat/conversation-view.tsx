@@ -11,6 +11,7 @@ import { ConversationActions } from './conversation-context.ts';
 import type { ChatPanelProps } from './index.tsx';
 import { MessageJump, MessageList } from './message-list/index.tsx';
 import { ModelPicker } from './models/model-picker.tsx';
+import { ProblemReports } from './problem-reports/index.tsx';
 import { useLaunch } from './use-launch.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
 
@@ -85,6 +86,7 @@ export function ConversationView(props: ConversationViewProps) {
                 targetId={messageTarget?.messageId}
               />
             </ConversationActions>
+            <ProblemReports chatId={props.reportChatId} busy={isRunning} />
           </div>
         </div>
         {messageTarget && (

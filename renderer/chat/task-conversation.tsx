@@ -8,6 +8,7 @@ import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import type { ChatPanelProps } from './index.tsx';
 import { KeptConversation } from './kept-conversation.tsx';
 import { MessageList } from './message-list/index.tsx';
+import { ProblemReports } from './problem-reports/index.tsx';
 import type { ReplyStatus, ThreadMessage } from './thread/messages.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
 
@@ -96,6 +97,7 @@ export function TaskConversation(props: TaskConversationProps) {
               history={history}
               orgId={orgId}
               reload={reload}
+              reportChatId={props.reportChatId}
               disabled={error !== '' || composerDisabled || !feed.canSend}
               draft={shown}
               setDraft={write}
@@ -141,6 +143,7 @@ type LiveTaskConversationProps = {
   history: readonly ThreadMessage[];
   orgId: string;
   reload: () => Promise<void>;
+  reportChatId: string | undefined;
   disabled: boolean;
   draft: string;
   setDraft: (text: string) => void;
@@ -148,7 +151,7 @@ type LiveTaskConversationProps = {
 
 /** What the worker does, and words for it. */
 function LiveTaskConversation(props: LiveTaskConversationProps) {
-  const { feed, history, orgId, reload, disabled, draft, setDraft } = props;
+  const { feed, history, orgId, reload, reportChatId, disabled, draft, setDraft } = props;
   const t = useT();
   const viewport = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
@@ -211,6 +214,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
             <ConversationActions value={actions}>
               <MessageList messages={history} viewport={viewport} />
             </ConversationActions>
+            <ProblemReports chatId={reportChatId} busy={feed.running} />
           </div>
         </div>
       </div>

@@ -2,12 +2,14 @@
 // process and the window send the same rows.
 export * from './account.ts';
 export * from './actions.ts';
+export * from './app-operations.ts';
 export * from './chat-images.ts';
 export * from './chats.ts';
 export * from './connectors.ts';
 export * from './documents.ts';
 export * from './hostings.ts';
 export * from './invitations.ts';
+export * from './problem-reports.ts';
 export * from './registration.ts';
 export * from './repositories.ts';
 export * from './request.ts';

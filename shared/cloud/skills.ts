@@ -206,7 +206,13 @@ export const skillRequests = {
   }),
   /** Has one computer look at the website with the skill. */
   run: request('POST', '/api/workspaces/{org}/sites/{site}/workflow/skills/{skill}/run', {
-    body: z.strictObject({ deviceId: id, selection, requestId: id }),
+    body: z.strictObject({
+      deviceId: id,
+      selection,
+      requestId: id,
+      /** What it proposes waits for the person, also where Actions run by themselves. */
+      requireApproval: z.boolean().optional(),
+    }),
     answer: saved,
   }),
   source: request('GET', '/api/workspaces/{org}/workflow/skills/{skill}/source', {

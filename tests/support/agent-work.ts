@@ -5,12 +5,14 @@ import { placeAiTools } from './ai-tools.ts';
 import { startApp } from './app.ts';
 import { connectAiTool, startSignedIn } from './signed-in-app.ts';
 import { talkIn } from './talk.ts';
+import { hasSshServer, serveExampleWebsites } from './website-server.ts';
 
 /** The agent of this connection steers the app and records its work, as people ask it to. */
 export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
   const { folder } = placeAiTools();
   const environment = { TRELLANE_AI_TOOLS: folder };
   let started: Awaited<ReturnType<typeof startSignedIn>>;
+  let server: Awaited<ReturnType<typeof serveExampleWebsites>> | undefined;
   /** How the next request to such a path fails. */
   let fault: { path: RegExp; fault: Fault } | undefined;
   let [org, bakery] = ['', ''];
@@ -24,6 +26,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
         return kind;
       },
     });
+    if (hasSshServer) server = await serveExampleWebsites(started.cloud);
     const { page } = started.app;
     page.setDefaultTimeout(15_000);
     await connectAiTool(page, connection);
@@ -36,6 +39,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
   afterAll(async () => {
     await started?.app.stop();
     await started?.cloud.close();
+    server?.close();
   });
 
   const { conversation, say, savedReply } = talkIn(() => started);
@@ -111,6 +115,61 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     expect(title).toBe('The person’s own');
   });
 
+  test.skipIf(!hasSshServer)(
+    'from a website’s conversation a command runs on another server, for whoever may work there',
+    async () => {
+      const { database } = started.cloud;
+      const other = await database
+        .selectFrom('websites')
+        .select('hosting_id')
+        .where('name', '=', 'Pinewood Dental')
+        .executeTakeFirstOrThrow();
+      const command = () =>
+        tool('trellane_app_operation', {
+          workspaceId: org,
+          requestId: randomUUID(),
+          operation: 'hosting.server.execute',
+          resourceId: other.hosting_id,
+          data: { command: 'echo "It is $((40 + 2))"; exit 3' },
+        });
+      expect(await told(command())).toMatch(/"exitCode":3,"stdout":"It is 42\\n"/);
+      await database.updateTable('members').set({ role: 'reviewer', all_sites: true }).execute();
+      expect(await told(command())).toMatch(/refused: \{"error":"This hosting is not available/);
+      await database.updateTable('members').set({ role: 'owner', all_sites: false }).execute();
+    },
+  );
+
+  test('a report of the app’s failure is there while the reply runs, and goes out once', async () => {
+    const { page } = started.app;
+    const problem = (observed: string) =>
+      tool('trellane_report_problem', {
+        operation: 'website',
+        failure: 'unexpected',
+        recovery: ['checked-current-state'],
+        evidence: { observed },
+      });
+    await say(`${problem('The page stays white.')}\n${problem('The menu is gone.')}\n#slow`);
+    const card = (text: string) =>
+      conversation()
+        .getByRole('status', { name: 'Report an app problem' })
+        .filter({ hasText: text });
+    const white = card('The page stays white.');
+    await white.getByRole('button', { name: 'Send report to developer' }).dblclick();
+    await white.getByText('Report sent. Reference:').waitFor();
+    await card('The menu is gone.').getByRole('button', { name: 'Dismiss' }).click();
+    await conversation().getByRole('button', { name: 'Stop response' }).click();
+    await page.getByRole('status').getByText('Ready').waitFor();
+    const reports = await started.cloud.database
+      .selectFrom('problem_reports')
+      .select(['reference', 'dismissed'])
+      .orderBy('created_at')
+      .execute();
+    expect(reports).toEqual([
+      { reference: expect.any(String), dismissed: false },
+      { reference: null, dismissed: true },
+    ]);
+  });
+
   test('an Action that a killed app left in progress is found again and finished', async () => {
     const action = {
       requestId: randomUUID(),
@@ -143,6 +202,8 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     expect(found).toContain('"result":"Three soups stand."');
     const finished = await told(progress(Number(revision), 'complete', 'Five soups stand.'));
     expect(finished).toContain('"status":"complete"');
+    await conversation().getByText('Report sent. Reference:').waitFor();
+    expect(await conversation().getByText('The menu is gone.', { exact: true }).count()).toBe(0);
     await choose('Actions');
     await started.app.page.getByText('Write the new menu', { exact: true }).waitFor();
     await choose('Back to conversation');

@@ -35,6 +35,8 @@ export async function signInWindow(
 function installBridge() {
   const json = { 'Content-Type': 'application/json' };
   const listeners = new Set<() => void>();
+  const noticeListeners = new Set<(notices: object[]) => void>();
+  const served = () => window as { serveNotices?: (request: object) => Promise<object[]> };
   const session = async () => (await (await fetch('/api/me')).json()).user;
   const answers: Record<string, (argument: never) => unknown> = {
     async auth(action: string) {
@@ -82,6 +84,13 @@ function installBridge() {
       document.documentElement.dataset.answer = JSON.stringify(answer);
     },
     terminal: () => undefined,
+    supportDiagnostics: () => ({
+      version: '0.1.0',
+      platform: 'linux',
+      collectedAt: new Date().toISOString(),
+    }),
+    /** A test may serve them with the app's own store. */
+    actionNotices: (request: object) => served().serveNotices?.(request) ?? [],
     runAttach: () => running.live,
     async run(input: { runId: string; orgId: string; chatId: string; messageId: string }) {
       running.start(input);
@@ -109,6 +118,10 @@ function installBridge() {
       if (!this.live) return;
       this.live = { ...this.live, text };
       emit({ type: 'text', runId: this.live.runId, text });
+    },
+    /** What a tool of the agent asks of the window. */
+    act(appAction: object) {
+      emit({ type: 'app-action', runId: this.live?.runId, appAction });
     },
     step(tool: object) {
       emit({ type: 'tool', runId: this.live?.runId, tool });
@@ -149,12 +162,19 @@ function installBridge() {
       for (const listener of listeners) listener();
     },
     ai: running,
+    showNotices: (notices: object[]) => {
+      for (const listener of noticeListeners) listener(notices);
+    },
     askPerson: (request: object) => emit({ type: 'provider-request', runId: 'test', request }),
     trellane: {
       desktop: true,
       ...Object.fromEntries(Object.keys(answers).map((name) => [name, member(name)])),
       tabStripWindowDrag() {},
       onUpdateEvent: () => () => {},
+      onActionNotices(listener: (notices: object[]) => void) {
+        noticeListeners.add(listener);
+        return () => noticeListeners.delete(listener);
+      },
       onRunEvent(listener: (event: object) => void) {
         runListeners.add(listener);
         return () => runListeners.delete(listener);

@@ -6,6 +6,8 @@ import { currentPerson } from '../person.ts';
 import { accountTool, inventoryTool } from './account.ts';
 import { attachTool } from './attach.ts';
 import { createTool, openTool, renameTool } from './conversations.ts';
+import { gitHubTool } from './github.ts';
+import { capabilitiesTool, operationTool } from './operations.ts';
 import { navigateTool, websiteSettingsTool } from './pages.ts';
 import { procedureTool } from './procedure.ts';
 import { workspaceOf } from './workspace.ts';
@@ -15,6 +17,9 @@ const TOOLS = [
   inventoryTool,
   renameTool,
   procedureTool,
+  gitHubTool,
+  capabilitiesTool,
+  operationTool,
   websiteSettingsTool,
   createTool,
   openTool,

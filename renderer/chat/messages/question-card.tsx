@@ -20,7 +20,7 @@ export function QuestionCard({ question, reply }: QuestionCardProps) {
   const chosen = reply === undefined ? sent : chosenAnswer(question, reply);
   return (
     // biome-ignore lint/a11y/useSemanticElements: answers are no form
-    <div role="group" aria-label={question.text} className="question-card">
+    <div role="group" aria-label={question.text} className="chat-card">
       <p>{question.text}</p>
       <div className="answers">
         {question.answers.map((answer) => (

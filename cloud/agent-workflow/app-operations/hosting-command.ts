@@ -1,0 +1,37 @@
+import { z } from 'zod';
+import { id } from '../../../shared/cloud/index.ts';
+import { notFound, Refusal } from '../../http/refusal.ts';
+import { atLeast } from '../../rights/index.ts';
+import { serverOfHosting } from '../../website-server/index.ts';
+import { appOperation } from './operation.ts';
+
+const MOST_OUTPUT = 256 * 1024;
+
+export const hostingCommand = appOperation({
+  description:
+    'Runs a command on a hosting’s server under its saved SSH login, with whatever that login may do there. It needs no website. resourceId is the hosting. The result has the command’s exit code and output; without an exit code its end is unknown, so check the server before you run it again.',
+  input: z.strictObject({
+    resourceId: id,
+    data: z.strictObject({
+      command: z.string().min(1).max(100_000),
+      timeoutSeconds: z.int().min(1).max(900).default(120),
+    }),
+  }),
+  async prepare({ services, access }, { resourceId, data }) {
+    const hosting = await services.database
+      .selectFrom('hostings')
+      .select('id')
+      .where('id', '=', resourceId)
+      .where('workspace_id', '=', access.workspaceId)
+      .executeTakeFirst();
+    const level = access.toHosting(resourceId);
+    if (!hosting || !atLeast(level, 'view')) throw notFound('hosting');
+    if (!atLeast(level, 'operate'))
+      throw new Refusal(403, 'The person can view this hosting, but not work on its server.');
+    const server = await serverOfHosting(services, resourceId);
+    if (!server) throw new Refusal(409, 'This hosting has no verified server access.');
+    const limit = data.timeoutSeconds * 1000;
+    return () =>
+      services.servers.run(server, { command: data.command, limit, mostBytes: MOST_OUTPUT });
+  },
+});

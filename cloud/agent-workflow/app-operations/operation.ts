@@ -1,0 +1,28 @@
+import type { z } from 'zod';
+import type { User } from '../../../shared/cloud/index.ts';
+import type { Services } from '../../http/route.ts';
+import type { Access } from '../../rights/index.ts';
+
+/** For whom an agent asks, and where. */
+export interface Asked {
+  services: Services;
+  user: User;
+  access: Access;
+  requestId: string;
+  /** The website of the agent's conversation; null in General. */
+  siteId: string | null;
+}
+
+/** One thing that an agent may have the app do. */
+export interface AppOperation<Input extends z.ZodType = z.ZodType> {
+  description: string;
+  /** The target and the data, as the agent sends them. */
+  input: Input;
+  /** Done anew each time it is asked for; anything else is done once for each request id. */
+  reads?: boolean;
+  /** Refuses whoever may not do this, and answers the work itself. */
+  prepare(asked: Asked, input: z.output<Input>): Promise<() => Promise<unknown>>;
+}
+
+export const appOperation = <Input extends z.ZodType>(definition: AppOperation<Input>) =>
+  definition as unknown as AppOperation;
