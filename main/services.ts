@@ -1,9 +1,10 @@
 import { join } from 'node:path';
-import { app, safeStorage, screen, shell } from 'electron';
+import { app, clipboard, safeStorage, screen, shell } from 'electron';
 import { hashOf } from '../shared/hash.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale } from '../shared/texts/index.ts';
+import { createActionNotices } from './action-notices/index.ts';
 import { createReplyAttachments } from './attached-websites/index.ts';
 import { push, signal } from './bridge/index.ts';
 import { createChatRuns } from './chat-run/index.ts';
@@ -163,6 +164,10 @@ export function createServices(place: Place) {
         throw new Error('Could not open the local repository folder.');
     },
   });
+  const actionNotices = createActionNotices({
+    publish: (notices) => push(state.window?.webContents, 'onActionNotices', notices),
+    copy: (text) => clipboard.writeText(text),
+  });
   const updates = createUpdates({
     appVersion,
     packaged,
@@ -190,7 +195,7 @@ export function createServices(place: Place) {
       waitingEdits.stop();
     },
     forgetHostingConnectors: holdsNothing,
-    clearActionNotices: holdsNothing,
+    clearActionNotices: actionNotices.clear,
     clearProviderSessions: () => aiTools.clearProviderSessions(),
     signedOut: holdsNothing,
     reconcileSupport: holdsNothing,
@@ -274,6 +279,7 @@ export function createServices(place: Place) {
     localRepositories,
     websiteSources,
     updates,
+    actionNotices,
     personalServices,
     identity,
     cloudGate,

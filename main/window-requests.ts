@@ -55,7 +55,7 @@ export function serveWindow(
         if (!isInvitationLink(address)) throw new Error('Invalid invitation link');
         clipboard.writeText(address);
       },
-      actionNotices: () => [],
+      actionNotices: services.actionNotices.handle,
       contextAvailability: createContextAvailabilityRequest({
         actor: signedInPerson,
         api: services.cloudCall,

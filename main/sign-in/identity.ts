@@ -17,6 +17,8 @@ export function createIdentity(options: {
   services: PersonalServices;
 }) {
   const { state, client, storage, services } = options;
+  /** Also while their session has run out. */
+  let lastPerson: string | undefined;
 
   async function status(): Promise<SignedInUser | null> {
     const cookie = client.getCookie();
@@ -32,6 +34,10 @@ export function createIdentity(options: {
     if (state.repositoryUser !== user?.id) await letGoForAnotherPerson(services);
     // Somebody may have signed in or out during the waits; then the next check decides.
     if (!state.signingOut && client.getCookie() === checked) {
+      if (user && user.id !== lastPerson) {
+        services.clearActionNotices();
+        lastPerson = user.id;
+      }
       state.repositoryUser = user?.id;
       state.confirmedSupportCookie = user ? cookie : '';
       services.reconcileSupport();

@@ -4,6 +4,7 @@ import { Button, classes, IconButton, keyboardScroller } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { websiteChatNote } from '../websites/index.ts';
 import { useStore, useWindowState } from '../window/index.ts';
+import { ActionNotices } from './action-notices/index.tsx';
 import { ComposerForm } from './composer/composer-form.tsx';
 import { QueuedMessages } from './composer/queued-messages.tsx';
 import type { Conversation } from './conversation.ts';
@@ -86,6 +87,7 @@ export function ConversationView(props: ConversationViewProps) {
                 targetId={messageTarget?.messageId}
               />
             </ConversationActions>
+            <ActionNotices siteId={site?.id} />
             <ProblemReports chatId={props.reportChatId} busy={isRunning} />
           </div>
         </div>

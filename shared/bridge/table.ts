@@ -44,8 +44,9 @@ export const publicKeyInput = z
 
 const actionNoticeRequest = z.discriminatedUnion('action', [
   z.strictObject({ action: z.literal('list') }),
-  z.strictObject({ action: z.enum(['copy', 'dismiss']), id: z.string() }),
+  z.strictObject({ action: z.enum(['copy', 'dismiss']), id }),
 ]);
+export type ActionNoticeRequest = z.infer<typeof actionNoticeRequest>;
 
 const hostingConnectorRequest = z.discriminatedUnion('action', [
   z.strictObject({ action: z.literal('start'), input: z.unknown() }),
@@ -67,8 +68,15 @@ interface WindowCloudRequest {
   body?: unknown;
 }
 
+/** The temporary password of a WordPress user that was created for the person. */
 export interface ActionNoticeItem {
   id: string;
+  siteId: string;
+  website: string;
+  username: string;
+  email: string;
+  role: string;
+  password: string;
 }
 
 /** Every request of the window, by the name of its bridge member. */

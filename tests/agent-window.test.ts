@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
+import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import { createActionNotices } from '../main/action-notices/index.ts';
+import { openWindow, signInWindow } from './support/window.ts';
+
+let cloud: TestCloud;
+let browser: Browser;
+let [org, siteId, userId] = ['', '', ''];
+
+beforeAll(async () => {
+  cloud = await startTestCloud({
+    webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
+    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
+  });
+  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  ({ workspace_id: org, id: siteId } = await cloud.database
+    .selectFrom('websites')
+    .select(['workspace_id', 'id'])
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow());
+  ({ id: userId } = await cloud.database
+    .selectFrom('users')
+    .select('id')
+    .executeTakeFirstOrThrow());
+});
+afterAll(async () => {
+  await browser?.close();
+  await cloud?.close();
+});
+
+async function opened(prepare?: (page: Page) => Promise<unknown>) {
+  const window = await openWindow(browser, cloud);
+  const { page } = window;
+  page.setDefaultTimeout(15_000);
+  await prepare?.(page);
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  return page;
+}
+
+test('a created user’s password waits through a reload, and not for the next person', async () => {
+  let page: Page | undefined;
+  const notices = createActionNotices({
+    publish: (list) =>
+      void page?.evaluate((shown) => (window as never as Shown).showNotices(shown), list),
+    copy() {},
+  });
+  page = await opened((one) => one.exposeFunction('serveNotices', notices.handle));
+  const deliver = (username: string) =>
+    notices.deliverUser(
+      {
+        siteId,
+        website: 'harborbakery.example',
+        username,
+        email: `${username}@example.com`,
+        role: 'editor',
+        password: `secret of ${username}`,
+      },
+      notices.session(),
+    );
+  deliver('ann');
+  deliver('ben');
+  const card = page.getByRole('region', { name: 'WordPress user created' });
+  await card.getByText('secret of ann').waitFor();
+  await card.getByText('1 more password is waiting after this one.').waitFor();
+  await page.reload();
+  await card.getByText('ann (Editor), ann@example.com on harborbakery.example').waitFor();
+  await card.getByRole('button', { name: 'Copy password' }).click();
+  await card.getByText('Copied').waitFor();
+  await card.getByRole('button', { name: 'Close password notice' }).click();
+  await card.getByText('secret of ben').waitFor();
+  await card.getByRole('button', { name: 'Copy password' }).waitFor();
+
+  notices.clear();
+  await card.waitFor({ state: 'detached' });
+  await page.reload();
+  await page.getByLabel('Message Trellane').first().waitFor();
+  expect(await card.count()).toBe(0);
+});
+
+type Shown = { showNotices: (notices: object[]) => void };
+
+test('an agent’s wish counts for its own person, and starts one study for each reply', async () => {
+  const page = await opened();
+  await page.getByLabel('Message Trellane').first().fill('Study this website');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Stop response' }).waitFor();
+  const [{ id: incidentId, chat_id: chatId } = { id: '', chat_id: '' }] = await cloud.database
+    .selectFrom('messages')
+    .select(['id', 'chat_id'])
+    .where('content', '=', 'Study this website')
+    .execute();
+  const ask = (detail: object) =>
+    page.evaluate(
+      (action) => window.dispatchEvent(new CustomEvent('trellane:app-action', { detail: action })),
+      { orgId: org, actorId: userId, sourceOrgId: org, sourceChatId: chatId, ...detail },
+    );
+  await page.evaluate(() => {
+    const started: object[] = [];
+    const start = async (target: object) => {
+      started.push(target);
+      return { running: true };
+    };
+    Object.assign(window, { started, trellaneStudy: { start } });
+  });
+  const study = {
+    kind: 'study-start',
+    siteId,
+    resume: false,
+    preferred: { provider: 'codex', model: 'm' },
+    sourceRunId: randomUUID(),
+    source: { actorId: userId, orgId: org, chatId, incidentId },
+  };
+  await ask(study);
+  await page.getByText('Website Study started.', { exact: false }).waitFor();
+  await ask(study);
+  await page.waitForTimeout(300);
+  expect(await page.evaluate(() => (window as never as { started: object[] }).started)).toEqual([
+    { orgId: org, siteId, selection: study.preferred, resume: false },
+  ]);
+
+  // While the reply runs nothing moves; what another person's agent wants never counts.
+  await ask({ kind: 'navigate', page: 'team' });
+  await ask({ kind: 'navigate', page: 'hostings', actorId: randomUUID() });
+  await ask({ kind: 'navigate', page: 'secrets' });
+  await page.evaluate(() => (window as never as { ai: { end(): void } }).ai.end());
+  await page.getByRole('heading', { name: 'Team' }).first().waitFor();
+
+  await page.getByRole('button', { name: 'Back to conversation' }).click();
+  await ask({ kind: 'chat-open', chat: { id: randomUUID() } });
+  await page.getByText('The destination could not be refreshed.', { exact: false }).waitFor();
+});
