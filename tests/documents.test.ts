@@ -39,10 +39,6 @@ const NOT_BUILT: Record<string, string> = {
   connector_confirm_binding: '',
   connector_propose_binding: '',
   connector_status: '',
-  trellane_agent_activation: '',
-  trellane_agent_run: '',
-  trellane_agent_save: '',
-  trellane_agents: '',
   trellane_hosting_browser: 'start observe click prepare install verify finish',
   trellane_hosting_check: 'refresh-inventory recheck-adm',
   trellane_hosting_discovery:
@@ -50,9 +46,6 @@ const NOT_BUILT: Record<string, string> = {
   trellane_local_runtime: '',
   trellane_onboarding:
     'enroll-study clone-status clone-start clone-resume workflow-status workflow-start workflow-resume verify-preparation',
-  trellane_schedule_action: '',
-  trellane_schedule_save: '',
-  trellane_schedules: '',
   trellane_setup_suggestion: '',
   trellane_site_clone: 'guide status checkpoint verify blocked',
   trellane_study_progress: '',

@@ -166,6 +166,48 @@ test('a conversation made from another is made once, also when it was renamed or
   });
 });
 
+test('an agent schedules an Action and sets up a website agent, keeping what it does not name', async () => {
+  const chat = await newChat(bakery);
+  const { task } = await use(chat, 'create', {
+    requestId: randomUUID(),
+    fields,
+    defer: true,
+    ...run,
+  });
+  const settings = {
+    requestId: randomUUID(),
+    revision: 0,
+    siteId: bakery,
+    target: { kind: 'task', id: (task as unknown as { id: string }).id },
+    cadence: 'weekly',
+    timezone: 'Europe/Kyiv',
+    enabled: true,
+    ...run,
+  };
+  const saved = await use(chat, 'schedule-save', { settings });
+  expect(saved.next_due).toBeTruthy();
+  const wrong = { ...settings, requestId: randomUUID(), cadence: 'hourly' };
+  expect((await use(chat, 'schedule-save', { settings: wrong })).error).toContain('(cadence)');
+  const schedules = (await use(chat, 'schedules')).schedules as unknown as { id: string }[];
+  expect(schedules).toHaveLength(1);
+  const removal = { revision: 1, requestId: randomUUID(), action: 'remove' };
+  const { id } = schedules[0] ?? {};
+  const elsewhere = await newChat(dental);
+  expect(await use(elsewhere, 'schedule-action', { id, settings: removal })).toHaveProperty(
+    'error',
+  );
+  expect(await use(chat, 'schedule-action', { id, settings: removal })).toEqual({ done: 'remove' });
+
+  const { definitions } = await use(chat, 'agents');
+  const [agentId] = (definitions as unknown as { id: string }[]).map((one) => one.id);
+  const save = (settings: object) => use(chat, 'agent-save', { agentId, settings });
+  await save({ revision: 0, additionalContext: 'Never on Fridays.' });
+  expect(await save({ revision: 1, connected: false })).toMatchObject({
+    agent: { connected: false, additional_context: 'Never on Fridays.', revision: 2 },
+  });
+  expect((await save({ revision: 1, connected: true })).error).toContain('changed elsewhere');
+});
+
 /** What an agent has the app do from a conversation. */
 async function operate(
   chat: string,

@@ -5,7 +5,8 @@ import { contextOperation } from './context.ts';
 import { CONVERSATION_OPERATIONS } from './conversations.ts';
 import type { Operation, Place } from './operation.ts';
 
-const OPERATIONS: Readonly<Record<string, Operation>> = {
+/** What concerns the Actions, conversations and documents of a project. */
+export const PROJECT_OPERATIONS: Readonly<Record<string, Operation>> = {
   ...ACTION_OPERATIONS,
   ...CONVERSATION_OPERATIONS,
   context: contextOperation,
@@ -16,10 +17,11 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
  * whatever it can put right is an answer with `error`.
  */
 export async function useWorkflowTool(
+  operations: Readonly<Record<string, Operation>>,
   place: Place,
   { operation: name, ...sent }: { operation: string },
 ): Promise<unknown> {
-  const found = Object.hasOwn(OPERATIONS, name) ? OPERATIONS[name] : undefined;
+  const found = Object.hasOwn(operations, name) ? operations[name] : undefined;
   if (!found) throw notFound('operation');
   const input = found.input.safeParse(sent);
   if (!input.success) return { error: `Correct the arguments. ${faultOf(input.error)}` };

@@ -20,7 +20,7 @@ import {
   useReadTool,
   writeToWorker,
 } from '../actions/index.ts';
-import { useWorkflowTool } from '../agent-workflow/index.ts';
+import { PROJECT_OPERATIONS, useWorkflowTool } from '../agent-workflow/index.ts';
 import { noteComputer } from '../computers.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
@@ -31,7 +31,10 @@ import { startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
 import { chatRecord } from '../snapshot.ts';
 import { grantWebsiteAccess } from '../website-access.ts';
+import { REPEATING_OPERATIONS } from './repeating-operations.ts';
 import { saveContextFiles } from './repositories.ts';
+
+const OPERATIONS = { ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS };
 
 export const actionRoutes: Routes<typeof actionRequests> = {
   list: inWorkspace('see', async ({ database, access, query: { siteId, agentSources } }) => {
@@ -116,7 +119,8 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       .select(['id', 'site_id'])
       .where('id', '=', parts.chat)
       .executeTakeFirstOrThrow();
-    return useWorkflowTool({ services: request, access, user, chat }, body);
+    const place = { services: request, access, user, chat };
+    return useWorkflowTool(OPERATIONS, place, body);
   }),
 };
 

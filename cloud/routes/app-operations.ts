@@ -7,7 +7,6 @@ import {
 } from '../../shared/cloud/index.ts';
 import {
   type AppOperation,
-  type Asked,
   appOperation,
   assertAsked,
   operationCatalog,
@@ -17,19 +16,8 @@ import {
 import type { Route, Routes } from '../http/route.ts';
 import { inWorkspace, signedIn } from '../rights/index.ts';
 import { createSkill } from '../skills/index.ts';
+import { asRequest } from './as-request.ts';
 import { contentIn, skillRoutes } from './skills.ts';
-
-/** The work of another request of the service, under that request's own rule for who may. */
-async function asRequest<Row extends CloudRequest>(
-  route: Route<Row>,
-  { services, user, access }: Asked,
-  { body, ...parts }: { site?: string; skill?: string; body?: z.output<Row['body']> },
-) {
-  const visit = { ...services, user, parts: { org: access.workspaceId, ...parts } };
-  const admitted = await route.admit(visit);
-  const answer = route.answer as (request: object) => Promise<unknown>;
-  return () => answer({ ...visit, ...admitted, query: {}, body });
-}
 
 const { siteId: _siteId, changeNote, ...skillContent } = skillRequests.create.body.shape;
 const newSkill = z.strictObject({ ...skillContent, changeNote: changeNote.default('Created') });

@@ -7,24 +7,25 @@ import { guideTool } from './guide.ts';
 import type { AgentToolOptions } from './options.ts';
 import { problemReportTool } from './problem-report.ts';
 import { questionTool } from './question.ts';
-import { workflowTools } from './workflow.ts';
+import { projectTools, scheduleTools } from './workflow.ts';
 
 export type { AgentToolOptions } from './options.ts';
 
 /** The tools that the app itself offers to the agent of a reply. One instance serves one reply. */
 export const trellaneTools = (options: AgentToolOptions): ToolGroup =>
   combineTools(
-    projectTools(options),
+    ownTools(options),
     chatProgressTools(options.showStep, options.signal),
     appTools(options),
   );
 
-function projectTools(options: AgentToolOptions): ToolGroup {
+function ownTools(options: AgentToolOptions): ToolGroup {
   const tools = [
+    ...scheduleTools(options),
     questionTool(options),
     problemReportTool(options),
     guideTool,
-    ...workflowTools(options),
+    ...projectTools(options),
   ];
   return {
     definitions: tools.map(({ definition }) => definition),

@@ -1,0 +1,111 @@
+import { z } from 'zod';
+import {
+  id,
+  savedAgent,
+  savedSchedule,
+  scheduleRequests,
+  websiteAgentRequests,
+} from '../../shared/cloud/index.ts';
+import { faultOf } from '../../shared/parsed.ts';
+import { operation, type Place, projectSite, projectSites } from '../agent-workflow/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import { asRequest } from './as-request.ts';
+import { scheduleRoutes } from './schedules.ts';
+import { websiteAgentRoutes } from './website-agents.ts';
+
+const ofWebsite = { siteId: id.optional() };
+const ofAgent = { ...ofWebsite, agentId: z.string(), settings: z.record(z.string(), z.unknown()) };
+
+/** What agents do with schedules and website agents, as people do it on their pages. */
+export const REPEATING_OPERATIONS = {
+  schedules: operation({
+    input: z.strictObject(ofWebsite),
+    async run(place, { siteId }) {
+      const query = { siteId: projectSite(place, siteId) };
+      return (await asRequest(scheduleRoutes.list, place, { query }))();
+    },
+  }),
+
+  'schedule-save': operation({
+    input: z.strictObject({ settings: z.record(z.string(), z.unknown()) }),
+    async run(place, { settings }) {
+      const body = checked(savedSchedule, settings);
+      projectSite(place, body.siteId);
+      const { schedule } = await (await asRequest(scheduleRoutes.save, place, { body }))();
+      return { schedule, next_due: schedule.next_due };
+    },
+  }),
+
+  'schedule-action': operation({
+    input: z.strictObject({ id, settings: scheduleRequests.act.body }),
+    async run(place, { id: schedule, settings: body }) {
+      const known = await place.services.database
+        .selectFrom('schedules')
+        .select('site_id')
+        .where('id', '=', schedule)
+        .executeTakeFirst();
+      if (known && !(await projectSites(place)).includes(known.site_id)) throw notFound('schedule');
+      await (await asRequest(scheduleRoutes.act, place, { schedule, body }))();
+      return { done: body.action };
+    },
+  }),
+
+  agents: operation({
+    input: z.strictObject(ofWebsite),
+    run: async (place, { siteId }) => catalogOf(place, siteOf(place, siteId)),
+  }),
+
+  'agent-save': operation({
+    input: z.strictObject(ofAgent),
+    async run(place, { siteId, agentId: agent, settings }) {
+      const site = siteOf(place, siteId);
+      const known = await instanceOf(place, site, agent);
+      const body = checked(savedAgent, {
+        connected: known?.connected ?? true,
+        additionalContext: known?.additional_context ?? '',
+        ...settings,
+        parameters: { ...known?.parameters, ...Object(settings.parameters) },
+      });
+      await (await asRequest(websiteAgentRoutes.save, place, { site, agent, body }))();
+      return { agent: await instanceOf(place, site, agent) };
+    },
+  }),
+
+  'agent-activation': operation({
+    input: z.strictObject(ofAgent),
+    async run(place, { siteId, agentId: agent, settings }) {
+      const site = siteOf(place, siteId);
+      const body = checked(websiteAgentRequests.activate.body, settings);
+      await (await asRequest(websiteAgentRoutes.activate, place, { site, agent, body }))();
+      return { agent: await instanceOf(place, site, agent) };
+    },
+  }),
+
+  'agent-run': operation({
+    input: z.strictObject(ofAgent),
+    async run(place, { siteId, agentId: agent, settings }) {
+      const body = checked(websiteAgentRequests.run.body, settings);
+      const site = siteOf(place, siteId);
+      return (await asRequest(websiteAgentRoutes.run, place, { site, agent, body }))();
+    },
+  }),
+};
+
+function siteOf(place: Place, named: string | undefined): string {
+  const site = projectSite(place, named);
+  if (!site) throw new Refusal(400, 'Name the website with its siteId.');
+  return site;
+}
+
+const catalogOf = async (place: Place, site: string) =>
+  (await asRequest(websiteAgentRoutes.ofWebsite, place, { site }))();
+
+const instanceOf = async (place: Place, site: string, agent: string) =>
+  (await catalogOf(place, site)).instances.find(({ agent_id }) => agent_id === agent);
+
+/** The agent reads what is wrong with its settings. */
+function checked<Schema extends z.ZodType>(schema: Schema, settings: unknown): z.output<Schema> {
+  const result = schema.safeParse(settings);
+  if (!result.success) throw new Refusal(400, `Correct the settings. ${faultOf(result.error)}`);
+  return result.data;
+}
