@@ -139,6 +139,43 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     },
   );
 
+  test('a reply runs a skill once, waits for it and names the Actions that it proposed', async () => {
+    const operate = (operation: string, rest: object) =>
+      tool('trellane_app_operation', {
+        workspaceId: org,
+        requestId: randomUUID(),
+        operation,
+        siteId: bakery,
+        ...rest,
+      });
+    const data = {
+      name: 'Tidy up',
+      description: 'Looks for what can go.',
+      instructions: '# Tidy up\n\nName what nobody uses.',
+      defaults: {},
+      files: {},
+      suggestedCadence: 'weekly',
+    };
+    const found = await told(
+      tool('trellane_app_capabilities', {}),
+      operate('skill.create', { data }),
+    );
+    const deviceId = /"deviceId":"([^"]+)"/.exec(found)?.[1];
+    const skill = /"result":\{"id":"([^"]+)"/.exec(found)?.[1];
+    const { selection } = JSON.parse(/"currentDesktop":(\{.*?\}\})/.exec(found)?.[1] ?? '{}');
+    const text = await told(
+      operate('skill.run-once', {
+        resourceId: skill,
+        data: { deviceId, selection, requireApproval: true },
+      }),
+      tool('trellane_tasks', {}),
+    );
+    expect(text).toMatch(/"assessment":\{"id":"[^"]+","finished":true\}/);
+    expect(text.match(/"status":"needs_approval"[^}]*"origin":"agent"/g)?.length).toBeGreaterThan(
+      0,
+    );
+  });
+
   test('a report of the app’s failure is there while the reply runs, and goes out once', async () => {
     const { page } = started.app;
     const problem = (observed: string) =>

@@ -1,0 +1,145 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test, vi } from 'vitest';
+import type { ToolActivityStep } from '../../shared/runs/index.ts';
+import { CloudRequestError } from '../errors/index.ts';
+import { type AgentToolOptions, trellaneTools } from './index.ts';
+
+const [org, other, site, chat] = [randomUUID(), randomUUID(), randomUUID(), randomUUID()];
+const robin = { id: 'robin', email: 'robin@example.com', name: 'Robin' };
+
+type Answers = Record<string, unknown>;
+
+/** The tools of one reply in a website's conversation; the cloud answers by the end of the path. */
+function reply(answers: Answers = {}, options: Partial<AgentToolOptions> = {}) {
+  const steps: ToolActivityStep[] = [];
+  const api = vi.fn(async (path: string, _method?: string, _body?: unknown) => {
+    const name = path.slice(path.lastIndexOf('/') + 1);
+    const known: Answers = { me: { user: robin }, ...answers };
+    const answer = known[name];
+    const value = typeof answer === 'function' ? answer() : answer;
+    if (value instanceof Error) throw value;
+    return value;
+  });
+  const appAction = vi.fn();
+  const tools = trellaneTools({
+    api,
+    orgId: org,
+    chatId: chat,
+    siteId: site,
+    userId: 'robin',
+    incidentId: randomUUID(),
+    deviceId: randomUUID(),
+    selection: { provider: 'codex', model: 'm' },
+    appVersion: '1.2.3',
+    signal: new AbortController().signal,
+    showStep: (step) => steps.push(step),
+    appAction,
+    attachWebsite: vi.fn(),
+    checkoutSource: vi.fn(),
+    seedSource: vi.fn(),
+    ...options,
+  });
+  return {
+    call: (name: string, args: unknown = {}) => tools.call(`trellane_${name}`, args),
+    sent: (end: string) => api.mock.calls.filter(([path]) => path.endsWith(end)),
+    api,
+    appAction,
+    steps,
+  };
+}
+
+test.each([
+  ['an unknown argument', 'account', { all: true }, 'Unexpected app operation argument.'],
+  ['no object', 'account', 'x', 'Invalid app operation.'],
+  ['another workspace', 'inventory', { workspaceId: other }, 'Use this conversation’s workspace.'],
+  [
+    'a repository of another website',
+    'github',
+    { workspaceId: org, siteId: other, operation: 'status' },
+    'Use only this saved conversation’s website repository.',
+  ],
+])('%s is a failure that no agent reads', async (_, name, args, message) => {
+  await expect(reply().call(name, args)).rejects.toThrow(message);
+});
+
+test('nothing is done for whoever has signed in since', async () => {
+  const { call, api, appAction } = reply({ me: { user: { ...robin, id: 'ann' } } });
+  for (const [name, args] of [
+    ['navigate', { page: 'team' }],
+    ['tasks', {}],
+  ] as const)
+    await expect(call(name, args)).rejects.toThrow('The signed-in account changed.');
+  expect(appAction).not.toHaveBeenCalled();
+  expect(api.mock.calls.every(([path]) => path === '/api/me')).toBe(true);
+});
+
+test('another website belongs to General, and the agent reads so', async () => {
+  const attachWebsite = vi.fn(async () => ({ cwd: '/x' }) as never);
+  const { call } = reply({}, { attachWebsite });
+  expect(await call('website_attach', { workspaceId: org, siteId: other })).toEqual({
+    error: 'Use this conversation’s website. Open General workspace to work on another one.',
+  });
+  expect(await call('website_attach', { workspaceId: org, siteId: site })).toEqual({ cwd: '/x' });
+});
+
+test('an Action needs an id of its own, and the agent cannot choose another operation', async () => {
+  const { call, api, sent, steps } = reply({ tool: { error: 'Old revision.' } });
+  expect(await call('task_create', { requestId: '1' })).toHaveProperty('error');
+  expect(api).not.toHaveBeenCalled();
+  await call('task_update', { operation: 'create', id: 'x' });
+  expect(sent('/tool')[0]?.[2]).toEqual({ operation: 'update', id: 'x' });
+  expect(steps.map(({ name, state }) => `${name} ${state}`)).toEqual([
+    'Save task changes running',
+    'Save task changes failed',
+  ]);
+});
+
+const problem = {
+  operation: 'chat',
+  failure: 'timeout',
+  recovery: ['checked-current-state', 'checked-current-state'],
+};
+const ready = { report: { id: randomUUID(), chatId: chat, impact: 'It waits.', version: 'v' } };
+const failing = (...errors: unknown[]) => ({ reports: () => errors.shift() ?? ready });
+const refused = (status: number, retryAfter?: number, code?: string) =>
+  new CloudRequestError('No.', status, undefined, retryAfter, code);
+
+test.each([
+  ['a passing failure', failing(refused(503, 1)), 2, { prepared: true, sent: false }],
+  ['one that lasts', failing(refused(503, 10_000)), 1, { retryable: true, status: 503 }],
+  ['a refusal', failing(refused(403)), 1, { retryable: false, status: 403 }],
+  [
+    'a missing repository',
+    failing(refused(409, undefined, 'publishing_repository_recovery')),
+    1,
+    { next: expect.stringContaining('trellane_github status') },
+  ],
+])('preparing a report tells the agent of %s', async (_, answers, requests, result) => {
+  const { call, sent } = reply(answers);
+  expect(await call('report_problem', problem)).toMatchObject(result);
+  expect(sent('/reports')).toHaveLength(requests);
+  expect(sent('/reports')[0]?.[2]).toMatchObject({
+    details: { recovery: ['checked-current-state'] },
+  });
+});
+
+test.each([
+  [{ observed: 'password = hunter22' }],
+  [{ error: 'Authorization: Bearer abcdefghijk1' }],
+  [{ observed: '1\n2\n3\n4\n5' }],
+  [{ observed: '  ' }],
+])('evidence like %j is sent back for correction', async (evidence) => {
+  const { call, api } = reply();
+  expect(await call('report_problem', { ...problem, evidence })).toMatchObject({
+    prepared: false,
+    next: expect.stringContaining('Correct the arguments'),
+  });
+  expect(api).not.toHaveBeenCalled();
+});
+
+test('words about credentials are no credentials', async () => {
+  const evidence = { observed: 'It asks for basic authentication, though the token is saved.' };
+  expect(await reply(failing()).call('report_problem', { ...problem, evidence })).toMatchObject({
+    prepared: true,
+  });
+});
