@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { z } from 'zod';
 import {
   accountRequests,
   actionRequests,
@@ -17,6 +18,7 @@ import {
   startTestCloud,
   type TestCloud,
 } from '../test-cloud.ts';
+import { type Asked, appOperation, runAppOperation } from './index.ts';
 
 let cloud: TestCloud;
 let owner: Caller;
@@ -253,6 +255,31 @@ test('a lesson is kept once, with the person’s consent, and names nobody in ge
   expect(await operate(chat, 'discovery.list', {})).toMatchObject({
     result: { discoveries: [{ site_id: bakery, personal: lesson.personal }] },
   });
+});
+
+test('what takes long is done once, and told when the same request comes again', async () => {
+  const { user } = await owner.ask(accountRequests.me, {});
+  let finish = (_result: string) => {};
+  const work = vi.fn(() => new Promise((resolve) => (finish = resolve)));
+  const operation = appOperation({
+    description: '',
+    input: z.object({}),
+    prepare: async () => work,
+  });
+  const requestId = randomUUID();
+  const services = { database: cloud.database };
+  const asked = { services, user, requestId, siteId: null } as unknown as Asked;
+  const ask = () => runAppOperation(operation, asked, {}, 20);
+  expect(await ask()).toEqual({ state: 'running', result: null });
+  const again = runAppOperation(operation, asked, {});
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  finish('Done');
+  expect(await again).toEqual({ state: 'succeeded', result: 'Done' });
+  expect(await ask()).toEqual({ state: 'succeeded', result: 'Done' });
+  expect(work).toHaveBeenCalledOnce();
+  // The service was ended in the middle of it.
+  await cloud.database.updateTable('app_operations').set({ outcome: null }).execute();
+  expect(await ask()).toMatchObject({ state: 'unknown' });
 });
 
 test('the same report is one draft, and reaches the developers once, as it was read', async () => {

@@ -9,7 +9,7 @@ const MOST_OUTPUT = 256 * 1024;
 
 export const hostingCommand = appOperation({
   description:
-    'Runs a command on a hosting’s server under its saved SSH login, with whatever that login may do there. It needs no website. resourceId is the hosting. The result has the command’s exit code and output; without an exit code its end is unknown, so check the server before you run it again.',
+    'Runs a command on a hosting’s server under its saved SSH login, with whatever that login may do there. It needs no website. resourceId is the hosting. The result has the command’s exit code and output; without an exit code its end is unknown, so check the server before you run it again. A long command is answered as running: send the same request again to wait for its end.',
   input: z.strictObject({
     resourceId: id,
     data: z.strictObject({
