@@ -121,8 +121,10 @@ export function AgentActions(props: AgentActionsProps) {
         onNotice(t('common.WorkbenchTheDestinationCouldNotBeRefreshed'));
       })
       .finally(() => {
-        // Another reply began meanwhile; after it the way goes on.
-        if (isPending() && store.getState().busy) underWay.current = '';
+        // Another reply came between. It may have ended already, and the way goes on after it.
+        if (!isPending() || handedOver.current === text) return;
+        underWay.current = '';
+        setWishes((count) => count + 1);
       });
   }, [orgId, ready, busy, wishes]);
 
