@@ -18,7 +18,7 @@ export function ProblemReportCard({ report, reload }: ProblemReportCardProps) {
   const [state, setState] = useState<'draft' | 'sending' | 'pending' | 'sent' | 'failed' | 'gone'>(
     report.delivery === 'sent' ? 'sent' : 'draft',
   );
-  const [reference, setReference] = useState(report.reference);
+  const [reference, setReference] = useState<string>();
   const [cannotDismiss, setCannotDismiss] = useState(false);
   const isSending = useRef(false);
   const { id, chatId, version, delivery, evidence } = report;
@@ -66,7 +66,7 @@ export function ProblemReportCard({ report, reload }: ProblemReportCardProps) {
     >
       <p>{report.impact}</p>
       {evidence && (
-        <dl lang="en">
+        <dl lang="en" className="flex flex-col gap-2">
           {EVIDENCE.map(
             ([name, label]) =>
               evidence[name] && (
