@@ -175,6 +175,23 @@ test('a vanished cookie takes the person along, once', async () => {
   expect(calls).toEqual(letGoAtSignOut.slice(1, 5));
 });
 
+test('passwords wait while a session has run out, and only for the person whose they are', async () => {
+  const { auth, storage, calls, client, browserLink, dropVanishedPerson, signIn } = start();
+  const signInAgain = async () => {
+    storage.clear();
+    dropVanishedPerson();
+    calls.length = 0;
+    await auth('begin');
+    await client.complete(browserLink());
+    await auth('status');
+    return calls.includes('clearActionNotices');
+  };
+  await signIn();
+  expect(await signInAgain()).toBe(false);
+  sessionAnswer = json(200, { user: { ...person, id: 'u2' } });
+  expect(await signInAgain()).toBe(true);
+});
+
 /** A run that goes on until it is told to settle, so that a sign-out waits for it. */
 function runThatHolds(calls: string[]) {
   let settle = () => {};

@@ -42,7 +42,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     server?.close();
   });
 
-  const { conversation, say, savedReply } = talkIn(() => started);
+  const { conversation, button, say, savedReply } = talkIn(() => started);
   const choose = (name: string) =>
     started.app.page.getByRole('button', { name, exact: true }).click();
   const tool = (name: string, args: object) => `#tool ${name} ${JSON.stringify(args)}`;
@@ -55,19 +55,22 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
   test('an asked-for page opens when the reply has ended, unless the person went elsewhere', async () => {
     const { page } = started.app;
     const settings = { workspaceId: org, siteId: bakery, section: 'repositories' };
-    await say(`${tool('trellane_website_settings', settings)}\n#think 1`);
+    await say(`${tool('trellane_website_settings', settings)}\n#silent`);
     await conversation().getByText('trellane_website_settings answered').waitFor();
     expect(await page.getByRole('tab', { name: 'Repository' }).count()).toBe(0);
+    await button('Stop response').click();
     await page.getByRole('tab', { name: 'Repository', selected: true }).waitFor();
 
     await choose('Back to conversation');
-    await say(`${tool('trellane_navigate', { page: 'team' })}\n#think 2`);
+    await say(`${tool('trellane_navigate', { page: 'team' })}\n#silent`);
     await conversation().getByText('trellane_navigate answered').waitFor();
-    await choose('Hostings');
+    await choose('Pinewood Dental');
+    await choose('Harbor Bakery');
+    await button('Stop response').click();
     await page.getByRole('status').getByText('Ready').waitFor();
+    // Whoever is led elsewhere is so within a moment.
     await page.waitForTimeout(1000);
-    await page.getByRole('heading', { name: 'Hostings' }).waitFor();
-    await choose('Back to conversation');
+    expect(await page.getByRole('heading', { name: 'Team' }).count()).toBe(0);
   });
 
   test('what the agent can put right it reads, and does right in the same reply', async () => {
@@ -194,7 +197,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     await white.getByRole('button', { name: 'Send report to developer' }).dblclick();
     await white.getByText('Report sent. Reference:').waitFor();
     await card('The menu is gone.').getByRole('button', { name: 'Dismiss' }).click();
-    await conversation().getByRole('button', { name: 'Stop response' }).click();
+    await button('Stop response').click();
     await page.getByRole('status').getByText('Ready').waitFor();
     const reports = await started.cloud.database
       .selectFrom('problem_reports')
@@ -227,8 +230,14 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
       .executeTakeFirstOrThrow();
     const progress = (revision: number, status: string, note: string) =>
       tool('trellane_task_progress', { id: task.id, revision, status, note });
-    await say(`${progress(task.revision, 'in_progress', 'Three soups stand.')}\n#silent`);
-    await conversation().getByText('trellane_task_progress answered').waitFor();
+    const begun = progress(task.revision, 'in_progress', 'One soup stands.');
+    await say(begun);
+    // The AI is sent on by itself, until it records nothing more.
+    expect((await savedReply(begun)).tool_activity.map(({ name }) => name)).toEqual(
+      expect.arrayContaining(['Continue remaining work', 'Unfinished work']),
+    );
+    await say(`${progress(task.revision + 1, 'in_progress', 'Three soups stand.')}\n#silent`);
+    await conversation().getByText('"result":"Three soups stand."').waitFor();
     app.process.kill('SIGKILL');
     await expect.poll(() => app.process.signalCode).toBe('SIGKILL');
 
