@@ -5,6 +5,7 @@ import { appendFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/p
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { CloudCall } from '../main/cloud-call/index.ts';
 import { saveContextRepository } from '../main/context-repository/index.ts';
 import {
   createBackgroundUploads,
@@ -270,29 +271,34 @@ test('the list of files that can’t be saved leaves alone what else the notice 
   expect(await readFile(notice, 'utf8')).toBe('Edits made earlier are preserved elsewhere.\n');
 });
 
-test('a reply that begins while older edits are sent keeps its access to the website', async () => {
-  const folder = await prepare();
-  const edited = { orgId, chatId, siteId, savesContext: true };
-  const activeChatRuns = new Map<string, never>();
+function waitingEdits(through: CloudCall, activeChatRuns = new Map<string, never>()) {
   const uploads = createBackgroundUploads();
-  let isAsked = false;
-  let goOn = () => {};
-  const begun = new Promise<void>((resolve) => {
-    goOn = resolve;
-  });
   const edits = createWaitingEdits({
     state: { repositoryUser: userId, signingOut: false, activeChatRuns },
-    api: async (path, method, body) => {
-      isAsked = true;
-      await begun;
-      return example.api(path, method, body);
-    },
+    api: through,
     personalFolder: () => join(root, 'person'),
     workspace: () => root,
     workspaces: preparation,
     uploads,
   });
-  await edits.begin(userId, edited);
+  return { edits, uploads };
+}
+
+test('a reply that begins while older edits are sent keeps its access to the website', async () => {
+  const folder = await prepare();
+  const edited = { orgId, chatId, siteId, savesContext: true };
+  const activeChatRuns = new Map<string, never>();
+  let isAsked = false;
+  let goOn = () => {};
+  const begun = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const { edits, uploads } = waitingEdits(async (path, method, body) => {
+    isAsked = true;
+    await begun;
+    return example.api(path, method, body);
+  }, activeChatRuns);
+  await edits.begin(userId, edited, folder);
   edits.sendWaitingEdits();
   await vi.waitFor(() => expect(isAsked).toBe(true));
   activeChatRuns.set(`${orgId}:${chatId}`, {} as never);
@@ -301,6 +307,28 @@ test('a reply that begins while older edits are sent keeps its access to the web
   await uploads.finish();
   edits.stop();
   expect(await readdir(join(folder, '.trellane'))).toContain('ssh-config');
+});
+
+test('what was written while the context was out of reach comes to the cloud by itself', async () => {
+  example.faults.next = repositoriesFail;
+  const known = await documents();
+  const folder = await prepare(known);
+  expect(folder).toContain('/fallbacks/');
+  const { edits, uploads } = waitingEdits(example.api);
+  const edited = { orgId, chatId, siteId, savesContext: true };
+  const saved = await edits.begin(userId, edited, folder);
+  await writeFile(join(folder, '.trellane/context/offline.md'), 'Written offline.');
+  const save = createContextSave({ api, folder, orgId, siteId, documents: known });
+  await save.saveContext(new AbortController().signal);
+  await saved();
+
+  example.faults.next = undefined;
+  edits.sendWaitingEdits();
+  const content = async () =>
+    (await documents()).find(({ path }) => path === 'offline.md')?.content;
+  await expect.poll(content).toBe('Written offline.');
+  await uploads.finish();
+  edits.stop();
 });
 
 test('an edit of the person’s own skills that the workspace’s replaced is named too', async () => {

@@ -196,7 +196,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
 
       const { chatId } = identity;
       const edited = { orgId: workspaceId, chatId, siteId, savesContext: true };
-      const editsArrived = await services.waitingEdits.begin(userId, edited);
+      const editsArrived = await services.waitingEdits.begin(userId, edited, cwd);
       const save = createContextSave({
         api: options.uploadApi,
         folder: cwd,

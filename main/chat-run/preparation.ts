@@ -151,7 +151,7 @@ async function prepareFolder(
   run.attachments = attachments;
 
   const edited = { orgId, chatId, siteId, savesContext: !draftsSkill };
-  const editsArrived = await options.waitingEdits.begin(userId, edited);
+  const editsArrived = await options.waitingEdits.begin(userId, edited, folder);
   const save = createContextSave({
     api: personalApi,
     folder,

@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
 import { parsedJson } from '../../shared/parsed.ts';
 import { boundTo, type CloudCall } from '../cloud-call/index.ts';
+import { canPublishContext } from '../context-repository/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { atomicFile } from '../files/index.ts';
 import { createRepetition } from '../repetition/index.ts';
@@ -120,8 +121,12 @@ export function createWaitingEdits(options: {
   }
 
   return {
-    /** An agent starts to work in a folder. The answer is called once its edits are in the cloud. */
-    async begin(userId: string, edited: EditedFolder): Promise<() => Promise<void>> {
+    /** An agent starts to work in a folder. The answer is called once the folder has been saved. */
+    async begin(
+      userId: string,
+      edited: EditedFolder,
+      workingFolder: string,
+    ): Promise<() => Promise<void>> {
       const { orgId, chatId } = edited;
       const file = join(folderOf(userId), `${hashOf(JSON.stringify([orgId, chatId]))}.json`);
       const reply = {};
@@ -131,7 +136,9 @@ export function createWaitingEdits(options: {
       await atomicFile(file, `${JSON.stringify(edited)}\n`);
       if (person) resending.again();
       return async () => {
-        if (newest.get(file) === reply) await rm(file, { force: true });
+        // From a fallback nothing is saved: its edits come by way of the conversation's own folder.
+        const isSaved = canPublishContext(join(workingFolder, '.trellane/context'));
+        if (isSaved && newest.get(file) === reply) await rm(file, { force: true });
       };
     },
 
