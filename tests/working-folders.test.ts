@@ -35,7 +35,7 @@ const preparation = createWorkspacePreparation(prepareBrightfenCore);
 beforeAll(async () => {
   example = await openExampleWebsite();
   ({ api, userId, orgId, siteId } = example);
-}, 30_000);
+});
 afterAll(() => example.cloud.close());
 beforeEach(() => {
   example.faults.next = undefined;
