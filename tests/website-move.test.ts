@@ -91,6 +91,13 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
   /** The hosting keeps the login to an empty database in a file. */
   const nameDatabase = 'sed -n "s/^[A-Z][a-z]*: //p" database.txt > ~/trellane-move/database';
 
+  const toDatabase = (statements: string) =>
+    done(
+      second.run(
+        `mariadb --no-defaults --socket="$(sed -n 's/^Host: localhost://p' database.txt)" --user=moving_in --password="$(sed -n 's/^Password: //p' database.txt)" --execute='${statements}'`,
+      ),
+    );
+
   /** Lets the next server in, and gives the lines that the commands there begin with. */
   async function prepare(former: Server, next: Server) {
     const key = await done(next.run(makeKey));
@@ -159,12 +166,14 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       to: '~/pinewooddental.example/public_html',
     });
     const refused = (reason: string) => ({ code: 1, errors: expect.stringContaining(reason) });
+    await done(second.run(`${nameDatabase}; echo another > trellane-move/target`));
     expect(await second.run(other)).toMatchObject(refused('belongs to another move'));
     await done(second.run('rm trellane-move/target'));
     expect(await second.run(other)).toMatchObject(refused('holds something else'));
 
     const used = withValues(other, { to: '~/another/public_html' });
     await done(second.run('mkdir -p another/public_html'));
+    await toDatabase('CREATE TABLE moving_in.kept (id INT)');
     expect(await second.run(used)).toMatchObject(refused('database holds something'));
     expect(await done(second.run('ls ~/pinewooddental.example/public_html'))).toContain(
       'index.php',
@@ -185,8 +194,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const within = (commands: string) => second.run(`cd ${folder} && ${commands}`);
     const values = await prepare(first, clean);
     await done(second.run(`${nameDatabase}; mkdir -p ${folder}`));
-    const empty = 'wp db query "DROP DATABASE moving_in; CREATE DATABASE moving_in"';
-    await done(second.run(`cd ${second.folder} && ${empty}`));
+    await toDatabase('DROP DATABASE moving_in; CREATE DATABASE moving_in');
     const version = await done(first.run('wp core version'));
     await done(second.run(withValues(setUpClean, { to: folder, version })));
     await done(second.run(withValues(fetchData, values)));
