@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { bundle } from '../content/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
-import { commandsOf } from './support/document-commands.ts';
+import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
 
 const [update = ''] = commandsOf('system-skills/brightfen-project/SKILL.md');
@@ -61,9 +61,26 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await version('simple-forms')).toBe(former);
   }, 60_000);
 
+  test.each([
+    ['theme', 'harbor', 'wp theme get harbor --field=version'],
+    ['core', '', 'wp core version'],
+  ])('gets its %s updated, and put back', async (kind, name, look) => {
+    const former = (await run(look)).output;
+    const updating = withValues(update, { kind, name });
+    expect(await run(updating)).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('and the website works'),
+    });
+    expect((await run(look)).output).not.toBe(former);
+    expect(await run(withValues(updating, { purpose: 'put-back' }))).toMatchObject({ code: 0 });
+    expect(await run(look)).toMatchObject({ output: former });
+    expect(await status()).toBe('200');
+    expect(await run('ls wp-config.php')).toMatchObject({ code: 0 });
+  });
+
   test('gets a plugin put back whose new version breaks the website, and nothing else', async () => {
     const former = await version('opening-hours');
-    const updating = run(update.replace('plugin=simple-forms', 'plugin=opening-hours'));
+    const updating = run(withValues(update, { name: 'opening-hours' }));
     await run("wp option update blogdescription 'Written meanwhile' --skip-plugins");
     expect(await updating).toMatchObject({
       code: 1,

@@ -19,6 +19,7 @@ const REQUIRED = array(
 	'plugin get'       => '<plugin>',
 	'plugin path'      => '<plugin>',
 	'plugin is-active' => '<plugin>',
+	'theme get'        => '<theme>',
 	'theme activate'   => '<theme>',
 	'post get'         => '<id>',
 	'post update'      => '<id>',
@@ -77,6 +78,7 @@ return array(
 	'plugin delete'             => array( 'wordpress', array( 'all', 'exclude' ), 'plugin_delete' ),
 
 	'theme list'                => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'status', 'update', 'name', 'skip-update-check' ) ), fn( $names, $options ) => show( filtered( theme_rows(), $options, array( 'status', 'update', 'name' ) ), $options, EXTENSION_FIELDS ) ),
+	'theme get'                 => array( 'wordpress', LIST_OPTIONS, fn( $names, $options ) => show( array( find_theme( $names[0] ) ), $options ) ),
 	'theme activate'            => array( 'wordpress', array(), 'theme_activate' ),
 	'theme update'              => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', '!version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'theme', $names, $options ) ),
 

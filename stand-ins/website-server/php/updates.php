@@ -48,6 +48,15 @@ function theme_rows() {
 	return $rows;
 }
 
+function find_theme( $name ) {
+	foreach ( theme_rows() as $row ) {
+		if ( $row['name'] === $name ) {
+			return $row;
+		}
+	}
+	fail( "The '$name' theme could not be found." );
+}
+
 /** Those that are named, or all but the excluded ones. */
 function chosen_names( $kind, $rows, $names, $options ) {
 	if ( isset( $options['all'] ) ) {
@@ -164,7 +173,7 @@ function core_offer() {
 function core_check_update( $names, $options ) {
 	$offer = core_offer();
 	if ( ! $offer ) {
-		return success( 'WordPress is at the latest version.' );
+		return 'table' === ( $options['format'] ?? 'table' ) && success( 'WordPress is at the latest version.' );
 	}
 	$row = array(
 		'version'     => $offer->version,
