@@ -21,6 +21,7 @@ import {
   importThemeSource,
 } from '../main/website-source/index.ts';
 import type { SourceTree, WebsiteSourceStatus } from '../shared/bridge/index.ts';
+import { filled, websiteSourceRequests } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
 
 let example: ExampleWebsite;
@@ -105,6 +106,14 @@ test('another repository that was chosen shows at once, and so does the former o
     bound: true,
     repository: 'robin-vale/harbor-bakery',
   });
+  const created = 'robin-vale/created';
+  const { path } = filled(websiteSourceRequests.binding, {
+    org: example.orgId,
+    site: example.siteId,
+  });
+  await example.api(`${path}/create`, 'POST', { repository: created });
+  expect(await ask('status')).toMatchObject({ bound: false, repository: created });
+  await choose('harbor-bakery');
 });
 
 test('an update brings the newest version beside the old one, and keeps work that is only here', async () => {

@@ -120,7 +120,8 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       (answer) => treeAnswer.parse(answer),
       async (error) => {
         signal?.throwIfAborted();
-        const isRefused = error instanceof CloudRequestError && [401, 403].includes(error.status);
+        // The access may have ended, or another repository was chosen that holds no files yet.
+        const isRefused = error instanceof CloudRequestError && error.status < 500;
         if (isRefused) isMoved = (await askAgain()).repository !== repository;
         return undefined;
       },
