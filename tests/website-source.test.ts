@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import {
   appendFileSync,
   cpSync,
@@ -12,6 +13,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { commitFiles, headOf } from '../cloud/github/index.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
@@ -23,6 +25,7 @@ import {
 import type { SourceTree, WebsiteSourceStatus } from '../shared/bridge/index.ts';
 import { filled, websiteSourceRequests } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
+import { interruptibleRoad } from './support/interruptible-road.ts';
 
 let example: ExampleWebsite;
 const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
@@ -38,9 +41,13 @@ let sources: ReturnType<typeof createWebsiteSources>;
 beforeEach(() => {
   example.faults.next = undefined;
   root = mkdtempSync(join(tmpdir(), 'sources-'));
-  const { api, cookie, cloud, userId } = example;
-  const { origin } = cloud;
-  sources = createWebsiteSources({
+  sources = sourcesFrom(example.cloud.origin);
+});
+
+/** The copies on this computer, with the cloud service at this address. */
+function sourcesFrom(origin: string) {
+  const { api, cookie, userId } = example;
+  return createWebsiteSources({
     file: join(root, 'bindings.json'),
     workspaceRoot: join(root, 'trellanes'),
     user: () => userId,
@@ -50,7 +57,7 @@ beforeEach(() => {
       checkoutGitHubSource({ cwd, endpoint, origin, cookie: () => cookie, api, signal }),
     showInFolder() {},
   });
-});
+}
 
 const ask = <Answer>(action: string, more = {}) => {
   const { orgId, siteId } = example;
@@ -59,7 +66,7 @@ const ask = <Answer>(action: string, more = {}) => {
 const get = (update = false) =>
   ask<WebsiteSourceStatus>('get', { address: 'https://harborbakery.example', update });
 
-async function publish(content: string) {
+async function publish(content: string | Buffer) {
   const parent = await headOf(repository, 'main');
   const author = { name: 'Ana', email: 'ana@example.com' };
   const files = [{ path: 'notes.txt', content }];
@@ -182,9 +189,12 @@ test('a broken download leaves nothing half, and the next one succeeds', async (
   example.faults.next = (_, path) =>
     path.endsWith('/git-upload-pack') ? { kind: 'status', status: 502 } : undefined;
   await expect(get()).rejects.toThrow('could not download');
-  expect(readdirSync(join(root, 'trellanes/harborbakery.example'))).toEqual([]);
+  const folder = join(root, 'trellanes/harborbakery.example');
+  expect(readdirSync(folder)).toEqual([]);
   example.faults.next = undefined;
+  mkdirSync(join(folder, '.website-source-killed/.git'), { recursive: true });
   const got = await get();
+  expect(readdirSync(folder)).toEqual(['website-source']);
   expect(got.bound).toBe(true);
   if (got.bound) rmSync(got.path, { recursive: true });
   expect(await ask('status')).toMatchObject({
@@ -192,6 +202,27 @@ test('a broken download leaves nothing half, and the next one succeeds', async (
     problem: 'The folder was moved or deleted. Get the files again.',
   });
   expect(await get()).toMatchObject({ bound: true });
+});
+
+test('a connection that is cut in the middle leaves the former copy, and the next press succeeds', async () => {
+  const road = await interruptibleRoad(new URL(example.cloud.origin));
+  sources = sourcesFrom(road.origin);
+  const first = await get();
+  await publish(randomBytes(5_000_000));
+  const before = road.carried();
+  const update = get(true).catch((error: Error) => error.message);
+  while (road.carried() < before + 500_000) await pause(1);
+  road.cut(3000);
+  expect(await update).toContain('was interrupted. Check the connection and try again.');
+  expect(readdirSync(join(root, 'trellanes/harborbakery.example'))).toEqual(['website-source']);
+  await pause(3000);
+  expect(await ask('status')).toMatchObject({
+    ...first,
+    upToDate: false,
+    latest: expect.any(String),
+  });
+  expect(await get(true)).toMatchObject({ bound: true, upToDate: true, history: 'full' });
+  road.close();
 });
 
 test('a verified theme begins an empty repository, and never replaces source', async () => {

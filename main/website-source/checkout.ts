@@ -117,6 +117,14 @@ const isInterruption = (error: unknown) =>
   (error.name === 'TimeoutError' || /terminated|fetch failed/.test(error.message));
 const mayFallBack = (error: unknown) => error instanceof TransferFailed || isInterruption(error);
 
+const STAGING = '.website-source-';
+
+/** An app that was killed during a download could not clean up. There is one download at a time. */
+async function removeLeftovers(cwd: string) {
+  for (const name of await readdir(cwd))
+    if (name.startsWith(STAGING)) await rm(join(cwd, name), { recursive: true, force: true });
+}
+
 async function download(
   options: CheckoutOptions,
   { repository, branch }: Binding,
@@ -125,7 +133,8 @@ async function download(
 ): Promise<SourceCopy> {
   const { cwd, signal } = options;
   const git = await gitLibrary();
-  const staging = await mkdtemp(join(cwd, '.website-source-'));
+  await removeLeftovers(cwd);
+  const staging = await mkdtemp(join(cwd, STAGING));
   const cache = {};
   try {
     await git

@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
-import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { buffer, text } from 'node:stream/consumers';
@@ -13,6 +12,7 @@ import {
   type Names,
   startExampleServers,
 } from '../../stand-ins/website-server/index.ts';
+import { interruptibleRoad } from './interruptible-road.ts';
 
 export { hasSshServer } from '../../stand-ins/website-server/index.ts';
 
@@ -102,47 +102,4 @@ export async function ssh(config: string, args: string[], input?: Buffer | strin
     ended,
   ]);
   return { output, errors, code };
-}
-
-async function interruptibleRoad({ hostname, port }: URL) {
-  const sockets = new Set<Socket>();
-  let open = true;
-  let carried = 0;
-  const road = createServer((near) => {
-    if (!open) return near.destroy();
-    const far = connect(Number(port), hostname);
-    for (const socket of [near, far]) {
-      sockets.add(socket);
-      socket
-        .on('error', () => {})
-        .on('close', () => {
-          sockets.delete(socket);
-          near.destroy();
-          far.destroy();
-        });
-    }
-    far.on('data', ({ length }) => {
-      carried += length;
-    });
-    near.pipe(far).pipe(near);
-  });
-  await new Promise<void>((done) => road.listen(0, '127.0.0.1', done));
-  const drop = () => {
-    for (const socket of sockets) socket.destroy();
-  };
-  return {
-    origin: `http://127.0.0.1:${(road.address() as AddressInfo).port}`,
-    carried: () => carried,
-    cut(milliseconds: number) {
-      open = false;
-      drop();
-      setTimeout(() => {
-        open = true;
-      }, milliseconds);
-    },
-    close() {
-      drop();
-      road.close();
-    },
-  };
 }
