@@ -1,12 +1,13 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeOlderContext } from '../cloud/seed/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 
-const { folder, running } = placeAiTools();
+const { folder, running, crash } = placeAiTools();
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 
 beforeAll(async () => {
@@ -32,22 +33,40 @@ test('one press connects Claude, and it can be signed out again', async () => {
   await expect.poll(running).toEqual([]);
 });
 
+/** Leads to the context of a website that follows an older template. */
+async function openOlderContext() {
+  const { page } = started.app;
+  await started.cloud.database
+    .updateTable('repositories')
+    .set({ template_version: '0.9.0' })
+    .execute();
+  await page.getByRole('button', { name: 'North Trail Outfitters', exact: true }).click();
+  await page.getByRole('tab', { name: 'Website files' }).click();
+  await page.getByRole('button', { name: 'Repository settings' }).click();
+  await page.getByRole('tab', { name: 'Study', exact: true }).click();
+  await page.getByText(/Version 0\.9\.0 · Version .* available/).waitFor();
+  return page;
+}
+
 test.each(['Claude', 'ChatGPT'] as const)(
   '%s brings an older context up to the newest template',
   async (connection) => {
-    const { page } = started.app;
-    await started.cloud.database
-      .updateTable('repositories')
-      .set({ template_version: '0.9.0' })
-      .execute();
-    await connectAiTool(page, connection);
-    await page.getByRole('button', { name: 'North Trail Outfitters', exact: true }).click();
-    await page.getByRole('tab', { name: 'Website files' }).click();
-    await page.getByRole('button', { name: 'Repository settings' }).click();
-    await page.getByRole('tab', { name: 'Study', exact: true }).click();
-    await page.getByText(/Version 0\.9\.0 · Version .* available/).waitFor();
+    await connectAiTool(started.app.page, connection);
+    const page = await openOlderContext();
     await page.getByRole('button', { name: 'Upgrade context' }).click();
     await page.getByText('Website context upgraded.').waitFor();
     await page.getByText(/· Up to date/).waitFor();
   },
 );
+
+test('an AI tool that crashes on the way leaves an older context as it is', async () => {
+  const page = await openOlderContext();
+  const heads = () =>
+    started.cloud.database.selectFrom('repositories').select(['id', 'head']).execute();
+  const before = await heads();
+  await page.getByRole('button', { name: 'Upgrade context' }).click();
+  const version = page.getByRole('region', { name: 'Context version' });
+  for (; !(await version.getByRole('alert').isVisible()); await pause(20)) crash();
+  await page.getByText(/Version 0\.9\.0 · Version .* available/).waitFor();
+  expect(await heads()).toEqual(before);
+});

@@ -212,10 +212,10 @@ test('a connection that is cut in the middle leaves the former copy, and the nex
   const before = road.carried();
   const update = get(true).catch((error: Error) => error.message);
   while (road.carried() < before + 500_000) await pause(1);
-  road.cut(3000);
+  road.cut(1000);
   expect(await update).toContain('was interrupted. Check the connection and try again.');
   expect(readdirSync(join(root, 'trellanes/harborbakery.example'))).toEqual(['website-source']);
-  await pause(3000);
+  await pause(1000);
   expect(await ask('status')).toMatchObject({
     ...first,
     upToDate: false,

@@ -67,12 +67,21 @@ export function placeAiTools() {
       },
     },
     /** The command lines of everything that these tools have running; the app itself is none of them. */
-    running: () =>
-      execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
-        .split('\n')
-        .filter((line) => line.includes(folder) && !line.includes('--user-data-dir=')),
+    running: () => processesIn(folder).map(({ args }) => args),
+    /** Ends it all without a word. */
+    crash() {
+      for (const { pid } of processesIn(folder))
+        try {
+          process.kill(pid, 'SIGKILL');
+        } catch {}
+    },
   };
 }
+
+const processesIn = (folder: string) =>
+  [...execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).matchAll(/^ *(\d+) (.*)$/gm)]
+    .map(([, pid, args = '']) => ({ pid: Number(pid), args }))
+    .filter(({ args }) => args.includes(folder) && !args.includes('--user-data-dir='));
 
 /** Starts a turn and collects its events until "done". */
 export async function runTurn(
