@@ -18,12 +18,15 @@ const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
 let cloud: TestCloud;
 let browser: Browser;
 let page: Page;
+let runsFail = false;
 
 beforeAll(async () => {
   cloud = await startTestCloud({
     webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
     gitFolder,
     gitHubFolder,
+    fault: (_method, path) =>
+      runsFail && path.endsWith('/run') ? { kind: 'status', status: 503 } : undefined,
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
   });
   const { database } = cloud;
@@ -60,6 +63,11 @@ test('a ready-made skill is added, set up for a website and run once', async () 
   await page.getByText('Available to websites').waitFor();
   await button('Attach skill').first().click();
   await page.getByLabel('Additional website context').fill('Bread first.');
+  // The settings are saved by then, and the next press goes on from there.
+  runsFail = true;
+  await button('Save and run once').click();
+  await page.getByRole('dialog').getByRole('alert').waitFor();
+  runsFail = false;
   await button('Save and run once').click();
   await page.getByText(/^Queued · /).waitFor();
   await page.getByText('v1 · Active · Run once only').waitFor();
