@@ -197,3 +197,29 @@ test('a hosting is added, renamed and removed', async () => {
   await button('Add hosting').waitFor();
   expect(await button('Open New server hosting').count()).toBe(0);
 });
+
+test('a website is moved to another hosting, disabled, restored and removed', async () => {
+  await button('North Trail Outfitters').first().click();
+  await page
+    .getByRole('button', { name: /^Settings for North Trail|Website settings/ })
+    .first()
+    .click();
+  await page.getByRole('tab', { name: 'Connections' }).click();
+  await choose('Hosting server', /^Client SiteGround/);
+  await button('Save').click();
+  await page.getByText('Move this website to Client SiteGround?').waitFor();
+  await button('Move website').click();
+  await page.getByText('Environment saved.').waitFor();
+  await page.getByText('Not verified').waitFor();
+
+  await button('Disable website').click();
+  await button('Disable website').last().click();
+  await button('Restore website').click();
+  await button('Remove website').click();
+  await button('Continue').click();
+  await page.getByLabel(/^Type North Trail/).fill('north trail outfitters');
+  expect(await button('Remove website permanently').isDisabled()).toBe(true);
+  await page.getByLabel(/^Type North Trail/).fill('North Trail Outfitters');
+  await button('Remove website permanently').click();
+  await expect.poll(() => button('North Trail Outfitters').count()).toBe(0);
+});

@@ -107,6 +107,10 @@ test.skipIf(!hasSshServer)(
       verification: { wordpress: expect.any(String), wpCli: expect.any(String) },
       connection: { sitePath: siteFolder, phpBinary: 'php' },
     });
+    const folder = (sitePath: string) =>
+      person.ask(websiteRequests.setFolder, { org, site: siteId, body: { sitePath } });
+    expect(await folder('/nowhere')).toMatchObject({ ok: false, error: expect.any(String) });
+    expect(await folder(siteFolder)).toEqual({ ok: true, changed: false });
     expect(await person.send(hostingRequests.remove, place)).toMatchObject({ status: 409 });
   },
 );

@@ -423,6 +423,16 @@ const CASES: readonly Case[] = [
     { editor: 404 },
     { org, hosting: otherHosting, body: { name: 'Mine' } },
   ),
+  refusal(websiteRequests.setEnvironment, ownerOnly, {
+    org,
+    site: otherSite,
+    body: { serverId: entry, environment: 'production', expectedRevision: 1 },
+  }),
+  refusal(websiteRequests.setFolder, ownerOnly, {
+    org,
+    site: otherSite,
+    body: { sitePath: '/srv' },
+  }),
   refusal(websiteRequests.disable, managersOnly, { org, site, body: revision }),
   refusal(websiteRequests.restore, managersOnly, { org, site, body: revision }),
   refusal(websiteRequests.remove, managersOnly, {

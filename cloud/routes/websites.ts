@@ -1,5 +1,5 @@
 import { REMOVE_WORD, type websiteRequests } from '../../shared/cloud/index.ts';
-import { addWebsite } from '../hostings/index.ts';
+import { addWebsite, setEnvironment, setFolder } from '../hostings/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { atLeast, inWorkspace } from '../rights/index.ts';
@@ -24,6 +24,16 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .executeTakeFirstOrThrow();
     return { ok: true as const, ...websiteRecord(site) };
   }),
+
+  setEnvironment: inWorkspace('edit', async ({ database, servers, access, parts, body }) => {
+    await setEnvironment(database, access, parts.site, body);
+    servers.endLapsed();
+    return {};
+  }),
+
+  setFolder: inWorkspace('edit', (request) =>
+    setFolder(request as Services, request.parts.site, request.body.sitePath),
+  ),
 
   disable: inWorkspace('manage', async (request) => {
     const { database, servers, parts, body } = request;

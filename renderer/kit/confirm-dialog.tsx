@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import {
   AlertDialog,
   AlertDialogAction,
@@ -20,11 +21,14 @@ type ConfirmDialogProps = {
   /** What the button says while it works. */
   working?: string;
   isBusy: boolean;
+  /** Something is still missing, which stands in the dialog. */
+  isLocked?: boolean;
   failure?: string;
   onKeep: () => void;
   onConfirm: () => void;
   /** Runs when the dialog has gone; it may take the focus. */
   onClosed?: (event: Event) => void;
+  children?: ReactNode;
 };
 
 /** Asks before something is taken away. It stays until what was begun is done. */
@@ -37,12 +41,13 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
           <AlertDialogTitle>{title}</AlertDialogTitle>
           <AlertDialogDescription>{description}</AlertDialogDescription>
         </AlertDialogHeader>
+        {props.children}
         <Failure text={failure} />
         <AlertDialogFooter>
           <AlertDialogCancel disabled={isBusy}>{keep}</AlertDialogCancel>
           <AlertDialogAction
             variant="destructive"
-            disabled={isBusy}
+            disabled={isBusy || props.isLocked}
             onClick={(event) => {
               event.preventDefault();
               props.onConfirm();

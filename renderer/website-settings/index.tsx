@@ -7,6 +7,7 @@ import { ContextSurface } from '../repositories/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
 import { RepositoryExplorer } from '../website-source/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { WebsiteConnections } from './connections/index.tsx';
 import { WebsiteContextAvailability } from './context-availability.tsx';
 import { WebsiteContextUpgrade } from './context-upgrade.tsx';
 
@@ -114,7 +115,7 @@ export function WebsiteSettings() {
           <WebsiteContextUpgrade key={key} orgId={orgId} siteId={shown.id} />
         </>
       ),
-      connections: <NotBuilt screen="A website’s connections" />,
+      connections: <WebsiteConnections site={shown} />,
       connectors: <NotBuilt screen="The list of connectors" />,
       repositories: (
         <RepositoryExplorer

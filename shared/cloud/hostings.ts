@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { id, request, time } from './request.ts';
-import { website } from './websites.ts';
+import { sitePath, website } from './websites.ts';
 
 const hostingProvider = z.enum([
   'siteground',
@@ -181,7 +181,7 @@ export const hostingRequests = {
   verifyWordPress: request('POST', '/api/workspaces/{org}/hosting/{hosting}/verify-wordpress', {
     body: z.strictObject({
       siteId: id,
-      sitePath: z.string().max(1024).startsWith('/', 'Enter the whole path of the folder.'),
+      sitePath,
       phpBinary: z.string().trim().min(1).max(1024).default('php'),
       ...seenIdentity,
     }),

@@ -49,6 +49,13 @@ export type Website = z.infer<typeof website>;
 
 const expectedRevision = z.int32().min(1);
 
+/** Of a website on its server. */
+export const sitePath = z
+  .string()
+  .trim()
+  .max(1024)
+  .startsWith('/', 'Enter the whole path of the folder.');
+
 const hostingId = id;
 const name = z.string().trim().min(1).max(200);
 const url = z.url({ protocol: /^https?$/ }).max(2048);
@@ -65,6 +72,23 @@ export const websiteRequests = {
       website.extend({ ok: z.literal(true) }),
       z.object({ ok: z.literal(false), error: z.string() }),
     ]),
+  }),
+  /** Another server takes the website's verified connection away; one of another hosting takes the website along. */
+  setEnvironment: request('PATCH', '/api/workspaces/{org}/sites/{site}/environment', {
+    body: z.strictObject({
+      serverId: id,
+      environment: z.enum(['production', 'staging']),
+      expectedRevision,
+    }),
+  }),
+  /** The folder is looked into first. */
+  setFolder: request('POST', '/api/workspaces/{org}/sites/{site}/folder', {
+    body: z.strictObject({ sitePath }),
+    answer: z.object({
+      ok: z.boolean(),
+      error: z.string().optional(),
+      changed: z.boolean().optional(),
+    }),
   }),
   disable: request('POST', '/api/workspaces/{org}/sites/{site}/disable', {
     body: z.strictObject({ expectedRevision }),

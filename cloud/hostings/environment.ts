@@ -1,0 +1,95 @@
+import { type Database, transaction } from '../database/index.ts';
+import { changedElsewhere, notFound } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import { type Access, atLeast } from '../rights/index.ts';
+import { installed, look, signInOf } from './wordpress.ts';
+
+interface Move {
+  serverId: string;
+  environment: 'production' | 'staging';
+  expectedRevision: number;
+}
+
+/** What was known of a website on its former server counts on no other. */
+const UNCONNECTED = {
+  status: 'not-connected',
+  verified_at: null,
+  last_check_at: null,
+  last_check_error: null,
+  address_proof: null,
+  verification: '{}',
+  connection: '{}',
+  study_status: 'none',
+  study_revision: null,
+  studied_at: null,
+};
+
+/** Puts a website on another server, which may be another hosting's. Its conversations, skills and repository stay. */
+export const setEnvironment = (
+  database: Database,
+  access: Access,
+  siteId: string,
+  { serverId, environment, expectedRevision }: Move,
+) =>
+  transaction(database, async (open) => {
+    const known = await open
+      .selectFrom('site_environments')
+      .select(['server_id', 'revision'])
+      .where('site_id', '=', siteId)
+      .forUpdate()
+      .executeTakeFirst();
+    if (known?.revision !== expectedRevision) throw changedElsewhere('website');
+    const server = await open
+      .selectFrom('hosting_servers')
+      .innerJoin('hostings', 'hostings.id', 'hosting_id')
+      .select('hosting_id')
+      .where('hosting_servers.id', '=', serverId)
+      .where('workspace_id', '=', access.workspaceId)
+      .executeTakeFirst();
+    if (!server || !atLeast(access.toHosting(server.hosting_id), 'operate'))
+      throw notFound('server');
+    await open
+      .updateTable('site_environments')
+      .set({ server_id: serverId, environment, revision: expectedRevision + 1, site_path: null })
+      .where('site_id', '=', siteId)
+      .execute();
+    if (known.server_id === serverId) return;
+    await open
+      .updateTable('websites')
+      .set({ hosting_id: server.hosting_id, ...UNCONNECTED })
+      .where('id', '=', siteId)
+      .execute();
+    for (const table of ['website_grants', 'website_keys'] as const)
+      await open.deleteFrom(table).where('site_id', '=', siteId).execute();
+  });
+
+/** Works in another folder of the website's server, once its WordPress was found there. */
+export async function setFolder(services: Services, siteId: string, sitePath: string) {
+  const { database } = services;
+  const site = await database
+    .selectFrom('websites')
+    .innerJoin('hostings', 'hostings.id', 'hosting_id')
+    .select(['hosting_id', 'url', 'websites.connection', 'verification'])
+    .select('hostings.connection as hosting')
+    .where('websites.id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  const seen = { fingerprint: site.hosting.ssh?.fingerprint ?? '', trustServer: false };
+  const signIn = await signInOf(services, site.hosting_id, seen);
+  if (!signIn) return { ok: false, error: 'Verify this hosting’s server access first.' };
+  const place = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
+  const found = await look(services, signIn, place);
+  if ('problem' in found) return { ok: false, error: found.problem };
+  const changed = sitePath !== site.verification.sitePath;
+  await database
+    .updateTable('websites')
+    .set({
+      ...installed(found, place, site),
+      last_check_at: new Date(),
+      last_check_error: null,
+      ...(changed && { study_status: 'none' }),
+    })
+    .where('id', '=', siteId)
+    .execute();
+  services.servers.endLapsed();
+  return { ok: true, changed };
+}

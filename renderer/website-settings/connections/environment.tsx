@@ -1,0 +1,228 @@
+import { type FormEvent, type ReactNode, useState } from 'react';
+import { type Website, websiteRequests } from '../../../shared/cloud/index.ts';
+import { ask } from '../../cloud/index.ts';
+import {
+  BusyText,
+  Button,
+  ConfirmDialog,
+  Failure,
+  Select,
+  SelectContent,
+  SelectGroup,
+  SelectItem,
+  SelectLabel,
+  SelectTrigger,
+  SelectValue,
+  TextField,
+} from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
+import { addressProofLabel, hostingLabel, websiteKeyStatus } from '../../websites/index.ts';
+import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../../window/index.ts';
+import { serverChangeConfirmation, serverChoices } from './server-choices.ts';
+
+type Role = 'production' | 'staging';
+
+/** Where one website lives. Whoever manages it moves it to another server or folder here. */
+export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }) {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { navigate } = useNavigation();
+  const store = useWindowStore();
+  const { isBusy, failure, setFailure, operate } = useOperation();
+  const saved = data.site_environments.find(({ site_id }) => site_id === site.id);
+  const [serverId, setServerId] = useState(saved?.server_id ?? '');
+  const [isAsking, setAsking] = useState(false);
+  const [folder, setFolder] = useState<string>();
+  const [notice, setNotice] = useState('');
+  const mayManage = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  if (!saved)
+    return (
+      <p role="note">
+        {t('websites.WebsiteEnvironmentEnvironmentDetailsAreUnavailableReloadThis')}
+      </p>
+    );
+
+  const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
+  const { own, other } = serverChoices(site.hosting_id, data);
+  const currentFolder =
+    saved.site_path || site.connection.sitePath || site.verification.sitePath || '';
+  const unavailable = t('websites.WebsiteEnvironmentUnavailable');
+  const moveTo = other.find(({ id }) => id === serverId)?.moveTo;
+  const key = data.website_keys.find(({ site_id }) => site_id === site.id);
+  const { label, detail } = websiteKeyStatus(
+    key,
+    hosting !== undefined && data.website_key_providers.includes(hosting.provider),
+  );
+
+  const move = () =>
+    operate(async () => {
+      try {
+        const environment = saved.environment === 'unclassified' ? role : saved.environment;
+        await ask(websiteRequests.setEnvironment, {
+          org: orgId,
+          site: site.id,
+          body: { serverId, environment, expectedRevision: saved.revision },
+        });
+        await store.refresh();
+        setNotice(t('websites.WebsiteEnvironmentEnvironmentSaved'));
+      } finally {
+        setAsking(false);
+      }
+    }, t('websites.WebsiteEnvironmentTheEnvironmentCouldNotBeSaved'));
+
+  function changeFolder(event: FormEvent) {
+    event.preventDefault();
+    if (!folder?.trim()) return;
+    setNotice('');
+    operate(async () => {
+      const body = { sitePath: folder.trim() };
+      const answer = await ask(websiteRequests.setFolder, { org: orgId, site: site.id, body });
+      if (!answer.ok) throw new Error(answer.error);
+      await store.refresh();
+      setFolder(undefined);
+      setNotice(
+        t(
+          answer.changed
+            ? 'websites.WebsiteEnvironmentFolderChangedStudyTheWebsiteAgain'
+            : 'websites.WebsiteEnvironmentTheFolderCheckedOutNothingChanged',
+        ),
+      );
+    }, t('websites.WebsiteEnvironmentThatFolderCouldNotBeChecked'));
+  }
+
+  return (
+    <section aria-label={`${site.name} environment`} className="flex flex-col gap-3">
+      <dl className="task-properties">
+        <Fact term={t('websites.WebsiteEnvironmentHosting')}>
+          {hosting
+            ? hostingLabel(hosting)
+            : data.shared
+              ? t('websites.WebsiteEnvironmentTheOwnerSSavedHostingConnection')
+              : unavailable}{' '}
+          {hosting && (
+            <Button
+              variant="link"
+              size="sm"
+              onClick={() => navigate('hosting-connection', hosting.id)}
+            >
+              {t('websites.WebsiteEnvironmentManageHosting')}
+            </Button>
+          )}
+        </Fact>
+        <Fact term={t('websites.WebsiteEnvironmentHostingServer')}>
+          {mayManage ? (
+            <Select value={serverId} disabled={isBusy} onValueChange={setServerId}>
+              <SelectTrigger aria-label={t('websites.WebsiteEnvironmentHostingServer')}>
+                <SelectValue />
+              </SelectTrigger>
+              <SelectContent>
+                {own.map(({ id, label: name }) => (
+                  <SelectItem key={id} value={id}>
+                    {name}
+                  </SelectItem>
+                ))}
+                {other.length > 0 && (
+                  <SelectGroup>
+                    <SelectLabel>{t('websites.WebsiteEnvironmentOtherHostings')}</SelectLabel>
+                    {other.map(({ id, label: name }) => (
+                      <SelectItem key={id} value={id}>
+                        {name}
+                      </SelectItem>
+                    ))}
+                  </SelectGroup>
+                )}
+              </SelectContent>
+            </Select>
+          ) : (
+            ([...own, ...other].find(({ id }) => id === saved.server_id)?.label ?? unavailable)
+          )}
+        </Fact>
+        <Fact term={t('websites.WebsiteEnvironmentWebsiteFolder')}>
+          <span className="break-all">
+            {currentFolder || t('websites.WebsiteEnvironmentNotVerified')}
+          </span>{' '}
+          {mayManage && site.status === 'verified' && folder === undefined && (
+            <Button
+              variant="link"
+              size="sm"
+              disabled={isBusy}
+              onClick={() => {
+                setFailure('');
+                setNotice('');
+                setFolder(currentFolder);
+              }}
+            >
+              {t('websites.WebsiteEnvironmentChange')}
+            </Button>
+          )}
+        </Fact>
+        <Fact term={t('websites.WebsiteEnvironmentAddressProof')}>{addressProofLabel(site)}</Fact>
+        {role === 'production' && (
+          <Fact term={t('websites.WebsiteKeyRowWebsiteKey')}>
+            <strong>{label}</strong> {detail}
+          </Fact>
+        )}
+      </dl>
+      {folder !== undefined && (
+        <form
+          aria-label={t('websites.WebsiteEnvironmentChangeWebsiteFolder')}
+          onSubmit={changeFolder}
+        >
+          <fieldset disabled={isBusy} className="flex items-end gap-2">
+            <TextField
+              label={t('websites.WebsiteEnvironmentNewWebsiteFolder')}
+              spellCheck={false}
+              autoComplete="off"
+              required
+              value={folder}
+              onChange={({ target }) => setFolder(target.value)}
+            />
+            <Button type="submit" disabled={!folder.trim()}>
+              <BusyText
+                busy={isBusy}
+                idle={t('websites.WebsiteEnvironmentCheckAndSave')}
+                working={t('websites.WebsiteEnvironmentChecking')}
+              />
+            </Button>
+            <Button type="button" variant="outline" onClick={() => setFolder(undefined)}>
+              {t('websites.WebsiteEnvironmentCancel')}
+            </Button>
+          </fieldset>
+        </form>
+      )}
+      <Failure text={failure} />
+      {notice && <p role="status">{notice}</p>}
+      {mayManage && serverId !== saved.server_id && (
+        <Button
+          className="self-start"
+          disabled={isBusy}
+          onClick={() => {
+            setNotice('');
+            setAsking(true);
+          }}
+        >
+          <BusyText
+            busy={isBusy}
+            idle={t('websites.WebsiteEnvironmentSave')}
+            working={t('websites.WebsiteEnvironmentSaving')}
+          />
+        </Button>
+      )}
+      {isAsking && (
+        <ConfirmDialog
+          {...serverChangeConfirmation(moveTo)}
+          isBusy={isBusy}
+          onKeep={() => setAsking(false)}
+          onConfirm={move}
+        />
+      )}
+    </section>
+  );
+}
+
+const Fact = ({ term, children }: { term: string; children: ReactNode }) => (
+  <>
+    <dt>{term}</dt>
+    <dd>{children}</dd>
+  </>
+);

@@ -1,0 +1,99 @@
+import {
+  type AnswerOf,
+  actionRequests,
+  filled,
+  type Website,
+} from '../../../shared/cloud/index.ts';
+import { useRemote } from '../../cloud/index.ts';
+import { Button, Failure } from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
+import { useNavigation, useSelectedWebsite, useWorkspace } from '../../window/index.ts';
+import { WebsiteEnvironment } from './environment.tsx';
+import { WebsiteAccess } from './website-access.tsx';
+
+/** Where a website lives, together with its staging or production partner, and whether it is in use at all. */
+export function WebsiteConnections({ site }: { site: Website }) {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { navigate } = useNavigation();
+  const { role, isKnown, error, partners } = usePartners(site);
+  const mayChange = !data.shared && (data.role === 'owner' || data.role === 'admin');
+  const isStaging = role === 'staging';
+  const others = partners.length ? (
+    partners.map((partner) => (
+      <Partner key={partner.id} site={partner} role={isStaging ? 'production' : 'staging'} />
+    ))
+  ) : (
+    <p role="note" className="text-muted">
+      {t(
+        !isKnown
+          ? 'websites.WebsiteConnectionsLoading'
+          : isStaging
+            ? 'websites.WebsiteConnectionsNoProductionWebsiteUsesThisStaging'
+            : 'websites.WebsiteConnectionsNoStagingWebsiteConnected',
+      )}
+    </p>
+  );
+  const own = <WebsiteEnvironment key={`${orgId} ${site.id}`} site={site} role={role} />;
+  return (
+    <section
+      aria-label={t('websites.WebsiteConnectionsConnections')}
+      className="flex flex-col gap-4"
+    >
+      <h3 className="font-semibold text-strong">{t('websites.WebsiteConnectionsProduction')}</h3>
+      {isStaging ? others : own}
+      <h3 className="font-semibold text-strong">{t('websites.WebsiteConnectionsStaging')}</h3>
+      {isStaging ? own : others}
+      <Failure text={error} />
+      {mayChange && <WebsiteAccess key={site.id} site={site} onRemoved={() => navigate('chat')} />}
+    </section>
+  );
+}
+
+function Partner({ site, role }: { site: Website; role: 'production' | 'staging' }) {
+  const t = useT();
+  const { selectWebsite } = useSelectedWebsite();
+  return (
+    <div className="flex flex-col items-start gap-2">
+      <WebsiteEnvironment site={site} role={role} />
+      <Button variant="link" onClick={() => selectWebsite(site.id)}>
+        {t('websites.WebsiteConnectionsOpen')} {site.name}{' '}
+        {t('websites.WebsiteConnectionsSettings')}
+      </Button>
+    </div>
+  );
+}
+
+/** Which of the two the website is, and those that it belongs together with. */
+function usePartners(site: Website) {
+  const { orgId, data } = useWorkspace();
+  const attachedTo = site.staging_detached_at ? null : site.trellane_site_id;
+  const environment = data.site_environments.find(
+    ({ site_id }) => site_id === site.id,
+  )?.environment;
+  const isStaging = attachedTo !== null || environment === 'staging';
+  const query = isStaging ? {} : { siteId: site.id };
+  const { value, error } = useRemote<AnswerOf<typeof actionRequests.list>>(
+    filled(actionRequests.list, { org: orgId, query }).path,
+  );
+  const settings = value?.settings ?? [];
+  const siteOf = (id: string | null | undefined) => data.sites.filter((other) => other.id === id);
+  const named = settings.find(({ site_id }) => site_id === site.id)?.delivery.stagingSiteId;
+  const isFree = (other: Website) => !other.staging_detached_at && !other.trellane_site_id;
+  const staging = [
+    ...data.sites.filter(
+      (other) => other.trellane_site_id === site.id && !other.staging_detached_at,
+    ),
+    ...siteOf(named).filter((other) => other.id !== site.id && isFree(other)),
+  ].slice(0, 1);
+  const production = siteOf(attachedTo);
+  const users = settings
+    .filter(({ delivery }) => delivery.stagingSiteId === site.id)
+    .flatMap(({ site_id }) => siteOf(site_id));
+  return {
+    role: isStaging ? ('staging' as const) : ('production' as const),
+    isKnown: value !== undefined || error !== undefined,
+    error,
+    partners: isStaging ? (production.length ? production : users) : staging,
+  };
+}
