@@ -123,7 +123,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
             onOpen={(path, title) => onOpenDocument({ path, title })}
           />
           {site && !isLocal() && !documents.value && !documents.error && (
-            <p role="status" className="px-4 text-muted">
+            <p role="status" className="after-a-moment px-4 text-muted">
               {t('common.InspectorLoadingDocuments')}
             </p>
           )}

@@ -1,7 +1,7 @@
 import { History, Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
-import { Button, IconButton, Modal } from '../kit/index.ts';
+import { Button, classes, IconButton, Modal } from '../kit/index.ts';
 import { errorText, getLocale, ownedCopy, useT } from '../language/index.ts';
 import {
   isLocal,
@@ -59,7 +59,7 @@ export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
     onOpen(file.id ?? file.path, file.title ?? file.path.split('/').at(-1) ?? '');
 
   const loading = !state && (
-    <Line>
+    <Line className="after-a-moment">
       {t(
         isLocal()
           ? 'websites.OwnedRepositoryOpeningLocalFiles'
@@ -207,8 +207,8 @@ export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
   );
 }
 
-const Line = ({ children }: { children: ReactNode }) => (
-  <p role="status" className="px-4 py-2 text-muted">
+const Line = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <p role="status" className={classes('px-4 py-2 text-muted', className)}>
     {children}
   </p>
 );
