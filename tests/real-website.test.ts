@@ -76,6 +76,14 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await run(look)).toMatchObject({ output: former });
     expect(await status()).toBe('200');
     expect(await run('ls wp-config.php')).toMatchObject({ code: 0 });
+
+    const cutOff = `cd ~/db-backups && copy=$(ls former-${kind}-*) && mv "$copy" "\${copy#former-}"`;
+    await run(cutOff);
+    if (kind === 'core') await run('wp option update core_updater.lock $(date +%s)');
+    expect(await run(updating)).toMatchObject({
+      code: 0,
+      output: expect.stringMatching(/was cut off[\s\S]*and the website works/),
+    });
   });
 
   test('gets a plugin put back whose new version breaks the website, and nothing else', async () => {

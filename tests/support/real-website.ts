@@ -20,9 +20,9 @@ export type RealWebsite = Awaited<ReturnType<typeof startRealWebsite>>;
 /** The example websites, one of them a real WordPress, and the way to its server that an agent has. */
 export async function startRealWebsite() {
   const websites = await startServedWebsites();
+  const relay = await websites.openRelay();
   if (!files || !(await websites.server.startRealWebsite(files)))
     throw new Error('The real website did not start.');
-  const relay = await websites.openRelay();
   return {
     ...websites,
     relay,
