@@ -177,15 +177,21 @@ const MOST_TEXT_BYTES = 1_000_000;
 const SLICE = 8192;
 const utf8 = new TextDecoder('utf-8', { fatal: true });
 
-export const repositoryBytes = (data: string) =>
-  Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
+export function repositoryBytes(data: string) {
+  const characters = atob(data);
+  // `Uint8Array.from` halts the window for seconds at a file of 8 MB.
+  const bytes = new Uint8Array(characters.length);
+  for (let at = 0; at < bytes.length; at++) bytes[at] = characters.charCodeAt(at);
+  return bytes;
+}
 
 /** Null for what is better downloaded: binary and very large files. */
 export function repositoryText(data: string): string | null {
+  if ((data.length * 3) / 4 - 2 > MOST_TEXT_BYTES) return null;
   try {
     const bytes = repositoryBytes(data);
     const isBinary = bytes.some((byte) => byte < 9 || (byte > 13 && byte < 32));
-    return isBinary || bytes.length > MOST_TEXT_BYTES ? null : utf8.decode(bytes);
+    return isBinary ? null : utf8.decode(bytes);
   } catch {
     return null;
   }
