@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Fault } from '../../cloud/http/faults.ts';
+import { placeExampleRepositories } from '../../cloud/seed/index.ts';
 import { placeAiTools } from './ai-tools.ts';
 import { startApp } from './app.ts';
 import { connectAiTool, startSignedIn } from './signed-in-app.ts';
@@ -18,7 +22,9 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
   let [org, bakery] = ['', ''];
 
   beforeAll(async () => {
+    const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
     started = await startSignedIn(environment, {
+      gitHubFolder,
       fault(method, path) {
         if (method !== 'POST' || !fault?.path.test(path)) return;
         const { fault: kind } = fault;
@@ -26,6 +32,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
         return kind;
       },
     });
+    await placeExampleRepositories({ database: started.cloud.database, gitHubFolder });
     if (hasSshServer) server = await serveExampleWebsites(started.cloud);
     const { page } = started.app;
     page.setDefaultTimeout(15_000);
@@ -141,6 +148,20 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
       await database.updateTable('members').set({ role: 'owner', all_sites: false }).execute();
     },
   );
+
+  test('the agent reads the website’s repository, and gets its files to this computer', async () => {
+    const gitHub = (operation: string, rest = {}) =>
+      tool('trellane_github', { workspaceId: org, siteId: bakery, operation, ...rest });
+    const text = await told(
+      gitHub('status'),
+      gitHub('files'),
+      gitHub('checkout'),
+      gitHub('seed', { sourcePath: 'theme' }),
+    );
+    expect(text).toMatch(/"binding":\{"repository":"[^"]+\/harbor-bakery"/);
+    expect(text).toMatch(/"bound":true,"repository":"[^"]+","path":"[^"]+"/);
+    expect(text).toContain('refused: {"error":"Choose a theme folder inside');
+  });
 
   test('a reply runs a skill once, waits for it and names the Actions that it proposed', async () => {
     const operate = (operation: string, rest: object) =>

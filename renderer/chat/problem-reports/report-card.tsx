@@ -64,14 +64,16 @@ export function ProblemReportCard({ report, reload }: ProblemReportCardProps) {
       aria-label={t('chat.ChatBugReportReportAnAppProblem')}
       className="chat-card"
     >
-      <p>{report.impact}</p>
+      <p lang="en">{report.impact}</p>
       {evidence && (
-        <dl lang="en" className="flex flex-col gap-2">
+        <dl className="flex flex-col gap-2">
           {EVIDENCE.map(
             ([name, label]) =>
               evidence[name] && (
                 <div key={name}>
-                  <dt className="text-muted text-small">{label}</dt>
+                  <dt lang="en" className="text-muted text-small">
+                    {label}
+                  </dt>
                   <dd className="wrap-anywhere whitespace-pre-wrap">{evidence[name]}</dd>
                 </div>
               ),
