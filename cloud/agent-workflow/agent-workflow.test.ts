@@ -244,7 +244,9 @@ test('a lesson is kept once, with the person’s consent, and names nobody in ge
   });
 
   const requestId = randomUUID();
-  const generalized = 'The website needed PHP 8.3.';
+  // “Al” is nobody’s name there.
+  await cloud.database.updateTable('users').set({ name: 'Al' }).execute();
+  const generalized = 'The website also needed PHP 8.3.';
   const first = await record({ generalized }, requestId);
   expect(stored(first).stored).toBe(true);
   expect(stored(await record({ generalized }, requestId)).id).toBe(stored(first).id);

@@ -116,9 +116,16 @@ async function whyNot(
     user.email,
     ...websites.flatMap(({ name, url }) => [name, new URL(url).hostname.replace(/^www\./, '')]),
   ];
-  const general = `${title}\n${generalized}\n${JSON.stringify(environment)}`.toLowerCase();
-  const named = names.find((name) => name.trim() && general.includes(name.trim().toLowerCase()));
+  const general = `${title}\n${generalized}\n${JSON.stringify(environment)}`;
+  const named = names.find((name) => isNamed(name.trim(), general));
   return (
     named && `The general text still names “${named}”. Leave it out and send the record again.`
   );
+}
+
+/** As a word of its own: "Al" is not in "also". */
+function isNamed(name: string, text: string): boolean {
+  const letters = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+  const word = new RegExp(`(?<![\\p{L}\\p{N}])${letters}(?![\\p{L}\\p{N}])`, 'iu');
+  return name !== '' && word.test(text);
 }
