@@ -15,9 +15,11 @@ interface ExampleWebsite {
   studied?: true;
   /** The host name of the website that this one is the staging copy of. */
   stagingOf?: string;
+  /** In the folder of its host; most lie in "public_html". */
+  folder?: string;
 }
 
-/** The websites of the example workspace. The example servers have a folder for each. */
+/** The websites of the example workspace. */
 export const EXAMPLE_WEBSITES: readonly ExampleWebsite[] = [
   {
     name: 'Harbor Bakery',
@@ -48,8 +50,29 @@ export const EXAMPLE_WEBSITES: readonly ExampleWebsite[] = [
   },
 ];
 
+/** On the first server, too, but no workspace knows of them yet. */
+const UNKNOWN_WEBSITES: readonly ExampleWebsite[] = [
+  {
+    name: 'Lantern Books',
+    host: 'lanternbooks.example',
+    hosting: 'Studio server',
+    wordpress: '6.9.1',
+  },
+  {
+    name: 'Quiet Garden',
+    host: 'quietgarden.example',
+    hosting: 'Studio server',
+    wordpress: '6.8.3',
+    folder: `it's "new"; not old`,
+  },
+];
+
+/** All that the example servers have a folder for. */
+export const SERVED_WEBSITES = [...EXAMPLE_WEBSITES, ...UNKNOWN_WEBSITES];
+
 /** The one that is a real WordPress where that can be had. */
 export const REAL_WEBSITE = 'harborbakery.example';
 
 /** Where a website's files lie in the home of its server's account. */
-export const exampleSitePath = (home: string, host: string) => `${home}/${host}/public_html`;
+export const exampleSitePath = (home: string, host: string) =>
+  `${home}/${host}/${SERVED_WEBSITES.find((site) => site.host === host)?.folder ?? 'public_html'}`;

@@ -45,7 +45,12 @@ test.skipIf(!hasSshServer)(
     expect(await verify({ fingerprint: 'SHA256:other', trustServer: true })).toMatchObject({
       ok: false,
     });
-    expect(await verify({ fingerprint, trustServer: true })).toEqual({ ok: true });
+    // The person's AI goes on from there.
+    expect(await verify({ fingerprint, trustServer: true })).toEqual({
+      ok: true,
+      chatId: expect.any(String),
+      runId: expect.any(String),
+    });
     const { host, connection } = await context();
     expect(host.status).toBe('verified');
     expect(connection.ssh).toMatchObject({ method: 'password', fingerprint });

@@ -6,8 +6,10 @@ import type {
   AnswerOf,
   appOperationRequests,
   Cadence,
+  ExplorationStep,
   HostingConnection,
   HostingProvider,
+  Observed,
   ProblemDetails,
   RepositoryFile,
   RunnerPolicy,
@@ -77,6 +79,15 @@ export interface Tables {
     created_at: Time;
   };
   hosting_secrets: { hosting_id: string; sealed: string };
+  exploration_observations: {
+    exploration_id: string;
+    request_id: string;
+    hosting_id: string;
+    position: GeneratedAlways<number>;
+    source_revision: string;
+    asked: Json<ExplorationStep['observation']>;
+    found: Json<Observed>;
+  };
   hosting_servers: {
     id: Generated<string>;
     hosting_id: string;

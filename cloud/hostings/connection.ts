@@ -12,6 +12,7 @@ import {
   saveServerSecret,
   serverSecretOf,
 } from '../website-server/index.ts';
+import { discoveryAfter } from './access-revision.ts';
 
 type Ssh = NonNullable<HostingConnection['ssh']>;
 
@@ -214,7 +215,9 @@ async function saveSsh(
     .forUpdate()
     .executeTakeFirst();
   if (!found) throw notFound('hosting');
-  const connection = { ...found.connection, ssh: change(found.connection.ssh) };
+  const ssh = change(found.connection.ssh);
+  const customDiscovery = discoveryAfter(found.connection.customDiscovery, ssh);
+  const connection = { ...found.connection, ssh, customDiscovery };
   await database
     .updateTable('hostings')
     .set({ connection: JSON.stringify(connection) })

@@ -1,4 +1,11 @@
-export { moveServer, readIdentity, saveAccess, verifyServer } from './connection.ts';
+export { readIdentity, saveAccess } from './connection.ts';
 export { setEnvironment, setFolder } from './environment.ts';
+export {
+  beginExploration,
+  cancelExploration,
+  discoveryOf,
+  exploreServer,
+} from './explorations/index.ts';
+export { moveAndExplore, verifyAndExplore } from './explored-access.ts';
 export { addWebsite } from './websites.ts';
 export { verifyWordPress } from './wordpress.ts';

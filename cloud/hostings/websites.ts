@@ -3,6 +3,9 @@ import type { websiteRequests } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
+import { builtInServer } from './built-in-server.ts';
+import { discoveryOf } from './explorations/index.ts';
+import { knownWebsite } from './known-website.ts';
 import { installed, look, signInOf } from './wordpress.ts';
 
 type NewWebsite = z.infer<typeof websiteRequests.create.body>;
@@ -31,6 +34,8 @@ export async function addWebsite(
     ({ id }) => id === asked.customWebsiteId,
   );
   if (!found) throw notFound('website');
+  if (discoveryOf(hosting.connection).stale)
+    return { error: 'The access to this server has changed. Explore its websites again.' };
   const { url, hostname, sitePath } = found;
   const seen = { fingerprint: ssh?.fingerprint ?? '', trustServer: false };
   const signIn = await signInOf(services, hostingId, seen);
@@ -39,8 +44,6 @@ export async function addWebsite(
   const installation = { sitePath, phpBinary: 'php' };
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
-  const place = { workspace_id: workspaceId, hosting_id: hostingId };
-  const connection = { customWebsiteId: found.id };
   return transaction(database, async (open) => {
     // Pressed twice, or by two people at once.
     await open
@@ -49,25 +52,22 @@ export async function addWebsite(
       .where('id', '=', hostingId)
       .forUpdate()
       .execute();
-    const known = await open
-      .selectFrom('websites')
-      .select('id')
-      .where('hosting_id', '=', hostingId)
-      .where(({ ref, eb }) => eb(ref('connection', '->>').key('customWebsiteId'), '=', found.id))
-      .executeTakeFirst();
-    return (
-      known ??
-      insert(
+    const all = customDiscovery?.lastSuccess?.websites ?? [];
+    const known = await knownWebsite(open, hostingId, found, all);
+    const connection = { ...known?.connection, customWebsiteId: found.id };
+    const verified = installed(wordpress, installation, { url, connection });
+    if (!known)
+      return insert(
         open,
-        {
-          ...place,
-          name: hostname,
-          url,
-          ...installed(wordpress, installation, { url, connection }),
-        },
-        found.serverId === hostingId ? undefined : found.serverId,
-      )
-    );
+        { workspace_id: workspaceId, hosting_id: hostingId, name: hostname, url, ...verified },
+        found.serverId,
+      );
+    await open
+      .updateTable('websites')
+      .set({ ...verified, last_check_at: new Date(), last_check_error: null })
+      .where('id', '=', known.id)
+      .execute();
+    return { id: known.id };
   });
 }
 
@@ -78,20 +78,14 @@ async function insert(
   serverId: string | undefined,
 ) {
   const { hosting_id } = website;
-  const server =
-    (await open
-      .selectFrom('hosting_servers')
-      .select('id')
-      .where('hosting_id', '=', hosting_id)
-      .where((row) => (serverId ? row('id', '=', serverId) : row('legacy', '=', true)))
-      .executeTakeFirst()) ??
-    (serverId
-      ? undefined
-      : await open
-          .insertInto('hosting_servers')
-          .values({ hosting_id, name: 'Server', status: 'verified', legacy: true })
-          .returning('id')
-          .executeTakeFirst());
+  const server = serverId
+    ? await open
+        .selectFrom('hosting_servers')
+        .select('id')
+        .where('hosting_id', '=', hosting_id)
+        .where('id', '=', serverId)
+        .executeTakeFirst()
+    : { id: await builtInServer(open, hosting_id) };
   if (!server) throw notFound('server');
   const site = await open
     .insertInto('websites')

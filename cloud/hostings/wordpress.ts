@@ -6,6 +6,7 @@ import {
   quoted,
   type ServerPlace,
   type ServerSignIn,
+  type ShortCommand,
   serverSecretOf,
 } from '../website-server/index.ts';
 import { sshOf, trusted } from './connection.ts';
@@ -67,7 +68,7 @@ export function installed(
   };
 }
 
-const hostOf = (address: string) => /^https?:\/\/(?:www\.)?([^/]+)/i.exec(address)?.[1];
+export const hostOf = (address: string) => /^https?:\/\/(?:www\.)?([^/]+)/i.exec(address)?.[1];
 
 export async function signInOf(
   services: Services,
@@ -85,6 +86,7 @@ export async function look(
   { servers }: Services,
   signIn: ServerSignIn,
   { sitePath, phpBinary }: Installation,
+  options: Omit<ShortCommand, 'command'> = { limit: 45_000 },
 ): Promise<Found> {
   const place: ServerPlace = { signIn, folder: sitePath, php: phpBinary };
   const run =
@@ -93,7 +95,7 @@ export async function look(
 ask() { ${run} --skip-plugins --skip-themes; }
 ask core version && ask cli version && ask option get home`;
   try {
-    const { exitCode, stdout, stderr } = await servers.run(place, { command, limit: 45_000 });
+    const { exitCode, stdout, stderr } = await servers.run(place, { command, ...options });
     const [wordpress = '', cli = '', home = ''] = stdout.trim().split(/\r?\n/).slice(-3);
     if (exitCode === 0 && /^\d/.test(wordpress))
       return { wordpress, wpCli: cli.replace(/^WP-CLI /, ''), home };

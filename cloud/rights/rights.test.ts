@@ -9,6 +9,7 @@ import {
   connectorRequests,
   contextTemplateRequests,
   documentRequests,
+  explorationRequests,
   gitHubRequests,
   hostingRequests,
   type InputOf,
@@ -363,6 +364,14 @@ const HOSTING_CASES: readonly Case[] = [
     ...ofHosting,
     body: { siteId: otherSite, sitePath: '/srv', ...seen },
   }),
+  refusal(explorationRequests.begin, ownerOnly, { ...ofHosting, body: {} }),
+  refusal(explorationRequests.begin, { reviewer: 403 }, { org, hosting, body: {} }),
+  refusal(explorationRequests.read, ownerOnly, ofHosting),
+  refusal(explorationRequests.explore, ownerOnly, {
+    ...ofHosting,
+    body: { operation: 'status', runId: entry, sourceChatId: chat, incidentId: message },
+  }),
+  refusal(explorationRequests.cancel, ownerOnly, { ...ofHosting, discovery: entry }),
   refusal(websiteRequests.create, editorsOnly, {
     org,
     body: { hostingId: otherHosting, name: 'Shop', url: 'https://shop.example' },

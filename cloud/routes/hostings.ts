@@ -1,16 +1,21 @@
 import type { hostingRequests } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import {
-  moveServer,
+  moveAndExplore,
   readIdentity,
   saveAccess,
-  verifyServer,
+  verifyAndExplore,
   verifyWordPress,
 } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { websiteRecord } from '../snapshot.ts';
+
+const askedBy = ({ parts, user }: { parts: { hosting: string }; user: { id: string } }) => ({
+  hostingId: parts.hosting,
+  userId: user.id,
+});
 
 export const hostingRoutes: Routes<typeof hostingRequests> = {
   create: inWorkspace('edit', ({ database, user, access, body }) =>
@@ -72,10 +77,10 @@ export const hostingRoutes: Routes<typeof hostingRequests> = {
     readIdentity(request as Services, request.parts.hosting),
   ),
   verifyServer: inWorkspace('edit', (request) =>
-    verifyServer(request as Services, request.parts.hosting, request.body),
+    verifyAndExplore(request as Services, askedBy(request), request.body),
   ),
   moveServer: inWorkspace('edit', (request) =>
-    moveServer(request as Services, request.parts.hosting, request.body.server),
+    moveAndExplore(request as Services, askedBy(request), request.body.server),
   ),
   verifyWordPress: inWorkspace('edit', (request) =>
     verifyWordPress(request as Services, request.parts.hosting, request.body),

@@ -8,6 +8,7 @@ import {
   connectorRequests,
   contextTemplateRequests,
   documentRequests,
+  explorationRequests,
   gitHubRequests,
   hostingRequests,
   invitationRequests,
@@ -32,6 +33,7 @@ import { chatRoutes } from './chats.ts';
 import { connectorRoutes } from './connectors.ts';
 import { contextTemplateRoutes } from './context-template.ts';
 import { documentRoutes } from './documents.ts';
+import { explorationRoutes } from './explorations.ts';
 import { hostingRoutes } from './hostings.ts';
 import { invitationRoutes } from './invitations.ts';
 import { problemReportRoutes } from './problem-reports.ts';
@@ -59,6 +61,7 @@ export const ROUTES = [
   ...family(workspaceRequests, workspaceRoutes),
   ...family(teamRequests, teamRoutes),
   ...family(hostingRequests, hostingRoutes),
+  ...family(explorationRequests, explorationRoutes),
   ...family(websiteRequests, websiteRoutes),
   ...family(chatRequests, chatRoutes),
   ...family(workspaceRepositoryRequests, workspaceRepositoryRoutes),

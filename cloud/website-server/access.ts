@@ -94,8 +94,10 @@ export class WebsiteServers {
   }
 
   /** Runs a command of the service's own, which ends soon. */
-  run(server: ServerPlace, command: ShortCommand): Promise<CommandResult> {
-    return runShort(this.#servers, server, command);
+  async run(server: ServerPlace, command: ShortCommand): Promise<CommandResult> {
+    if (!command.anew) return runShort(this.#servers, server, command);
+    const own = new ServerConnections();
+    return runShort(own, server, command).finally(() => own.close());
   }
 
   close() {

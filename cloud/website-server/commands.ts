@@ -6,8 +6,11 @@ export const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 /** Marks everything that a channel starts, so that a signal finds it. */
 const MARK = 'TRELLANE_CHANNEL';
 
+/** Where the account gets what a server lacks, after all that it has itself. */
+export const OWN_TOOLS = '$HOME/.trellane/bin';
+
 const inFolder = (channel: string, folder: string, command: string) =>
-  `export ${MARK}=${channel}; cd ${quoted(folder)} || exit\n${command}`;
+  `export ${MARK}=${channel} PATH="$PATH:${OWN_TOOLS}"; cd ${quoted(folder)} || exit\n${command}`;
 
 /** The command as the server's shell reads it: it runs in the website's folder. */
 export const commandOf = (

@@ -1,5 +1,5 @@
 export { WebsiteServers } from './access.ts';
-export { quoted } from './commands.ts';
+export { OWN_TOOLS, quoted } from './commands.ts';
 export { NothingStarted } from './connections.ts';
 export { identityOf } from './identity.ts';
 export {

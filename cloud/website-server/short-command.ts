@@ -10,6 +10,8 @@ export interface ShortCommand {
   limit?: number;
   /** What it writes beyond so many bytes is dropped. */
   mostBytes?: number;
+  /** Signs in anew for it, which proves that the saved access still works. */
+  anew?: boolean;
 }
 
 export interface CommandResult {

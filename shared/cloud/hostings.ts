@@ -15,7 +15,7 @@ const hostingProvider = z.enum([
 export type HostingProvider = z.infer<typeof hostingProvider>;
 
 /** A website that was found on a server and can be added. */
-const websiteCandidate = z.object({
+export const websiteCandidate = z.object({
   id: z.string().regex(/^[0-9a-f]{32}$/),
   serverId: id,
   hostname: z.string(),
@@ -27,17 +27,28 @@ const websiteCandidate = z.object({
   source: z.string(),
   configFile: z.string().nullable(),
 });
+export type WebsiteCandidate = z.infer<typeof websiteCandidate>;
 
-const exploration = z.object({
+export const exploration = z.object({
   id,
   status: z.enum(['queued', 'running', 'complete', 'partial', 'failed', 'cancelled']),
   chatId: id,
   actorId: z.string(),
+  /** Of the access to the server: what was found by another one is out of date. */
   sourceRevision: z.string(),
   createdAt: time,
   startedAt: time.nullable(),
   finishedAt: time.nullable(),
   error: z.string().nullable(),
+});
+export type Exploration = z.infer<typeof exploration>;
+
+export const foundWebsites = z.object({
+  runId: id,
+  sourceRevision: z.string(),
+  finishedAt: time,
+  partial: z.boolean(),
+  websites: z.array(websiteCandidate),
 });
 
 const trustedServer = z.object({
@@ -94,15 +105,7 @@ const hostingConnection = z.object({
   customDiscovery: z
     .object({
       current: exploration.optional(),
-      lastSuccess: z
-        .object({
-          runId: id,
-          sourceRevision: z.string(),
-          finishedAt: time,
-          partial: z.boolean(),
-          websites: z.array(websiteCandidate),
-        })
-        .optional(),
+      lastSuccess: foundWebsites.optional(),
     })
     .optional(),
 });
@@ -139,7 +142,7 @@ export type ServerAddress = z.infer<typeof serverAddress>;
 export const stepOutcome = z.object({ ok: z.boolean(), error: z.string().optional() });
 export type StepOutcome = z.infer<typeof stepOutcome>;
 /** The exploration that a step has begun, and the conversation that it is done in. */
-const begunExploration = { chatId: id.optional(), runId: id.optional() };
+export const begunExploration = { chatId: id.optional(), runId: id.optional() };
 
 /** The server's identity as the person saw it, and whether they trust it from now on. */
 const seenIdentity = { fingerprint: z.string().max(100), trustServer: z.boolean() };

@@ -7,6 +7,7 @@ export * from './chat-images.ts';
 export * from './chats.ts';
 export * from './connectors.ts';
 export * from './documents.ts';
+export * from './explorations.ts';
 export * from './hostings.ts';
 export * from './invitations.ts';
 export * from './problem-reports.ts';

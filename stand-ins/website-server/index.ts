@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
   EXAMPLE_HOSTINGS,
-  EXAMPLE_WEBSITES,
   exampleSitePath,
   PASSWORD_HOST,
   REAL_WEBSITE,
+  SERVED_WEBSITES,
 } from '../../shared/example-websites.ts';
 import { certificates } from './certificates.ts';
 import { startDatabase } from './database.ts';
@@ -52,9 +52,9 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
   const programs = join(folder, 'bin');
   const homeOf = (hostname: string) =>
     join(folder, hostname === EXAMPLE_HOSTINGS[0].hostname ? 'home' : `home-${hostname}`);
-  const hosts = EXAMPLE_WEBSITES.map(({ host }) => host);
+  const hosts = SERVED_WEBSITES.map(({ host }) => host);
   const folderOf = (host: string) => {
-    const site = EXAMPLE_WEBSITES.find((known) => known.host === host);
+    const site = SERVED_WEBSITES.find((known) => known.host === host);
     const hosting = EXAMPLE_HOSTINGS.find(({ name }) => name === site?.hosting);
     return hosting && exampleSitePath(homeOf(hosting.hostname), host);
   };
@@ -207,12 +207,12 @@ function socketPlace(folder: string): string {
 /** Where each website's name leads: a file for each, which whoever plays the domain's operator may change. */
 function nameRecords(folder: string): (host: string) => string {
   mkdirSync(folder, { recursive: true });
-  for (const { host, hosting } of EXAMPLE_WEBSITES) {
+  for (const { host, hosting } of SERVED_WEBSITES) {
     const hostname = EXAMPLE_HOSTINGS.find(({ name }) => name === hosting)?.hostname ?? '';
     if (!existsSync(join(folder, host))) writeFileSync(join(folder, host), `${hostname}\n`);
   }
   return (host) =>
-    EXAMPLE_WEBSITES.some((known) => known.host === host)
+    SERVED_WEBSITES.some((known) => known.host === host)
       ? readFileSync(join(folder, host), 'utf8').trim()
       : '';
 }

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
-import { EXAMPLE_WEBSITES } from '../../shared/example-websites.ts';
+import { SERVED_WEBSITES } from '../../shared/example-websites.ts';
 
 /** What the small `wp` reads and writes in place of a database. */
 export interface SiteData {
@@ -25,7 +25,7 @@ export const DATA_FILE = 'site-data.json';
 /** Writes the files of the example websites, each once: one that a person has moved or removed stays away. */
 export function placeWebsites(folderOf: (host: string) => string | undefined, marks: string) {
   mkdirSync(marks, { recursive: true });
-  for (const site of EXAMPLE_WEBSITES) {
+  for (const site of SERVED_WEBSITES) {
     const website = folderOf(site.host);
     const mark = join(marks, site.host);
     if (!website || existsSync(mark)) continue;
@@ -35,7 +35,7 @@ export function placeWebsites(folderOf: (host: string) => string | undefined, ma
 }
 
 function placeWebsite(
-  { name, host, wordpress }: (typeof EXAMPLE_WEBSITES)[number],
+  { name, host, wordpress }: (typeof SERVED_WEBSITES)[number],
   website: string,
 ) {
   // Beside its place until it is whole: a start may be ended at any moment.
@@ -68,6 +68,7 @@ function placeWebsite(
   write('wp-config.php', "<?php\ndefine( 'DB_NAME', 'example' );\n");
   write('wp-includes/version.php', `<?php\n$wp_version = '${wordpress}';\n`);
   write('index.php', "<?php\nrequire __DIR__ . '/wp-blog-header.php';\n");
+  write('wp-admin/index.php', '<?php\n');
   write('.htaccess', '# BEGIN WordPress\n# END WordPress\n');
   write(
     'wp-content/plugins/simple-forms/simple-forms.php',

@@ -1,0 +1,79 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { observedIn } from './candidates.ts';
+
+const PROGRAM = new URL('./survey.py', import.meta.url).pathname;
+const hasPython = spawnSync('python3', ['--version']).status === 0;
+
+/** What an account's server shows of itself. */
+function seen(home: string, observation: object) {
+  const args = [PROGRAM, JSON.stringify(observation)];
+  const output = execFileSync('python3', args, { env: { ...process.env, HOME: home } });
+  return observedIn(JSON.parse(output.toString()), 'server');
+}
+
+function account(files: Record<string, string>) {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'account-')));
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(join(home, path, '..'), { recursive: true });
+    writeFileSync(join(home, path), text.replaceAll('HOME', home));
+  }
+  return home;
+}
+
+test.skipIf(!hasPython)('routes to one folder are one website, at its encrypted address', () => {
+  const home = account({
+    'web/shop/wp-config.php': '',
+    'web/shop/wp-admin/index.php': '',
+    'conf/web/shop.example/nginx.conf': `
+      server { listen 80; server_name shop.example www.shop.example; return 301 https://shop.example; }
+      server {
+        listen 443 ssl; # a "comment; with { signs
+        server_name shop.example;
+        location /old/ { root /nowhere; }
+        root "HOME/web/shop";
+      }
+      server { listen 8443 ssl; server_name _ api.shop.example; location / { proxy_pass http://127.0.0.1; } }`,
+    'conf/web/shop.example/apache.conf': `
+      <VirtualHost 127.0.0.1:8080>
+        ServerName shop.example
+        ServerAlias old-shop.example
+        DocumentRoot "HOME/web/shop"
+      </VirtualHost>`,
+  });
+  const { candidates, notices } = seen(home, { kind: 'configuration' });
+  // The computer that runs this may have a web server of its own.
+  const own = candidates.filter(({ hostname }) => hostname.endsWith('shop.example'));
+  expect(own).toMatchObject([
+    {
+      url: 'https://shop.example',
+      aliases: ['shop.example', 'old-shop.example', 'www.shop.example'],
+      sitePath: `${home}/web/shop`,
+      platform: 'wordpress',
+      source: 'nginx',
+    },
+    { url: 'https://api.shop.example:8443', sitePath: null, platform: 'other' },
+  ]);
+  expect(notices).toContain('root: no folder can be told for api.shop.example.');
+});
+
+test.skipIf(!hasPython)('a folder hints at an address only where one is named like a host', () => {
+  const home = account({
+    'public_html/index.php': '',
+    'sites/shop.example/current/index.php': '',
+    'sites/shop.example/.git/config': '',
+  });
+  const look = (path: string) => seen(home, { kind: 'directory', path: path.replace('~', home) });
+  expect(look('~/public_html')).toEqual({
+    candidates: [],
+    folders: [],
+    notices: [expect.stringContaining('nothing there tells its address')],
+  });
+  expect(look('~/sites/shop.example').folders).toEqual([`${home}/sites/shop.example/current`]);
+  expect(look('~/sites/shop.example/current').candidates).toMatchObject([
+    { hostname: 'shop.example', source: 'directory', platform: 'other' },
+  ]);
+});

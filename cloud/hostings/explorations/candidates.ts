@@ -1,0 +1,95 @@
+import type { Observed, WebsiteCandidate } from '../../../shared/cloud/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
+import type { Folder, Route, Survey } from './survey.ts';
+
+/** The websites that a look at a server gives evidence of. */
+export function observedIn(survey: Survey, serverId: string): Observed {
+  if ('routes' in survey) return configured(survey.routes, survey.notices, serverId);
+  if (!('path' in survey)) return { candidates: [], folders: [], notices: survey.notices };
+  const { candidate, notice } = inFolder(survey, serverId);
+  return {
+    candidates: candidate ? [candidate] : [],
+    folders: survey.folders,
+    notices: notice ? [...survey.notices, notice] : survey.notices,
+  };
+}
+
+/** The same website has the same id each time that it is found. */
+const idOf = (serverId: string, place: string) => hashOf(`${serverId}\n${place}`).slice(0, 32);
+
+const HOST = /^(?=.{4,253}$)(?:[a-z0-9](?:[a-z0-9-]*[a-z0-9])?\.)+[a-z][a-z0-9-]*[a-z0-9]$/;
+const withoutWww = (host: string) => host.replace(/^www\./, '');
+const hostsOf = ({ names }: Route) =>
+  names.map((name) => name.toLowerCase()).filter((name) => HOST.test(name));
+const platformOf = (markers: readonly string[]) =>
+  ['wp-admin', 'wp-config.php'].every((marker) => markers.includes(marker)) ? 'wordpress' : 'other';
+
+/** Routes to one folder are one website, and so are those that only lead on to it. */
+function configured(routes: readonly Route[], told: readonly string[], serverId: string): Observed {
+  const notices = [...told];
+  const byPlace = new Map<string, Route[]>();
+  const add = (place: string, route: Route) =>
+    byPlace.set(place, [...(byPlace.get(place) ?? []), route]);
+  const named = routes.filter((route) => hostsOf(route).length > 0);
+  for (const route of named) if (route.root) add(route.root, route);
+  for (const route of named.filter(({ root }) => !root)) {
+    const hosts = hostsOf(route).map(withoutWww);
+    const leadsTo = [...byPlace].find(([, known]) =>
+      known.flatMap(hostsOf).some((host) => hosts.includes(withoutWww(host))),
+    );
+    add(leadsTo?.[0] ?? hosts[0] ?? '', route);
+  }
+  const candidates = [...byPlace].map(([place, routes]) => {
+    const main = routes.toSorted((one, other) => rank(other) - rank(one))[0] as Route;
+    const [hostname = ''] = hostsOf(main);
+    if (!main.root) notices.push(`root: no folder can be told for ${hostname}.`);
+    return {
+      id: idOf(serverId, place),
+      serverId,
+      hostname,
+      aliases: [...new Set([hostname, ...routes.flatMap(hostsOf)])],
+      url: addressOf(hostname, main),
+      sitePath: main.root,
+      platform: platformOf(main.markers),
+      source: main.family,
+      configFile: main.configFile,
+    };
+  });
+  return { candidates, folders: [], notices };
+}
+
+/** People reach a website by its encrypted address, and not by the port that a second web server listens on. */
+const rank = ({ root, secure, ports }: Route) =>
+  (root ? 4 : 0) + (secure ? 2 : 0) + (ports.some((port) => port === 80 || port === 443) ? 1 : 0);
+
+function addressOf(hostname: string, { secure, ports }: Route) {
+  const usual = secure ? 443 : 80;
+  const port = ports.length && !ports.includes(usual) ? `:${ports[0]}` : '';
+  return `${secure ? 'https' : 'http'}://${hostname}${port}`;
+}
+
+/** A website's folder does not say its address; one that is named like a host, or lies in such a one, hints at it. */
+function inFolder({ home, path, markers }: Folder, serverId: string) {
+  if (!markers.length) return {};
+  const inside = path.startsWith(`${home}/`)
+    ? path.slice(home.length)
+    : path.replace(/^\/(?:home\/[^/]+|var\/www|srv\/www|usr\/share\/nginx\/html)(?=\/|$)/, '');
+  const hostname = inside
+    .toLowerCase()
+    .split('/')
+    .findLast((name) => HOST.test(name));
+  if (!hostname)
+    return { notice: `address: ${path} holds a website, but nothing there tells its address.` };
+  const candidate: WebsiteCandidate = {
+    id: idOf(serverId, path),
+    serverId,
+    hostname,
+    aliases: [hostname],
+    url: `https://${hostname}`,
+    sitePath: path,
+    platform: platformOf(markers),
+    source: 'directory',
+    configFile: null,
+  };
+  return { candidate };
+}

@@ -1,0 +1,2 @@
+export { beginExploration, cancelExploration, discoveryOf } from './exploration.ts';
+export { exploreServer } from './steps.ts';

@@ -1,0 +1,85 @@
+import type { WebsiteCandidate } from '../../../shared/cloud/index.ts';
+import type { Services } from '../../http/route.ts';
+import { OWN_TOOLS, quoted, type ServerSignIn } from '../../website-server/index.ts';
+import { hostOf, look } from '../wordpress.ts';
+
+/** The desktop waits 20 seconds for the answer. */
+const LIMIT = 15_000;
+
+/** The official build, which never changes. */
+const WP_CLI = {
+  address: 'https://github.com/wp-cli/wp-cli/releases/download/v2.12.0/wp-cli-2.12.0.phar',
+  sha256: 'ce34ddd838f7351d6759068d09793f26755463b4a4610a5a5c0a97b68220d85c',
+};
+
+/** Tells an outcome by the code that a command ends with. */
+const outcome = async <Name extends string>(
+  { servers }: Services,
+  signIn: ServerSignIn,
+  command: string,
+  names: Readonly<Record<number, Name>>,
+  otherwise: Name,
+) => {
+  const place = { signIn, folder: '.', php: '' };
+  const { exitCode } = await servers.run(place, { command, limit: LIMIT });
+  return { result: names[exitCode ?? -1] ?? otherwise };
+};
+
+/** Whether WordPress can be asked in the website's folder. Changes nothing. */
+export const readiness = (services: Services, signIn: ServerSignIn, website: WebsiteCandidate) =>
+  outcome(
+    services,
+    signIn,
+    `[ -r ${quoted(`${website.sitePath}/wp-config.php`)} ] || exit 10
+command -v php >/dev/null || exit 11
+php -r 'exit(PHP_VERSION_ID < 70224 ? 1 : 0);' || exit 12
+command -v wp >/dev/null || exit 13
+wp cli version >/dev/null || exit 14`,
+    {
+      0: 'ready',
+      10: 'path-denied',
+      11: 'php-missing',
+      12: 'php-incompatible',
+      13: 'wpcli-missing',
+    } as const,
+    'wpcli-unusable',
+  );
+
+/** Gives the account a WP-CLI of its own where it has none, and touches nothing else. */
+export async function prepareWpCli(
+  services: Services,
+  signIn: ServerSignIn,
+  website: WebsiteCandidate,
+) {
+  const before = await readiness(services, signIn, website);
+  if (before.result !== 'wpcli-missing') return before;
+  return outcome(
+    services,
+    signIn,
+    `umask 077; d="${OWN_TOOLS}"; f="$d/new.$$"
+mkdir -p "$d" && : > "$f" || exit 20
+trap 'rm -f "$f"' EXIT
+curl -fsSL -m 12 -o "$f" ${WP_CLI.address} || wget -q -T 12 -O "$f" ${WP_CLI.address} || exit 21
+php -r 'exit(hash_file("sha256", $argv[1]) === $argv[2] ? 0 : 1);' "$f" ${WP_CLI.sha256} || exit 22
+chmod 700 "$f" && ln "$f" "$d/wp" || exit 20`,
+    { 0: 'ready', 20: 'repair-denied', 22: 'integrity-failed' } as const,
+    'download-failed',
+  );
+}
+
+/** Asks the WordPress itself, by a new sign-in, whether it is the website that it was taken for. */
+export async function provenWordPress(
+  services: Services,
+  signIn: ServerSignIn,
+  { sitePath, aliases, platform }: WebsiteCandidate,
+) {
+  if (!sitePath || platform !== 'wordpress')
+    return { result: 'unverified', reason: 'No WordPress was seen in a folder of this website.' };
+  const installation = { sitePath, phpBinary: 'php' };
+  const found = await look(services, signIn, installation, { limit: LIMIT, anew: true });
+  if ('problem' in found) return { result: 'unverified', reason: found.problem };
+  const { wordpress, home } = found;
+  if (aliases.some((host) => hostOf(`https://${host}`) === hostOf(home)))
+    return { result: 'verified', wordpress, home };
+  return { result: 'unverified', reason: `The WordPress there answers for ${home}.`, home };
+}
