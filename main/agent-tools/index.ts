@@ -9,6 +9,7 @@ import { problemReportTool } from './problem-report.ts';
 import { questionTool } from './question.ts';
 import { projectTools, scheduleTools } from './workflow.ts';
 
+export { currentExploration } from './app/index.ts';
 export type { AgentToolOptions } from './options.ts';
 
 /** The tools that the app itself offers to the agent of a reply. One instance serves one reply. */

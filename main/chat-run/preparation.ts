@@ -1,12 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import {
-  type Admission,
-  chatRequests,
-  reading,
-  runRequests,
-  type SavedMessage,
-} from '../../shared/cloud/index.ts';
+import { chatRequests, reading, runRequests, type SavedMessage } from '../../shared/cloud/index.ts';
 import { isObject } from '../../shared/parsed.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import { createContextSave } from '../context-save/index.ts';
@@ -15,6 +9,7 @@ import { websiteProviderContext } from '../workspaces/index.ts';
 import { loadChatImages } from './images.ts';
 import { savedChatTurn } from './messages.ts';
 import type { SelectedWebsite } from './prompt.ts';
+import { type ReplyKind, replyKind } from './reply-kind.ts';
 import type { ChatRunOptions, Run } from './run.ts';
 import { openWebsiteAccess } from './website-access.ts';
 
@@ -37,7 +32,7 @@ export type PreparedReply = Awaited<ReturnType<typeof prepareReply>>;
 
 /** Finds out what is to be answered, and for whom, and makes the place in which the AI tool works. */
 export async function prepareReply(run: Run, api: CloudCall) {
-  const { input, reservation, reporter } = run;
+  const { options, input, reservation, reporter } = run;
   const { orgId, chatId } = input;
   const { signal, live } = reservation;
   const conversation = { org: orgId, chat: chatId };
@@ -54,11 +49,15 @@ export async function prepareReply(run: Run, api: CloudCall) {
   const turn = savedChatTurn(messages, input.messageId);
   live.messageId = turn.answered.id;
 
-  const place = await prepareFolder(run, api, chat, turn.answered.id, admission);
+  const userId = admission.userId ?? options.state.repositoryUser ?? '';
+  const kind = replyKind({ admission, api, orgId, chat: { ...chat, id: chatId }, userId });
+  // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
+  kind.catch(() => {});
+  const place = await prepareFolder(run, api, chat, turn.answered.id, { userId, kind });
   const images = await loadChatImages(api, { orgId, chatId }, turn.messages, signal);
   const tool = await toolReady;
   reporter.showStep({ ...step, state: 'complete' });
-  return { admission, tool, chat, turn, images, ...place };
+  return { admission, kind: await kind, tool, chat, turn, images, userId, ...place };
 }
 
 /** Refuses a tool that is not connected any more, or has lost the chosen model. */
@@ -76,7 +75,7 @@ async function prepareFolder(
   api: CloudCall,
   { site_id: siteId }: SavedChat,
   incidentId: string,
-  admission: Admission,
+  { userId, kind }: { userId: string; kind: Promise<ReplyKind> },
 ) {
   const { options, input, reservation, reporter } = run;
   const { signal } = reservation;
@@ -86,7 +85,6 @@ async function prepareFolder(
     reservation.stop();
   };
   const root = options.workspace();
-  const userId = admission.userId ?? options.state.repositoryUser ?? '';
   const identity = { userId, orgId, chatId };
   // Both are awaited below; a cancellation until then belongs to the preparation, which checks for it.
   const core = options.workspaces.prepareCore(root, identity).catch(() => undefined);
@@ -109,9 +107,9 @@ async function prepareFolder(
   const website =
     (run.access?.project.context.website as SelectedWebsite | undefined) ??
     (siteId ? { id: siteId, name: 'Selected website', url: '', status: 'unknown' } : undefined);
-  const draftsSkill = admission.skillDraft !== false;
+  const { hasContext, hasSkills } = await kind;
   const source =
-    siteId && !draftsSkill
+    siteId && hasContext
       ? optionalContext((limit) => options.sources.status(orgId, siteId, limit), signal)
       : undefined;
   // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
@@ -119,7 +117,7 @@ async function prepareFolder(
   const documents = (await documentsRead) ?? [];
   const connection = await run.access?.connection();
 
-  const indexWebsiteSkills = website !== undefined && !admission.task && !draftsSkill;
+  const indexWebsiteSkills = website !== undefined && hasSkills;
   const folder = await options.workspaces.prepareWebsiteWorkspace(root, identity, {
     website: website ?? null,
     documents,
@@ -130,9 +128,9 @@ async function prepareFolder(
     core,
   });
   const sshAttached = connection ? ((await run.access?.startSsh(folder)) ?? false) : false;
-  const nativeContext = draftsSkill
-    ? undefined
-    : await websiteProviderContext(root, identity, folder, documents, indexWebsiteSkills);
+  const nativeContext = hasContext
+    ? await websiteProviderContext(root, identity, folder, documents, indexWebsiteSkills)
+    : undefined;
 
   const personalApi = forPerson(options, userId);
   const attachments = options.attachments({
@@ -150,7 +148,7 @@ async function prepareFolder(
   });
   run.attachments = attachments;
 
-  const edited = { orgId, chatId, siteId, savesContext: !draftsSkill };
+  const edited = { orgId, chatId, siteId, savesContext: hasContext };
   const editsArrived = await options.waitingEdits.begin(userId, edited, folder);
   const save = createContextSave({
     api: personalApi,
@@ -160,7 +158,6 @@ async function prepareFolder(
     documents,
   });
   return {
-    userId,
     website,
     folder,
     connection,
@@ -172,7 +169,7 @@ async function prepareFolder(
     upload: (background: AbortSignal) =>
       Promise.all([
         options.workspaces.holdWorkspace(root, identity, async () => {
-          if (!draftsSkill) await save.saveContext(background);
+          if (hasContext) await save.saveContext(background);
           await save.saveSkills(background);
           await editsArrived();
         }),

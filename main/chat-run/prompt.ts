@@ -2,6 +2,7 @@ import type { Admission, SavedMessage } from '../../shared/cloud/index.ts';
 import { brightfenRuntime } from '../runtime-content/index.ts';
 import { completionInstruction } from './continuation.ts';
 import { replayToolMemory, savedQuestion } from './messages.ts';
+import type { ReplyKind } from './reply-kind.ts';
 
 const MOST_MESSAGES = 40;
 const HISTORY_POLICY =
@@ -24,12 +25,13 @@ export function turnRecord(options: {
   orgId: string;
   chatId: string;
   admission: Admission;
+  kind: ReplyKind;
   website: SelectedWebsite | undefined;
   /** The website's files on this computer. */
   deviceSource: unknown;
   messages: readonly SavedMessage[];
 }) {
-  const { appVersion, orgId, chatId, messages, admission } = options;
+  const { appVersion, orgId, chatId, messages, admission, kind } = options;
   const { task, studyWarning, workflowSetup, skillDraft } = admission;
   const website = options.website && {
     name: options.website.name,
@@ -44,7 +46,7 @@ export function turnRecord(options: {
       workspaceId: orgId,
       chatId,
       project: website ?? null,
-      surface: task ? 'Actions task conversation' : 'Conversation',
+      surface: kind.surface,
       taskId: task?.id ?? null,
     },
     process: null,
@@ -70,9 +72,9 @@ function conversationMessage({ role, content, images, tool_activity }: SavedMess
 }
 
 export const turnInstructions = (
-  { task, skillDraft }: Admission,
+  { instruction, isGeneral }: ReplyKind,
   website: SelectedWebsite | undefined,
 ) =>
-  website || task || skillDraft
-    ? completionInstruction
-    : `${completionInstruction} ${GENERAL_INSTRUCTION}`;
+  [completionInstruction, instruction, isGeneral && !website && GENERAL_INSTRUCTION]
+    .filter(Boolean)
+    .join(' ');

@@ -21,7 +21,6 @@ import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
 import { createReporter } from './reporter.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './reservation.ts';
-import { runtimeMode } from './runtime-mode.ts';
 import { toolOptions } from './tool-options.ts';
 import type { StartRelay, WebsiteAccess } from './website-access.ts';
 
@@ -110,7 +109,7 @@ async function startReply(run: Run) {
   const { aiTools } = options;
   const api = boundTo(options.api, signal);
   const prepared = await prepareReply(run, api);
-  const { admission, chat, turn, images, website, folder, nativeContext } = prepared;
+  const { admission, kind, chat, turn, images, website, folder, nativeContext } = prepared;
   const project = run.access?.project;
 
   const prompts = chatProviderPrompts(
@@ -119,6 +118,7 @@ async function startReply(run: Run) {
       orgId,
       chatId,
       admission,
+      kind,
       website,
       deviceSource: prepared.deviceSource,
       messages: turn.messages,
@@ -175,11 +175,11 @@ async function startReply(run: Run) {
     selection,
     tool: prepared.tool,
     cwd: folder,
-    mode: runtimeMode(admission, project !== undefined),
+    mode: kind.mode ?? (project ? 'project' : 'conversation'),
     prompt: prompts.prompt,
     ...images,
     ...(nativeContext && { nativeContext }),
-    instructions: turnInstructions(admission, website),
+    instructions: turnInstructions(kind, website),
     tools: continuation.wrap(trellaneTools(await toolOptions(run, prepared, api))),
     ...(session && { session }),
     onInteraction: (method, params) =>

@@ -73,9 +73,9 @@ function sourceTools(
 /** Only a website's own conversation waits for the skills that it runs. */
 function assessmentOf(
   { options, input: { orgId }, reservation: { signal }, reporter }: Run,
-  { admission, chat, userId }: PreparedReply,
+  { kind, chat, userId }: PreparedReply,
 ): AgentToolOptions['runAssessment'] {
-  if (!chat.site_id || admission.task || admission.skillDraft !== false) return;
+  if (!chat.site_id || !kind.hasSkills) return;
   return async (siteId, assessmentId) => {
     const assertSame = () => {
       signal.throwIfAborted();

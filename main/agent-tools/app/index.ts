@@ -6,11 +6,15 @@ import { currentPerson } from '../person.ts';
 import { accountTool, inventoryTool } from './account.ts';
 import { attachTool } from './attach.ts';
 import { createTool, openTool, renameTool } from './conversations.ts';
+import { explorationTool } from './exploration.ts';
 import { gitHubTool } from './github.ts';
+import { hostingCheckTool } from './hosting-check.ts';
 import { capabilitiesTool, operationTool } from './operations.ts';
 import { navigateTool, websiteSettingsTool } from './pages.ts';
 import { procedureTool } from './procedure.ts';
 import { workspaceOf } from './workspace.ts';
+
+export { currentExploration } from './exploration.ts';
 
 const TOOLS = [
   accountTool,
@@ -25,6 +29,8 @@ const TOOLS = [
   openTool,
   attachTool,
   navigateTool,
+  explorationTool,
+  hostingCheckTool,
 ];
 
 /**
