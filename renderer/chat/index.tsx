@@ -15,6 +15,7 @@ import type { ThreadMessage } from './thread/messages.ts';
 
 export { BackgroundChatScope, forgetConversations } from './kept-conversations.tsx';
 export { queueConversationLaunch, queueDiscoveryLaunch } from './launch/launch-queue.ts';
+export { openHostingDiscovery } from './launch/open-hosting-discovery.ts';
 export { canWrite } from './may-send.ts';
 export { AiConnections } from './models/ai-connections.tsx';
 export { ProviderInteraction } from './provider-prompts/index.tsx';

@@ -1,13 +1,20 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type AnswerOf, hostingRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import { openHostingDiscovery } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { useWindowStore, useWorkspace } from '../window/index.ts';
 
 export type ConnectionContext = AnswerOf<typeof hostingRequests.connectionContext>;
 /** What a step answers; a refused one says why. */
-type Answer = { ok?: boolean; error?: string | undefined } | object;
+type Answer = {
+  ok?: boolean;
+  error?: string | undefined;
+  /** Of the exploration that it has begun. */
+  chatId?: string | undefined;
+  runId?: string | undefined;
+};
 
 export type RunStep = <Result extends Answer>(
   /** What the person reads meanwhile. */
@@ -59,9 +66,12 @@ export function useConnection(hostingId: string, tab: string) {
     try {
       const answer = await step();
       await reload();
-      if ('ok' in answer && answer.ok === false)
+      if (answer.ok === false)
         setError(answer.error || t('websites.HostingConnectionTheConnectionCouldNotBeVerified'));
-      else if (told) setNotice(typeof told === 'string' ? told : told(answer));
+      else {
+        if (told) setNotice(typeof told === 'string' ? told : told(answer));
+        await openHostingDiscovery(orgId, answer);
+      }
       return answer;
     } catch (failure) {
       setError(cloudErrorMessage(failure, 'The connection could not be completed.'));

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { workOnAction } from './action.ts';
 import { answerFromFolder } from './answer.ts';
+import { exploreServer, exploresServer } from './exploration.ts';
 import { closeInput, stayWithoutInput } from './input.ts';
 import type { LocalWork } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
@@ -13,6 +14,8 @@ export interface Turn {
   folder: string;
   /** What the app sent. */
   prompt: string;
+  /** What the app told the tool for the whole session. */
+  instructions: string;
   /** What the person wrote earlier in this session, oldest first. */
   earlier: string[];
   /** Adds to the answer. */
@@ -45,6 +48,10 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
   }
   if (action) return workOnAction(turn, action, { message, follow });
   const instructions = instructionsOf(message);
+  if (!instructions.length && exploresServer(turn)) {
+    await exploreServer(turn);
+    return 'complete';
+  }
   for (const instruction of instructions) {
     if (instruction.word === 'limit') return 'usage-limit';
     await follow(turn, instruction);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { act } from './behaviour.ts';
@@ -22,6 +23,8 @@ const UNCHECKED =
 
 /** Answers one prompt after another, and remembers what was written before. */
 export async function runClaude({ option, allowedCommands }: ClaudeRun) {
+  const instructionsFile = option('--append-system-prompt-file');
+  const instructions = instructionsFile ? readFileSync(instructionsFile, 'utf8') : '';
   const tools = toolServer(option('--mcp-config'));
   const person = createPerson();
   const earlier: string[] = [];
@@ -81,6 +84,7 @@ export async function runClaude({ option, allowedCommands }: ClaudeRun) {
       tool: 'Claude Code',
       folder: process.cwd(),
       prompt,
+      instructions,
       earlier,
       say: stream.say,
       appTools: tools.names,

@@ -8,6 +8,7 @@ import { readPrompt } from './prompt.ts';
 export interface ThreadSettings {
   cwd: string;
   sandbox?: string;
+  developerInstructions?: string;
   dynamicTools?: { name: string }[];
 }
 type Ending = { status: 'completed' | 'interrupted' } | { status: 'failed'; error: Json };
@@ -19,7 +20,7 @@ const USAGE_LIMIT: Ending = {
 
 /** One conversation. It remembers what was written before, and counts all of it. */
 export function createThread(lines: CodexLines, settings: ThreadSettings) {
-  const { cwd, sandbox, dynamicTools = [] } = settings;
+  const { cwd, sandbox, developerInstructions = '', dynamicTools = [] } = settings;
   const threadId = randomUUID();
   const earlier: string[] = [];
   const total = { inputTokens: 0, cachedInputTokens: 0, outputTokens: 0 };
@@ -88,6 +89,7 @@ export function createThread(lines: CodexLines, settings: ThreadSettings) {
       tool: 'Codex',
       folder: cwd,
       prompt,
+      instructions: developerInstructions,
       earlier,
       say,
       appTools: async () => dynamicTools.map(({ name }) => name),

@@ -34,6 +34,7 @@ export async function talkInTerminal({ tool, session, resumes }: TerminalOptions
       earlier,
       say: (piece) => process.stdout.write(piece),
       appTools: async () => [],
+      instructions: '',
       callAppTool: async () => ({ failed: true, text: 'A terminal has no tools of the app.' }),
       async step(work) {
         const what = work.kind === 'command' ? work.command : `a change of ${work.file}`;
