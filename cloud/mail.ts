@@ -1,9 +1,13 @@
 import { spawn } from 'node:child_process';
+import MailComposer from 'nodemailer/lib/mail-composer/index.js';
 
 export interface Mail {
   to: string;
   subject: string;
   text: string;
+  /** Who gets the answer, if not the sender. */
+  replyTo?: string;
+  attachments?: { filename: string; contentType?: string; content: string | Buffer }[];
 }
 
 /** Sends a mail and answers how that went: "sent", "failed" or "not-configured". */
@@ -20,28 +24,22 @@ export const printMail: DeliverMail = async ({ to, text }) => {
 /** Hands each mail to a program that takes it as the systems' own "sendmail" does. */
 export const sendmail =
   (program: string, from: string): DeliverMail =>
-  ({ to, subject, text }) =>
-    new Promise((resolve) => {
-      const sending = spawn(program, ['-i', '-f', from, '--', to], {
+  async (mail) => {
+    const sender = { name: 'Trellane', address: from };
+    const composer = new MailComposer({ ...mail, from: sender, newline: 'unix' });
+    const text = await composer.compile().build();
+    return new Promise((resolve) => {
+      const sending = spawn(program, ['-i', '-f', from, '--', mail.to], {
         stdio: ['pipe', 'ignore', 'inherit'],
         timeout: 15_000,
       });
       const failed = (error: Error) => {
-        console.error(`Mail to ${to}: ${error.message}`);
+        console.error(`Mail to ${mail.to}: ${error.message}`);
         resolve('failed');
       };
       sending.on('error', failed);
       sending.stdin.on('error', failed);
       sending.on('exit', (code) => resolve(code === 0 ? 'sent' : 'failed'));
-      const header = Object.entries({
-        From: `Trellane <${from}>`,
-        To: to,
-        Subject: `=?utf-8?B?${Buffer.from(subject).toString('base64')}?=`,
-        'MIME-Version': '1.0',
-        'Content-Type': 'text/plain; charset=utf-8',
-        'Content-Transfer-Encoding': '8bit',
-      });
-      sending.stdin.end(
-        `${header.map(([name, value]) => `${name}: ${value}\n`).join('')}\n${text}`,
-      );
+      sending.stdin.end(text);
     });
+  };

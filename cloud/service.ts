@@ -16,6 +16,7 @@ import { startDueWork } from './schedules/index.ts';
 import { type Secrets, secretsWithKeyIn } from './secrets.ts';
 import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
 import { updateInstalledSkills } from './skills/index.ts';
+import { mailSupportMessages } from './support/index.ts';
 import { WebsiteServers } from './website-server/index.ts';
 
 export interface CloudOptions {
@@ -91,10 +92,10 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ],
       fault: options.fault,
     });
-    const dueWork = setInterval(
-      () => startDueWork(services).catch((error) => console.error('Due work:', error)),
-      60_000,
-    ).unref();
+    const dueWork = setInterval(() => {
+      startDueWork(services).catch((error) => console.error('Due work:', error));
+      mailSupportMessages(services).catch((error) => console.error('Mail to support:', error));
+    }, 60_000).unref();
     const prepared = options.prepare?.({ database, origin, signIn, secrets });
     server.on(
       'request',

@@ -14,6 +14,7 @@ import type {
   RepositoryFile,
   RunnerPolicy,
   SkillParameters,
+  SupportMessage,
   TaskEvent,
   ToolStep,
   Website,
@@ -276,6 +277,20 @@ export interface Tables {
     diagnostics: Json<SupportDiagnostics | null>;
     reference: string | null;
     created_at: Time;
+  };
+  support_messages: {
+    id: Generated<string>;
+    user_id: string | null;
+    request_id: string;
+    email: string;
+    category: SupportMessage['category'];
+    message: string;
+    attachments: Json<SupportMessage['attachments']>;
+    diagnostics: Json<SupportDiagnostics | null>;
+    created_at: Time;
+    mailed_at: Date | null;
+    mail_tries: Generated<number>;
+    mail_due: Time;
   };
   task_events: {
     id: Generated<string>;

@@ -17,6 +17,7 @@ import {
   runRequests,
   scheduleRequests,
   skillRequests,
+  supportRequests,
   teamRequests,
   websiteAgentRequests,
   websiteRepositoryRequests,
@@ -42,6 +43,7 @@ import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositori
 import { runRoutes } from './runs.ts';
 import { scheduleRoutes } from './schedules.ts';
 import { skillRoutes } from './skills.ts';
+import { supportRoutes } from './support.ts';
 import { teamRoutes } from './team.ts';
 import { websiteAgentRoutes } from './website-agents.ts';
 import { gitHubRoutes, websiteSourceRoutes } from './website-source.ts';
@@ -77,6 +79,7 @@ export const ROUTES = [
   ...family(attemptRequests, attemptRoutes),
   ...family(appOperationRequests, appOperationRoutes),
   ...family(problemReportRequests, problemReportRoutes),
+  ...family(supportRequests, supportRoutes),
   ...family(websiteSourceRequests, websiteSourceRoutes),
   ...family(gitHubRequests, gitHubRoutes),
 ];

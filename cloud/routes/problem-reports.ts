@@ -1,11 +1,11 @@
 import type { problemReportRequests } from '../../shared/cloud/index.ts';
-import { sanitizeSupportDiagnostics } from '../../shared/support-diagnostics.ts';
 import { assertAsked } from '../agent-workflow/index.ts';
 import type { Database } from '../database/index.ts';
-import { notFound, Refusal } from '../http/refusal.ts';
+import { notFound } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { dismissReport, prepareReport, reportsOf, sendReport } from '../problem-reports/index.ts';
 import { signedIn } from '../rights/index.ts';
+import { checkedDiagnostics } from '../support/index.ts';
 
 /** Reports are the person's own, also in the conversation of an Action, which others read too. */
 export const problemReportRoutes: Routes<typeof problemReportRequests> = {
@@ -22,7 +22,7 @@ export const problemReportRoutes: Routes<typeof problemReportRequests> = {
 
   send: signedIn(async ({ database, user, parts, body: { version, diagnostics } }) => {
     const place = { userId: user.id, chatId: parts.chat, reportId: parts.report };
-    const content = { version, diagnostics: checked(diagnostics) };
+    const content = { version, diagnostics: checkedDiagnostics(diagnostics) };
     return { status: 'sent' as const, reference: await sendReport(database, place, content) };
   }),
 
@@ -45,12 +45,4 @@ async function writtenIn(
     .where((chat) => chat.or([chat('user_id', '=', userId), chat('task_id', 'is not', null)]))
     .executeTakeFirst();
   if (!chat) throw notFound('conversation');
-}
-
-function checked(diagnostics: unknown) {
-  try {
-    return sanitizeSupportDiagnostics(diagnostics);
-  } catch {
-    throw new Refusal(400, 'The report’s diagnostics are not complete.');
-  }
 }

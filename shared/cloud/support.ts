@@ -1,0 +1,48 @@
+import { z } from 'zod';
+import { request } from './request.ts';
+
+const MiB = 1024 * 1024;
+export const LARGEST_ATTACHMENT = 2 * MiB;
+export const MOST_ATTACHMENTS = 3;
+
+export const supportCategories = ['bug', 'idea', 'question', 'other'] as const;
+
+const attachment = z.strictObject({
+  type: z.enum(['image/png', 'image/jpeg', 'text/plain']),
+  /** In Base64. */
+  data: z
+    .string()
+    .min(4)
+    .max(Math.ceil(LARGEST_ATTACHMENT / 3) * 4)
+    .regex(/^[A-Za-z0-9+/]+={0,2}$/),
+});
+export type SupportAttachment = z.infer<typeof attachment>;
+
+const supportMessage = z.strictObject({
+  /** One for each draft: sent again, it is the same message. */
+  requestId: z.uuid(),
+  email: z.string().trim().max(254).pipe(z.email()),
+  message: z.string().trim().min(1).max(10_000),
+  category: z.enum(supportCategories),
+  attachments: z.array(attachment).max(MOST_ATTACHMENTS),
+  diagnostics: z.unknown().optional(),
+});
+export type SupportMessage = z.infer<typeof supportMessage>;
+
+export const supportRequests = {
+  submit: request('POST', '/api/support', {
+    body: supportMessage,
+    answer: z.object({ status: z.literal('sent'), reference: z.string() }),
+    maxBytes: 9 * MiB,
+  }),
+};
+
+/** A message that the desktop app keeps until the service has it, as the window sees it. */
+export interface LocalSupportSubmission {
+  id: string;
+  path: string;
+  status: 'pending' | 'sent' | 'rejected' | 'unknown';
+  reference: string | undefined;
+  /** In milliseconds. */
+  recorded: number;
+}
