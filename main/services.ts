@@ -26,10 +26,12 @@ import {
   createIdentity,
   createRegistration,
   createSignInClient,
+  keepsSecrets,
   keptInMemory,
   systemSecrets,
 } from './sign-in/index.ts';
 import { createState } from './state.ts';
+import { SupportOutbox } from './support-outbox/index.ts';
 import { createTaskTick, runNextTask } from './task-runner/index.ts';
 import { createTerminals } from './terminals/index.ts';
 import { createUpdates } from './updates/index.ts';
@@ -178,6 +180,15 @@ export function createServices(place: Place) {
     publish: (update) => push(state.window?.webContents, 'onUpdateEvent', update),
   });
 
+  const supportOutbox = new SupportOutbox({
+    // Messages for one cloud service are none of another's business.
+    root: profileFile(join('support-outbox', hashOf(apiOrigin))),
+    secrets: safeStorage,
+    usable: () => keepsSecrets(safeStorage),
+    supportActor: () => identity.supportActor(),
+    post: (path, body) => cloudCall(path, 'POST', body),
+  });
+
   const personalServices: PersonalServices = {
     cancelProviderLogin: aiTools.cancelProviderLogin,
     resetTerminals: () => terminals.reset(),
@@ -198,7 +209,10 @@ export function createServices(place: Place) {
     clearActionNotices: actionNotices.clear,
     clearProviderSessions: () => aiTools.clearProviderSessions(),
     signedOut: holdsNothing,
-    reconcileSupport: holdsNothing,
+    reconcileSupport() {
+      if (identity.supportActor() && supportOutbox.usable())
+        supportOutbox.reconcile().catch(() => diagnostics.record('request-failed'));
+    },
     sendKeptReplies() {
       chatRuns.sendKeptReplies();
       waitingEdits.sendWaitingEdits();
@@ -214,6 +228,7 @@ export function createServices(place: Place) {
     api: cloudCall,
     identity: state,
     supportActor: identity.supportActor,
+    outbox: supportOutbox,
     record: diagnostics.record,
     verifyOwnerPreparation: notBuilt,
     prepareWebsiteWorkspace: (identity, options) =>

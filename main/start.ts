@@ -77,4 +77,6 @@ async function open({ platform, packaged, servesBrowser, profileFile }: Place, s
   await appWindow.start();
   if (servesBrowser) void platform.browserBridge.start().catch(() => {});
   updates.start();
+  const resending = setInterval(services.personalServices.reconcileSupport, 30_000).unref();
+  app.once('will-quit', () => clearInterval(resending));
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { chatRequests, type NewMessage, runRequests } from '../../shared/cloud/index.ts';
 import { type CloudCall, tell } from '../cloud-call/index.ts';
-import { CloudRequestError } from '../errors/index.ts';
+import { isFinalRefusal } from '../errors/index.ts';
 import { createRepetition } from '../repetition/index.ts';
 import type { AppState } from '../state.ts';
 import { type BegunReply, createReplyFile, type ReplyFile, readReplyFile } from './reply-file.ts';
@@ -34,10 +34,6 @@ interface Waiting {
   /** While it is being sent. */
   sending?: Promise<boolean>;
 }
-
-const PASSING = [401, 408, 425, 429];
-const isRefusal = (error: unknown) =>
-  error instanceof CloudRequestError && error.status < 500 && !PASSING.includes(error.status);
 
 /**
  * Every reply lies on this computer until the cloud has it. What the cloud has not taken, and what was being
@@ -91,7 +87,7 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
       }
     } catch (error) {
       // Its conversation is gone, or closed to the person. The next start asks once more.
-      if (isRefusal(error)) waiting.delete(file);
+      if (isFinalRefusal(error)) waiting.delete(file);
       return false;
     }
     waiting.delete(file);

@@ -22,6 +22,13 @@ export class CloudRequestError extends Error {
   }
 }
 
+/** Statuses that say "not now" rather than "no". */
+const PASSING = [401, 408, 425, 429];
+
+/** Whether the cloud has refused for good: sending the same again would change nothing. */
+export const isFinalRefusal = (error: unknown): error is CloudRequestError =>
+  error instanceof CloudRequestError && error.status < 500 && !PASSING.includes(error.status);
+
 /** Its message is a whole sentence that the AI model and the person may read unchanged. */
 export class SafeToolError extends Error {}
 

@@ -18,7 +18,7 @@ export const atomicLink = (link: string, target: string, signal?: AbortSignal) =
   takePlace(link, (made) => symlink(target, made), signal);
 
 /** Replaces a private file without a wait, where the process may end next or two writes must keep their order. */
-export function atomicFileSync(target: string, content: string) {
+export function atomicFileSync(target: string, content: string | Uint8Array) {
   const made = besides(target);
   try {
     writeFileSync(made, content, OWN);

@@ -1,5 +1,5 @@
 export { createAuthStorage } from './auth-storage.ts';
 export { createIdentity } from './identity.ts';
 export { createRegistration, registrationIntent } from './registration.ts';
-export { keptInMemory, systemSecrets } from './secrets.ts';
+export { keepsSecrets, keptInMemory, systemSecrets } from './secrets.ts';
 export { createSignInClient } from './sign-in-client.ts';

@@ -15,3 +15,9 @@ export const systemSecrets = (
 
 /** For a storage that never reaches the disk: it also works where the system keeps no secrets. */
 export const keptInMemory: Secrets = { seal: (text) => text, open: (sealed) => sealed };
+
+/** Whether nobody can read them on the disk: some Linux systems have no keyring, and then the key lies open. */
+export const keepsSecrets = (
+  storage: Pick<SafeStorage, 'isEncryptionAvailable'> &
+    Partial<Pick<SafeStorage, 'getSelectedStorageBackend'>>,
+) => storage.isEncryptionAvailable() && storage.getSelectedStorageBackend?.() !== 'basic_text';

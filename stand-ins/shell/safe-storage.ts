@@ -11,19 +11,24 @@ const TAG_BYTES = 16;
 const KEY_FILE = 'shell-key';
 const ENTRY = ['application', 'trellane-development'];
 
-let known: Buffer | undefined;
+let known: { key: Buffer; isSafe: boolean } | undefined;
 
 /** Seals texts with a key that the system keeps; without a session to ask, the key lies in the profile. */
-export const safeStorage: Pick<SafeStorage, 'encryptString' | 'decryptString'> = {
+export const safeStorage: Pick<
+  SafeStorage,
+  'isEncryptionAvailable' | 'getSelectedStorageBackend' | 'encryptString' | 'decryptString'
+> = {
+  isEncryptionAvailable: () => true,
+  getSelectedStorageBackend: () => (sealing().isSafe ? 'gnome_libsecret' : 'basic_text'),
   encryptString(text) {
     const nonce = randomBytes(NONCE_BYTES);
-    const cipher = createCipheriv('aes-256-gcm', sealingKey(), nonce);
+    const cipher = createCipheriv('aes-256-gcm', sealing().key, nonce);
     const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
     return Buffer.concat([nonce, cipher.getAuthTag(), sealed]);
   },
   decryptString(sealed) {
     const nonce = sealed.subarray(0, NONCE_BYTES);
-    const cipher = createDecipheriv('aes-256-gcm', sealingKey(), nonce, {
+    const cipher = createDecipheriv('aes-256-gcm', sealing().key, nonce, {
       authTagLength: TAG_BYTES,
     });
     cipher.setAuthTag(sealed.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
@@ -32,8 +37,11 @@ export const safeStorage: Pick<SafeStorage, 'encryptString' | 'decryptString'> =
   },
 };
 
-function sealingKey(): Buffer {
-  known ??= systemKey() ?? fileKey();
+function sealing() {
+  if (!known) {
+    const key = systemKey();
+    known = key ? { key, isSafe: true } : { key: fileKey(), isSafe: false };
+  }
   return known;
 }
 

@@ -1,0 +1,1 @@
+export { SupportOutbox } from './outbox.ts';
