@@ -40,9 +40,7 @@ const NOT_BUILT: Record<string, string> = {
   connector_propose_binding: '',
   connector_status: '',
   trellane_hosting_browser: 'start observe click prepare install verify finish',
-  trellane_hosting_check: 'refresh-inventory recheck-adm',
-  trellane_hosting_discovery:
-    'guide status observe capabilities prepare-wordpress verify-wordpress finish',
+  trellane_hosting_check: 'recheck-adm',
   trellane_local_runtime: '',
   trellane_onboarding:
     'enroll-study clone-status clone-start clone-resume workflow-status workflow-start workflow-resume verify-preparation',
