@@ -59,7 +59,7 @@ test('a person finds everything where they left it', async () => {
   await focused.fill('');
   await page.keyboard.press('Meta+Shift+|');
   await choose(page, 'Hostings');
-  await page.getByRole('heading', { name: 'Hostings' }).waitFor();
+  await page.getByRole('heading', { name: 'Hostings' }).first().waitFor();
   const left = [
     'New conversation',
     'Contact form sends no mail',

@@ -19,6 +19,7 @@ import {
   runRequests,
   scheduleRequests,
   skillRequests,
+  supportRequests,
   teamRequests,
   websiteAgentRequests,
   websiteRepositoryRequests,
@@ -570,6 +571,7 @@ describe('a person without the right is refused', () => {
       ...Object.values(accountRequests),
       appOperationRequests.list,
       registrationRequests.options,
+      supportRequests.submit,
       workspaceRequests.list,
       workspaceRequests.create,
     ];
