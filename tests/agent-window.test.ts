@@ -32,6 +32,10 @@ afterAll(async () => {
   await cloud?.close();
 });
 
+/** Of the conversation on screen; those of other tabs stay in the page. */
+const field = (page: Page) =>
+  page.locator('.surface[data-shown]').last().getByLabel('Message Trellane');
+
 async function opened(prepare?: (page: Page) => Promise<unknown>) {
   const window = await openWindow(browser, cloud);
   const { page } = window;
@@ -79,7 +83,7 @@ test('a created user’s password waits through a reload, and not for the next p
   notices.clear();
   await card.waitFor({ state: 'detached' });
   await page.reload();
-  await page.getByLabel('Message Trellane').first().waitFor();
+  await field(page).waitFor();
   expect(await card.count()).toBe(0);
 });
 
@@ -87,14 +91,17 @@ type Shown = { showNotices: (notices: object[]) => void };
 
 test('an agent’s wish counts for its own person, and starts one study for each reply', async () => {
   const page = await opened();
-  await page.getByLabel('Message Trellane').first().fill('Study this website');
+  await field(page).fill('Study this website');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Stop response' }).waitFor();
-  const [{ id: incidentId, chat_id: chatId } = { id: '', chat_id: '' }] = await cloud.database
-    .selectFrom('messages')
-    .select(['id', 'chat_id'])
-    .where('content', '=', 'Study this website')
-    .execute();
+  const message = () =>
+    cloud.database
+      .selectFrom('messages')
+      .select(['id', 'chat_id'])
+      .where('content', '=', 'Study this website')
+      .executeTakeFirst();
+  await expect.poll(message).toBeDefined();
+  const { id: incidentId, chat_id: chatId } = (await message()) ?? {};
   const ask = (detail: object) =>
     page.evaluate(
       (action) => window.dispatchEvent(new CustomEvent('trellane:app-action', { detail: action })),
