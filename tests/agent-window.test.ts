@@ -141,4 +141,20 @@ test('an agent’s wish counts for its own person, and starts one study for each
   await page.getByRole('button', { name: 'Back to conversation' }).click();
   await ask({ kind: 'chat-open', chat: { id: randomUUID() } });
   await page.getByText('The destination could not be refreshed.', { exact: false }).waitFor();
+
+  // An exploration begins in its own conversation, with the first message said.
+  const exploration = { workspace_id: org, user_id: userId, title: 'Explore websites' };
+  const { id } = await cloud.database
+    .insertInto('chats')
+    .values(exploration)
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  await ask({
+    kind: 'exploration-start',
+    runId: randomUUID(),
+    chatId: id,
+    sourceChatId: undefined,
+  });
+  await page.getByRole('tab', { name: 'Explore websites', selected: true }).waitFor();
+  await page.getByRole('button', { name: 'Stop response' }).waitFor();
 });

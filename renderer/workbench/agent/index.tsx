@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { Chat } from '../../../shared/cloud/index.ts';
-import { queueDiscoveryLaunch } from '../../chat/index.tsx';
+import { openHostingDiscovery } from '../../chat/index.tsx';
 import { t } from '../../language/index.ts';
 import {
   type AppActionDetail,
@@ -63,8 +63,11 @@ export function AgentActions(props: AgentActionsProps) {
         return;
       case 'exploration-start':
         if (!isId(action.runId) || !isId(action.chatId)) return;
-        queueDiscoveryLaunch(action.orgId, action.chatId);
-        return raise({ ...action, kind: 'chat-open', chat: { id: action.chatId } });
+        openHostingDiscovery(action.orgId, action, true).then(
+          () => raise({ ...action, kind: 'chat-open', chat: { id: action.chatId } }),
+          () => {},
+        );
+        return;
     }
     // An agent steers the screen only while the person looks at its conversation.
     if (action.sourceChatId && action.sourceChatId !== shownChatId) return;
