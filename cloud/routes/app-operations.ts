@@ -17,6 +17,7 @@ import type { Route, Routes } from '../http/route.ts';
 import { inWorkspace, signedIn } from '../rights/index.ts';
 import { createSkill } from '../skills/index.ts';
 import { asRequest } from './as-request.ts';
+import { HOSTING_OPERATIONS } from './hosting-operations.ts';
 import { contentIn, skillRoutes } from './skills.ts';
 
 const { siteId: _siteId, changeNote, ...skillContent } = skillRequests.create.body.shape;
@@ -86,6 +87,7 @@ const SKILL_OPERATIONS = {
 
 const OPERATIONS: Readonly<Record<string, AppOperation>> = {
   ...SERVICE_OPERATIONS,
+  ...HOSTING_OPERATIONS,
   ...SKILL_OPERATIONS,
 };
 

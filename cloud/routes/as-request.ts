@@ -11,6 +11,7 @@ interface Asking {
 
 interface Sent<Row extends CloudRequest> {
   site?: string;
+  hosting?: string;
   skill?: string;
   schedule?: string;
   agent?: string;

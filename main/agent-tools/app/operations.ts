@@ -1,9 +1,10 @@
 import { z } from 'zod';
-import { appOperationRequests } from '../../../shared/cloud/index.ts';
+import { appOperationRequests, explorationRequests } from '../../../shared/cloud/index.ts';
 import { isObject, type JsonObject } from '../../../shared/parsed.ts';
 import { ask } from '../../cloud-call/index.ts';
 import type { AgentToolOptions } from '../options.ts';
 import { appTool } from './app-tool.ts';
+import { startExploration } from './hosting-check.ts';
 
 export const capabilitiesTool = appTool(
   'trellane_app_capabilities',
@@ -42,6 +43,15 @@ export const operationTool = appTool(
       body: { ...asked, data, sourceChatId, incidentId },
     });
     appAction({ kind: 'refresh', orgId });
+
+    if (asked.operation === 'hosting.inventory.refresh' && asked.resourceId) {
+      const { runId } = Object(answer.result) as { runId?: unknown };
+      if (answer.state !== 'succeeded' || typeof runId !== 'string') return answer;
+      const place = { org: orgId, hosting: asked.resourceId };
+      const begun = await ask(api, explorationRequests.begin, { ...place, body: {} });
+      const startsAfterThisResponse = startExploration(options, orgId, begun, begun.status);
+      return { ...answer, startsAfterThisResponse };
+    }
 
     const { id } = Object(answer.result) as { id?: unknown };
     const waits =
