@@ -1,12 +1,18 @@
+import type { KnownModels } from '../shared/cloud/index.ts';
+import type { AiSelection } from '../shared/runs/index.ts';
 import type { Database } from './database/index.ts';
 
 /** A computer is registered by asking for work. */
 export async function noteComputer(
   database: Database,
   owner: { workspaceId: string; userId: string },
-  { deviceId, deviceName }: { deviceId: string; deviceName: string },
+  {
+    deviceId,
+    deviceName,
+    models = {},
+  }: { deviceId: string; deviceName: string; models?: KnownModels | undefined },
 ) {
-  const seen = { name: deviceName, seen_at: new Date() };
+  const seen = { name: deviceName, seen_at: new Date(), models: JSON.stringify(models) };
   await database
     .insertInto('runner_devices')
     .values({
@@ -29,6 +35,7 @@ export interface Computer {
   device_id: string;
   name: string;
   seen_at: Date;
+  models: KnownModels;
 }
 
 /**
@@ -38,7 +45,7 @@ export interface Computer {
 export const computersOf = (database: Database, workspaceId: string): Promise<Computer[]> =>
   database
     .selectFrom('runner_devices')
-    .select(['user_id', 'device_id', 'name'])
+    .select(['user_id', 'device_id', 'name', 'models'])
     .select(({ fn, selectFrom }) =>
       fn<Date>('greatest', [
         'runner_devices.seen_at',
@@ -53,5 +60,9 @@ export const computersOf = (database: Database, workspaceId: string): Promise<Co
     .orderBy('name')
     .orderBy('device_id')
     .execute();
+
+/** Its AI tool is connected and offers the model, as far as the computer has told. */
+export const hasModel = ({ models }: Computer, { provider, model }: AiSelection) =>
+  models[provider]?.includes(model) ?? true;
 
 export const isOnline = ({ seen_at }: Computer, now: Date) => +now - +seen_at < ONLINE;

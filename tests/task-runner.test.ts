@@ -82,6 +82,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
         }),
         startTurn: (turn: ProviderRunOptions) => adapters[turn.selection.provider].startTurn(turn),
         status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),
+        knownModels: () => ({}),
       },
     };
     return { next: () => runNextTask(options), stop: () => owner.abort() };

@@ -1,6 +1,10 @@
 import { sql } from 'kysely';
 import { z } from 'zod';
-import { type attemptRequests, UNCHANGED_SOURCE } from '../../shared/cloud/index.ts';
+import {
+  type attemptRequests,
+  MODEL_UNAVAILABLE,
+  UNCHANGED_SOURCE,
+} from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -221,7 +225,8 @@ async function propose(
 
 /**
  * A stopped attempt keeps its Action in the backlog; a failed one says why, and waits for a person. Where there was
- * nothing to mend in a prepared change, it is brought to the website once more.
+ * nothing to mend in a prepared change, it is brought to the website once more. The rounds of a website's agent go to
+ * the next of its runners when this one lacks the AI for them.
  */
 export const failAttempt = (
   database: Database,
@@ -232,6 +237,11 @@ export const failAttempt = (
     const task = await endAttempt(open, attempt);
     if (error === UNCHANGED_SOURCE && task.delivery?.artifact) {
       await changeTask(open, task, { phase: 'execute', waiting: true }, { kind: 'unchanged' });
+      return;
+    }
+    if (error === MODEL_UNAVAILABLE && task.phase === 'generate' && task.source.kind === 'agent') {
+      const anew = { status: 'queued', waiting: true, user_id: null, device_id: null } as const;
+      await changeTask(open, task, anew, { kind: 'stopped', note: error });
       return;
     }
     await changeTask(

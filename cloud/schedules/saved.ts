@@ -100,18 +100,19 @@ export const saveSchedule = (
       };
       if (saved.cadence === 'once' && !startAt && !known?.next_due)
         throw new Refusal(400, 'Choose when this runs.');
-      const first = startAt
-        ? new Date(startAt)
-        : (known?.next_due ?? afterOneInterval(recurrence, new Date()));
+      const now = new Date();
+      const planned = known && enabled ? nextWhenActive(known, now) : known?.next_due;
+      const first = startAt ? new Date(startAt) : (planned ?? afterOneInterval(recurrence, now));
       const keepsPace =
-        known?.next_due &&
+        known &&
+        planned &&
         !startAt &&
         known.cadence === recurrence.cadence &&
         known.interval_hours === recurrence.interval_hours &&
         known.timezone === recurrence.timezone;
       const fields = {
         ...recurrence,
-        ...(!keepsPace && { starts_at: first, next_due: first }),
+        ...(keepsPace ? { next_due: planned } : { starts_at: first, next_due: first }),
         skill_id: target.kind === 'skill' ? target.id : null,
         task_id: target.kind === 'task' ? target.id : null,
         status: enabled ? ('active' as const) : ('paused' as const),
@@ -169,25 +170,28 @@ export async function actOnSchedule(
             throw new Refusal(409, 'This Action is already queued or in progress.');
           return null;
         case 'pause':
-        case 'resume': {
-          const missed = schedule.next_due && schedule.next_due < now;
+        case 'resume':
           await open
             .updateTable('schedules')
             .set({
               status: action === 'pause' ? 'paused' : 'active',
               revision: revision + 1,
               last_error: null,
-              // What was due while it was paused is not made up for, unless it was to run only once.
-              ...(action === 'resume' &&
-                missed && { next_due: nextRun(schedule, now) ?? schedule.next_due }),
+              ...(action === 'resume' && { next_due: nextWhenActive(schedule, now) }),
             })
             .where('id', '=', id)
             .execute();
           return null;
-        }
       }
     }),
   );
+}
+
+/** What was due while it was paused is not made up for, unless it was to run only once. */
+function nextWhenActive(schedule: Row<'schedules'>, now: Date) {
+  const { status, next_due } = schedule;
+  const isMissed = status === 'paused' && next_due && next_due < now;
+  return isMissed ? (nextRun(schedule, now) ?? next_due) : next_due;
 }
 
 async function lockedSchedule(

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   attemptRequests,
+  MODEL_UNAVAILABLE,
   scheduleRequests,
   type WorkflowSchedule,
   websiteAgentRequests,
@@ -86,8 +87,9 @@ const listed = async () =>
 const lookAt = (time: string | Date) =>
   startDueWork({ database: cloud.database, gitHubFolder: tmpdir() }, new Date(time));
 const tasks = () => cloud.database.selectFrom('tasks').selectAll().orderBy('created_at').execute();
-const claim = async (person: Pick<Person, 'ask'>, deviceId: string) => {
-  const body = { deviceId, deviceName: 'Computer', capabilities: ['agent-source'] };
+const claim = async (person: Pick<Person, 'ask'>, deviceId: string, codex = ['m', 'theirs']) => {
+  const models = { codex };
+  const body = { deviceId, deviceName: 'Computer', capabilities: ['agent-source'], models };
   return (await person.ask(attemptRequests.claim, { org, body })).task;
 };
 
@@ -124,6 +126,12 @@ test('work that can’t be ordered is told, and its schedule goes on', async () 
     last_error: 'This website is disabled.',
     next_due: '2030-03-02T09:00:00.000Z',
   });
+});
+
+test('what was due while a schedule was paused is not made up for, however it is resumed', async () => {
+  const { id } = await save({ startAt: '2020-03-01T09:00:00Z', enabled: false });
+  const { next_due } = await save({ id, revision: 1 });
+  expect(Date.parse(next_due ?? '')).toBeGreaterThan(Date.now());
 });
 
 test('a request that comes again after its answer got lost does nothing more', async () => {
@@ -167,24 +175,33 @@ test('whoever may only look changes no schedule and no agent', async () => {
   expect(schedules).toMatchObject([{ id, can_manage: false }]);
 });
 
-test('an agent’s work goes to the first of its runners whose computer is on', async () => {
+/** Set up on the website, to run on the owner's laptop and else on the colleague's desk. */
+async function securityAgent() {
   const place = { org, site, agent: 'agent-security' };
   const me = (await owner.ask(websiteAgentRequests.ofWebsite, place)).currentUserId;
-  const runnerPolicy = {
-    runners: [
-      { userId: me, deviceId: laptop, selection },
-      { userId: colleague.user.id, deviceId: desk, selection: { ...selection, model: 'theirs' } },
-    ],
-    excludedUserIds: [],
+  const wishes = {
+    connected: true,
+    parameters: {},
+    additionalContext: 'Shop.',
+    runnerPolicy: {
+      runners: [
+        { userId: me, deviceId: laptop, selection },
+        { userId: colleague.user.id, deviceId: desk, selection: { ...selection, model: 'theirs' } },
+      ],
+      excludedUserIds: [] as string[],
+    },
+    executionSetup: { deviceId: laptop, cadence: 'weekly' as const, timezone: 'UTC' },
   };
-  const executionSetup = { deviceId: laptop, cadence: 'weekly' as const, timezone: 'UTC' };
-  const body = { revision: 0, connected: true, parameters: {}, additionalContext: 'Shop.' };
-  await owner.ask(websiteAgentRequests.save, {
-    ...place,
-    body: { ...body, runnerPolicy, executionSetup },
-  });
+  const save = (revision: number, changes: object = {}) =>
+    owner.ask(websiteAgentRequests.save, { ...place, body: { revision, ...wishes, ...changes } });
+  await save(0);
   const run = (requestId = randomUUID()) =>
     owner.ask(websiteAgentRequests.run, { ...place, body: { revision: 1, requestId, selection } });
+  return { place, wishes, save, run };
+}
+
+test('an agent’s work goes to the first of its runners whose computer is on', async () => {
+  const { place, run } = await securityAgent();
   const instance = async () =>
     (await owner.ask(websiteAgentRequests.ofWebsite, place)).instances[0];
 
@@ -209,6 +226,40 @@ test('an agent’s work goes to the first of its runners whose computer is on', 
   const second = await run();
   expect(await claim(colleague, desk)).toBeNull();
   expect(await claim(owner, laptop)).toMatchObject({ id: second.id });
+});
+
+test('an agent’s work passes by a runner without the AI for it, and waits while nobody has it', async () => {
+  const { run } = await securityAgent();
+  const { id } = await run();
+  expect(await claim(colleague, desk, [])).toBeNull();
+  // The owner's AI account has ended, which their computer only sees with the work in hand.
+  const attempt = (await claim(owner, laptop))?.attempt ?? '';
+  const body = { attempt, error: MODEL_UNAVAILABLE, canceled: false };
+  await owner.ask(attemptRequests.fail, { org, task: id, body });
+  expect(await claim(owner, laptop, [])).toBeNull();
+  expect(await tasks()).toMatchObject([{ status: 'queued', waiting: true, user_id: null }]);
+  expect(await claim(colleague, desk)).toMatchObject({ id, selection: { model: 'theirs' } });
+});
+
+test('an agent’s waiting work follows its settings, which leave its schedule on unless they change it', async () => {
+  const { place, wishes, save, run } = await securityAgent();
+  await owner.ask(websiteAgentRequests.activate, {
+    ...place,
+    body: { revision: 1, enabled: true },
+  });
+  await save(2, { additionalContext: 'Bread first.' });
+  const { instances } = await owner.ask(websiteAgentRequests.ofWebsite, place);
+  expect(instances).toMatchObject([{ enabled: true, additional_context: 'Bread first.' }]);
+
+  await claim(colleague, desk);
+  await run();
+  await lookAt(new Date());
+  expect(await tasks()).toMatchObject([{ user_id: colleague.user.id }]);
+  const excludedUserIds = [colleague.user.id];
+  await save(3, { runnerPolicy: { ...wishes.runnerPolicy, excludedUserIds } });
+  expect(await claim(colleague, desk)).toBeNull();
+  await save(4, { runnerPolicy: null, executionSetup: null });
+  expect(await tasks()).toMatchObject([{ waiting: false, status: 'declined' }]);
 });
 
 test('an agent runs after one interval once it is enabled, and no more when it is disconnected', async () => {

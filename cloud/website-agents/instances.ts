@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { z } from 'zod';
 import type { AgentCatalog, AgentInstance, savedAgent } from '../../shared/cloud/index.ts';
 import { answeredOnce } from '../answered-once.ts';
@@ -129,7 +130,7 @@ export const saveAgent = (database: Database, place: Place, saved: z.infer<typeo
       .onConflict((conflict) => conflict.columns(['site_id', 'agent_id']).doUpdateSet(fields))
       .returning('id')
       .executeTakeFirstOrThrow();
-    if (!connected) await endWork(open, id);
+    if (!connected || setup === null) await endWork(open, id);
     if (setup === undefined) return;
     const schedule = await open
       .selectFrom('schedules')
@@ -147,7 +148,7 @@ export const saveAgent = (database: Database, place: Place, saved: z.infer<typeo
       device_id: setup.deviceId,
     };
     const isSame =
-      JSON.stringify(known?.runner_policy) === JSON.stringify(policy) &&
+      isDeepStrictEqual(known?.runner_policy, policy) &&
       Object.entries(recurrence).every(([name, value]) => schedule?.[name as 'cadence'] === value);
     if (schedule && isSame) return;
     const paused = { ...recurrence, status: 'paused' as const, next_due: null, last_error: null };
@@ -167,7 +168,7 @@ export const saveAgent = (database: Database, place: Place, saved: z.infer<typeo
         .execute();
   });
 
-/** A website that gives up an agent gets no more runs of it, not even those that still wait. */
+/** Without the agent, or anybody who runs it, a website gets no more runs, not even those that still wait. */
 async function endWork(open: Database, siteAgentId: string) {
   await open
     .updateTable('schedules')

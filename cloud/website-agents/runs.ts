@@ -1,6 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { RunnerPolicy } from '../../shared/cloud/index.ts';
 import { assess } from '../actions/index.ts';
-import { type Computer, computersOf, isOnline } from '../computers.ts';
+import { type Computer, computersOf, hasModel, isOnline } from '../computers.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
@@ -28,8 +29,8 @@ export async function runAgent(open: Database, siteAgentId: string): Promise<str
 }
 
 /**
- * Gives each agent's waiting work to the first of its runners whose computer is on. Work whose runner has gone away
- * before it began goes to the next, and waits for all of them when nobody is there.
+ * Gives each agent's waiting work to the first of its runners whose computer is on and has its AI model. Until it has
+ * begun, it follows whatever changes there, and waits for all of them when nobody is there.
  */
 export async function assignAgentRuns(database: Database, now: Date) {
   const waiting = await database
@@ -38,18 +39,22 @@ export async function assignAgentRuns(database: Database, now: Date) {
     .innerJoin('schedules', 'schedules.id', 'schedule_id')
     .innerJoin('site_agents', 'site_agents.id', 'site_agent_id')
     .innerJoin('websites', 'websites.id', 'tasks.site_id')
-    .select(['tasks.id', 'tasks.workspace_id', 'tasks.user_id', 'tasks.device_id'])
+    .select(['tasks.id', 'tasks.workspace_id'])
+    .select(['tasks.user_id', 'tasks.device_id', 'tasks.selection'])
     .select(['websites.id as site_id', 'hosting_id', 'runner_policy'])
     .where('waiting', '=', true)
     .execute();
   const computers = new Map<string, Computer[]>();
   for (const task of waiting) {
-    const { workspace_id, user_id, device_id, runner_policy } = task;
+    const { workspace_id, runner_policy, user_id, device_id, selection } = task;
     const known = computers.get(workspace_id) ?? (await computersOf(database, workspace_id));
     computers.set(workspace_id, known);
     const online = known.filter((computer) => isOnline(computer, now));
-    if (online.some((one) => one.user_id === user_id && one.device_id === device_id)) continue;
     const runner = runner_policy && (await firstRunner(database, task, runner_policy, online));
+    const isAssigned = runner
+      ? isDeepStrictEqual(runner, { userId: user_id, deviceId: device_id, selection })
+      : !user_id;
+    if (isAssigned) continue;
     await database
       .updateTable('tasks')
       .set({
@@ -74,11 +79,14 @@ async function firstRunner(
   online: readonly Computer[],
 ) {
   for (const runner of runners) {
-    const { userId, deviceId } = runner;
-    const isOn = online.some(
-      ({ user_id, device_id }) => user_id === userId && device_id === deviceId,
+    const { userId, deviceId, selection } = runner;
+    const isReady = online.some(
+      (computer) =>
+        computer.user_id === userId &&
+        computer.device_id === deviceId &&
+        hasModel(computer, selection),
     );
-    if (!isOn || excludedUserIds.includes(userId)) continue;
+    if (!isReady || excludedUserIds.includes(userId)) continue;
     const access = await readAccess(database, workspace_id, userId);
     if (access && atLeast(access.toSite({ id: site_id, hosting_id }), 'operate')) return runner;
   }

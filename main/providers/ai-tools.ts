@@ -4,6 +4,7 @@ import { createClaude } from './claude/index.ts';
 import { createCodex } from './codex/index.ts';
 import { type ConnectionsOptions, createProviderConnections } from './connections.ts';
 import { createProviderQuestions } from './interactions.ts';
+import { createKnownModels } from './known-models.ts';
 import { createProcessRecord } from './left-behind.ts';
 import { createToolPrograms } from './programs.ts';
 import type { PermissionSettings } from './questions/index.ts';
@@ -32,6 +33,7 @@ export function createAiTools(options: AiToolsOptions) {
     'claude-code': createClaude(parts),
     codex,
   };
+  const { status, knownModels } = createKnownModels(adapters);
   const startTurn: StartTurn = (turn) => adapters[turn.selection.provider].startTurn(turn);
 
   return {
@@ -42,8 +44,9 @@ export function createAiTools(options: AiToolsOptions) {
     endLeftBehind: record.endLeftBehind,
     startTurn,
     openCodex: codex.openCodex,
-    status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),
-    providers: () => Promise.all([adapters['claude-code'].status(), adapters.codex.status()]),
+    status,
+    knownModels,
+    providers: () => Promise.all([status('claude-code'), status('codex')]),
   };
 }
 export type AiTools = ReturnType<typeof createAiTools>;
@@ -53,6 +56,7 @@ export type AgentTools = Pick<
   AiTools,
   | 'startTurn'
   | 'status'
+  | 'knownModels'
   | 'providerInteraction'
   | 'retainPermissionScope'
   | 'getProviderSession'

@@ -12,7 +12,7 @@ type TaskResult = { idle: true } | { id: string; finished: true } | { id: string
 
 /** Takes one Action that waits for this computer and carries it out. Fails only while it holds none. */
 export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResult> {
-  const { api, orgId, siteId, assessmentId, root, signal } = options;
+  const { api, orgId, siteId, assessmentId, root, signal, aiTools } = options;
   signal.throwIfAborted();
   const deviceId = await studyDevice(root);
   if (!assessmentId) pollSkillSources(api, orgId, siteId);
@@ -23,6 +23,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
       deviceId,
       capabilities: ['agent-source'],
       deviceName: hostname().slice(0, 200) || 'Desktop',
+      models: aiTools.knownModels(),
       ...(assessmentId && { assessmentId }),
       ...(siteId && { siteId }),
     },

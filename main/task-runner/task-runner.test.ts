@@ -83,6 +83,7 @@ async function attempt({
     aiTools: {
       ...createProviderSessions(),
       status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
+      knownModels: () => ({ codex: [] }),
       async startTurn(turn: ProviderRunOptions) {
         turns.push(turn);
         const words = says.shift() ?? REPORT;

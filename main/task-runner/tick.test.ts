@@ -26,6 +26,7 @@ function desktop(task: object | null) {
     },
     aiTools: {
       status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
+      knownModels() {},
       getProviderSession() {},
       retainProviderSession() {},
       forgetProviderSession() {},

@@ -1,4 +1,4 @@
-import { attemptRequests } from '../../shared/cloud/index.ts';
+import { attemptRequests, MODEL_UNAVAILABLE } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, tell } from '../cloud-call/index.ts';
 import { type Attempt, LONG_REQUEST, targetOf } from './attempt.ts';
@@ -83,9 +83,7 @@ async function usableTool({ options, task, signal }: Attempt): Promise<AiSelecti
   const tool = selection && (await options.aiTools.status(selection.provider, signal));
   signal.throwIfAborted();
   if (!tool?.connected || !tool.models.some(({ id }) => id === selection?.model))
-    throw new Error(
-      'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.',
-    );
+    throw new Error(MODEL_UNAVAILABLE);
   return selection as AiSelection;
 }
 

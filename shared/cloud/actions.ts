@@ -252,7 +252,15 @@ export const actionRequests = {
 /** Why an attempt fails that was to prepare a change and has changed nothing. */
 export const UNCHANGED_SOURCE = 'Local preparation produced no source changes.';
 
+/** Why an attempt fails whose computer lacks the AI tool or the model of its Action. */
+export const MODEL_UNAVAILABLE =
+  'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.';
+
 const attempt = z.string().max(128);
+
+/** Of the AI tools on a computer. One that is not connected has none, one not asked yet is left out. */
+const knownModels = z.partialRecord(providerId, z.array(z.string()));
+export type KnownModels = z.infer<typeof knownModels>;
 
 /** What the task runner of a desktop does, from the claim to the end of an attempt. */
 export const attemptRequests = {
@@ -261,6 +269,7 @@ export const attemptRequests = {
       deviceId: id,
       capabilities: z.array(z.string()),
       deviceName: z.string().max(200),
+      models: knownModels.optional(),
       /** Exactly this assessment, or nothing. */
       assessmentId: id.optional(),
       siteId: id.optional(),
