@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { appendFileSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { hostingRequests, websiteRequests } from '../shared/cloud/index.ts';
-import { PASSWORD_HOST } from '../shared/example-websites.ts';
+import { hostingRequests, SITEGROUND_PORT, websiteRequests } from '../shared/cloud/index.ts';
+import { exampleSitePath, PASSWORD_HOST } from '../shared/example-websites.ts';
 import { PASSWORD_ACCOUNT } from '../stand-ins/website-server/index.ts';
 import { hasSshServer, startServedWebsites } from './support/website-server.ts';
 
@@ -19,10 +21,10 @@ const hostingOf = async (name: string) => {
     .executeTakeFirstOrThrow();
   return { org: world.site.workspace_id, hosting: id, ssh: connection.ssh };
 };
-const add = async (name: string) => {
+const add = async (name: string, provider: 'manual' | 'siteground' = 'manual') => {
   const { person, site } = world;
   const org = site.workspace_id;
-  const body = { name, provider: 'manual' as const };
+  const body = { name, provider };
   const { id } = await person.ask(hostingRequests.create, { org, body });
   return { org, hosting: id };
 };
@@ -117,5 +119,53 @@ test.skipIf(!hasSshServer)(
     expect(await folder('/nowhere')).toMatchObject({ ok: false, error: expect.any(String) });
     expect(await folder(siteFolder)).toEqual({ ok: true, changed: false });
     expect(await person.send(hostingRequests.remove, place)).toMatchObject({ status: 409 });
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'a SiteGround website is added by its folder, once its server takes the imported key',
+  async () => {
+    const { person, server } = world;
+    const place = await add('Agency SiteGround', 'siteground');
+    const hostname = 'gb12.hosting.example';
+    const { home = '', username = '' } = server.servers[hostname] ?? {};
+    const connection = async () =>
+      (await person.ask(hostingRequests.connectionContext, place)).connection;
+    const createKey = async () => {
+      await person.ask(hostingRequests.createSiteGroundKey, place);
+      return (await connection()).siteground?.publicKey;
+    };
+    const publicKey = await createKey();
+    expect(await createKey()).toBe(publicKey);
+    await person.ask(hostingRequests.saveSiteGroundServer, {
+      ...place,
+      body: { hostname, username, port: SITEGROUND_PORT },
+    });
+    expect(await person.ask(hostingRequests.readIdentity, place)).toEqual({ ok: true });
+
+    const fingerprint = (await connection()).ssh?.pendingFingerprint ?? '';
+    const addWebsite = (trustServer: boolean) =>
+      person.ask(websiteRequests.create, {
+        org: place.org,
+        body: {
+          provider: 'siteground',
+          hostingId: place.hosting,
+          name: 'pinewooddental.example',
+          url: 'https://pinewooddental.example',
+          sitePath: exampleSitePath(home, 'pinewooddental.example'),
+          fingerprint,
+          trustServer,
+        },
+      });
+    expect(await addWebsite(true)).toMatchObject({ ok: false });
+    expect((await connection()).ssh?.fingerprint).toBeUndefined();
+    mkdirSync(join(home, '.ssh'), { recursive: true });
+    appendFileSync(join(home, '.ssh/authorized_keys'), `${publicKey}\n`);
+    expect(await addWebsite(false)).toMatchObject({ ok: false });
+    const added = await addWebsite(true);
+    expect(added).toMatchObject({ ok: true, status: 'verified' });
+    expect((await connection()).ssh?.fingerprint).toBe(fingerprint);
+    // A trusted server needs no second consent, and the same folder no second website.
+    expect(await addWebsite(false)).toMatchObject({ id: added.ok && added.id });
   },
 );

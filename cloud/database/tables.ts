@@ -80,7 +80,7 @@ export interface Tables {
     connection: Json<HostingConnection>;
     created_at: Time;
   };
-  hosting_secrets: { hosting_id: string; sealed: string };
+  hosting_secrets: { hosting_id: string; server_id: string | null; sealed: string };
   exploration_observations: {
     exploration_id: string;
     request_id: string;

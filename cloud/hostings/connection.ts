@@ -1,7 +1,7 @@
 import ssh2 from 'ssh2';
 import type { HostingConnection, ServerAddress, StepOutcome } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
-import { notFound, Refusal } from '../http/refusal.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
   identityOf,
@@ -13,10 +13,11 @@ import {
   serverSecretOf,
 } from '../website-server/index.ts';
 import { discoveryAfter } from './access-revision.ts';
+import { changeConnection } from './saved-connection.ts';
 
 type Ssh = NonNullable<HostingConnection['ssh']>;
 
-const KEY_NAME = 'Trellane by Brightfen';
+export const KEY_NAME = 'Trellane by Brightfen';
 const NO_ANSWER = 'No SSH server answers at this address. Check the address and the port.';
 const UNSURE =
   'Check the server’s identity with your host, and confirm it before Trellane signs in.';
@@ -43,7 +44,7 @@ export async function saveAccess(
   services.servers.endLapsed();
 }
 
-const newKey = () => ssh2.utils.generateKeyPairSync('ed25519', { comment: KEY_NAME });
+export const newKey = () => ssh2.utils.generateKeyPairSync('ed25519', { comment: KEY_NAME });
 
 /** Looks who answers at the saved address. The person decides whether it is the right server. */
 export async function readIdentity(services: Services, hostingId: string): Promise<StepOutcome> {
@@ -198,29 +199,17 @@ const connectionOf = async (database: Database, hostingId: string) =>
   )?.connection;
 
 /** Somebody else may have saved other access while a server was asked. */
-const isAt = (saved: Ssh | undefined, read: Ssh): saved is Ssh =>
+export const isAt = (saved: Ssh | undefined, read: ServerAddress): saved is Ssh =>
   saved?.hostname === read.hostname && saved.port === read.port && saved.username === read.username;
 const changedMeanwhile = () => new Refusal(409, CHANGED_IDENTITY);
 
 /** Changes what is known of the server as it stands now. */
-async function saveSsh(
+const saveSsh = (
   database: Database,
   hostingId: string,
   change: (saved: Ssh | undefined) => Ssh | undefined,
-) {
-  const found = await database
-    .selectFrom('hostings')
-    .select('connection')
-    .where('id', '=', hostingId)
-    .forUpdate()
-    .executeTakeFirst();
-  if (!found) throw notFound('hosting');
-  const ssh = change(found.connection.ssh);
-  const customDiscovery = discoveryAfter(found.connection.customDiscovery, ssh);
-  const connection = { ...found.connection, ssh, customDiscovery };
-  await database
-    .updateTable('hostings')
-    .set({ connection: JSON.stringify(connection) })
-    .where('id', '=', hostingId)
-    .execute();
-}
+) =>
+  changeConnection(database, hostingId, (connection) => {
+    const ssh = change(connection.ssh);
+    return { ...connection, ssh, customDiscovery: discoveryAfter(connection.customDiscovery, ssh) };
+  });

@@ -7,5 +7,6 @@ export {
   exploreServer,
 } from './explorations/index.ts';
 export { moveAndExplore, verifyAndExplore } from './explored-access.ts';
+export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
 export { addWebsite } from './websites.ts';
 export { verifyWordPress } from './wordpress.ts';

@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import type { websiteRequests } from '../../shared/cloud/index.ts';
+import type { SiteGroundWebsite, websiteRequests } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -8,7 +8,7 @@ import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite } from './known-website.ts';
 import { installed, look, signInOf } from './wordpress.ts';
 
-type NewWebsite = z.infer<typeof websiteRequests.create.body>;
+type NewWebsite = Exclude<z.infer<typeof websiteRequests.create.body>, SiteGroundWebsite>;
 
 /** Adds a website to the workspace, and answers its id or why there is none. */
 export async function addWebsite(
@@ -21,7 +21,11 @@ export async function addWebsite(
   if (!('customWebsiteId' in asked)) {
     const { name, url, serverId } = asked;
     return transaction(database, (open) =>
-      insert(open, { workspace_id: workspaceId, hosting_id: hostingId, name, url }, serverId),
+      insertWebsite(
+        open,
+        { workspace_id: workspaceId, hosting_id: hostingId, name, url },
+        serverId,
+      ),
     );
   }
   const hosting = await database
@@ -57,7 +61,7 @@ export async function addWebsite(
     const connection = { ...known?.connection, customWebsiteId: found.id };
     const verified = installed(wordpress, installation, { url, connection });
     if (!known)
-      return insert(
+      return insertWebsite(
         open,
         { workspace_id: workspaceId, hosting_id: hostingId, name: hostname, url, ...verified },
         found.serverId,
@@ -72,7 +76,7 @@ export async function addWebsite(
 }
 
 /** On the hosting's built-in server, where no other one is named. */
-async function insert(
+export async function insertWebsite(
   open: Database,
   website: { workspace_id: string; hosting_id: string; name: string; url: string },
   serverId: string | undefined,

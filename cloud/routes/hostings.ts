@@ -1,9 +1,11 @@
 import type { hostingRequests } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import {
+  createSiteGroundKey,
   moveAndExplore,
   readIdentity,
   saveAccess,
+  saveSiteGroundServer,
   verifyAndExplore,
   verifyWordPress,
 } from '../hostings/index.ts';
@@ -85,6 +87,15 @@ export const hostingRoutes: Routes<typeof hostingRequests> = {
   verifyWordPress: inWorkspace('edit', (request) =>
     verifyWordPress(request as Services, request.parts.hosting, request.body),
   ),
+
+  createSiteGroundKey: inWorkspace('edit', async (request) => {
+    await createSiteGroundKey(request as Services, request.parts.hosting);
+    return {};
+  }),
+  saveSiteGroundServer: inWorkspace('edit', async (request) => {
+    await saveSiteGroundServer(request as Services, request.parts.hosting, request.body);
+    return { ok: true };
+  }),
 
   rename: inWorkspace('edit', async ({ database, parts, body: { name } }) => {
     await database.updateTable('hostings').set({ name }).where('id', '=', parts.hosting).execute();

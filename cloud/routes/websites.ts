@@ -1,5 +1,5 @@
 import { REMOVE_WORD, type websiteRequests } from '../../shared/cloud/index.ts';
-import { addWebsite, setEnvironment, setFolder } from '../hostings/index.ts';
+import { addSiteGroundWebsite, addWebsite, setEnvironment, setFolder } from '../hostings/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { atLeast, inWorkspace } from '../rights/index.ts';
@@ -15,7 +15,9 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .where('workspace_id', '=', access.workspaceId)
       .executeTakeFirst();
     if (!hosting || !atLeast(access.toHosting(hosting.id), 'operate')) throw notFound('hosting');
-    const added = await addWebsite(request as Services, access.workspaceId, body);
+    const added = await ('provider' in body
+      ? addSiteGroundWebsite(request as Services, access.workspaceId, body)
+      : addWebsite(request as Services, access.workspaceId, body));
     if ('error' in added) return { ok: false as const, error: added.error };
     const site = await database
       .selectFrom('websites')

@@ -23,13 +23,18 @@ export interface ServerPlace {
   php: string;
 }
 
-type Sealed = { connection: Row<'hostings'>['connection']; sealed: string };
+type Saved = Pick<Row<'hostings'>, 'connection' | 'status'> &
+  Pick<Row<'hosting_secrets'>, 'sealed' | 'server_id'>;
 
-/** Nothing while no person has confirmed the server's identity. */
-function signInOf(secrets: Secrets, found: Sealed | undefined): ServerSignIn | undefined {
-  const { ssh } = found?.connection ?? {};
-  if (!found || !ssh?.fingerprint) return;
-  const { hostname, port, username, fingerprint } = ssh;
+/** Nothing while the server is not verified, or no person has confirmed its identity. */
+function signInOf(secrets: Secrets, found: Saved | undefined): ServerSignIn | undefined {
+  if (!found) return;
+  const { connection, status, server_id } = found;
+  const own = { ...connection.sitegroundAccess?.servers, ...connection.godaddy?.servers };
+  const access = server_id ? own[server_id] : connection.ssh;
+  const isVerified = server_id ? access?.verifiedAt : status === 'verified';
+  if (!isVerified || !access?.fingerprint) return;
+  const { hostname, port, username, fingerprint } = access;
   return {
     hostname,
     port,
@@ -47,15 +52,18 @@ export async function serverOfHosting(
   const found = await database
     .selectFrom('hostings')
     .innerJoin('hosting_secrets', 'hosting_id', 'hostings.id')
-    .select(['connection', 'sealed'])
+    .select(['connection', 'status', 'sealed', 'server_id'])
     .where('hostings.id', '=', hostingId)
-    .where('status', '=', 'verified')
+    .where('server_id', 'is', null)
     .executeTakeFirst();
   const signIn = signInOf(secrets, found);
   return signIn && { signIn, folder: '.', php: '' };
 }
 
-/** The verified server of a website; nothing while there is none that the service may sign in to. */
+/**
+ * The verified server of a website; nothing while there is none that the service may sign in to. A server's own access
+ * comes before its hosting's.
+ */
 export async function serverOf(
   { database, secrets }: { database: Database; secrets: Secrets },
   siteId: string,
@@ -63,16 +71,28 @@ export async function serverOf(
   const found = await database
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'websites.hosting_id')
-    .innerJoin('hosting_secrets', 'hosting_secrets.hosting_id', 'hostings.id')
+    .leftJoin('site_environments', 'site_environments.site_id', 'websites.id')
+    .innerJoin('hosting_secrets', (join) =>
+      join
+        .onRef('hosting_secrets.hosting_id', '=', 'hostings.id')
+        .on(({ or, eb, ref }) =>
+          or([
+            eb('hosting_secrets.server_id', 'is', null),
+            eb('hosting_secrets.server_id', '=', ref('site_environments.server_id')),
+          ]),
+        ),
+    )
     .select([
       'hostings.connection',
+      'hostings.status',
       'hosting_secrets.sealed',
+      'hosting_secrets.server_id',
       'websites.verification',
       'websites.connection as site',
     ])
     .where('websites.id', '=', siteId)
     .where('websites.status', '!=', 'disabled')
-    .where('hostings.status', '=', 'verified')
+    .orderBy('hosting_secrets.server_id', (order) => order.asc().nullsLast())
     .executeTakeFirst();
   const folder = found?.verification.sitePath;
   const signIn = signInOf(secrets, found);
@@ -81,7 +101,7 @@ export async function serverOf(
     : undefined;
 }
 
-/** What the service signs in to a hosting's server with. */
+/** What the service signs in with by a hosting's own access. */
 export async function serverSecretOf(
   { database, secrets }: { database: Database; secrets: Secrets },
   hostingId: string,
@@ -90,6 +110,7 @@ export async function serverSecretOf(
     .selectFrom('hosting_secrets')
     .select('sealed')
     .where('hosting_id', '=', hostingId)
+    .where('server_id', 'is', null)
     .executeTakeFirst();
   return found && secret.parse(JSON.parse(secrets.open(found.sealed)));
 }
@@ -98,12 +119,14 @@ export const saveServerSecret = (
   { database, secrets }: { database: Database; secrets: Secrets },
   hostingId: string,
   value: ServerSecret,
+  /** Of the one server that has its own access. */
+  serverId: string | null = null,
 ) => {
   const sealed = secrets.seal(JSON.stringify(value));
   return database
     .insertInto('hosting_secrets')
-    .values({ hosting_id: hostingId, sealed })
-    .onConflict((conflict) => conflict.column('hosting_id').doUpdateSet({ sealed }))
+    .values({ hosting_id: hostingId, server_id: serverId, sealed })
+    .onConflict((conflict) => conflict.columns(['hosting_id', 'server_id']).doUpdateSet({ sealed }))
     .execute();
 };
 

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { id, request, time } from './request.ts';
-import { sitePath, website } from './websites.ts';
+import { seenIdentity, sitePath, website } from './websites.ts';
 
 const hostingProvider = z.enum([
   'siteground',
@@ -51,10 +51,16 @@ export const foundWebsites = z.object({
   websites: z.array(websiteCandidate),
 });
 
-const trustedServer = z.object({
+/** Of one server, which has its own besides the hosting's. */
+const serverAccess = z.object({
+  hostname: z.string(),
+  username: z.string(),
+  port: z.number(),
+  publicKey: z.string(),
   fingerprint: z.string().optional(),
   verifiedAt: time.optional(),
 });
+const serverAccesses = z.object({ servers: z.record(z.string(), serverAccess) });
 
 /** How the service reaches a hosting. Members are absent until set up; none holds a secret. */
 const hostingConnection = z.object({
@@ -75,21 +81,9 @@ const hostingConnection = z.object({
     .optional(),
   admHostKeys: z.record(z.string(), z.unknown()).optional(),
   siteground: z.object({ publicKey: z.string() }).optional(),
-  sitegroundAccess: z
-    .object({
-      servers: z.record(
-        z.string(),
-        trustedServer.extend({
-          hostname: z.string(),
-          username: z.string(),
-          port: z.number(),
-          publicKey: z.string(),
-        }),
-      ),
-    })
-    .optional(),
+  sitegroundAccess: serverAccesses.optional(),
   sitegroundInventory: z.object({ websites: z.array(z.string()), observedAt: time }).optional(),
-  godaddy: z.object({ servers: z.record(z.string(), trustedServer) }).optional(),
+  godaddy: serverAccesses.optional(),
   ssh: z
     .object({
       hostname: z.string(),
@@ -136,6 +130,8 @@ export const serverAddress = z.strictObject({
     .regex(/^[^\s@:/-][^\s@:/]*$/, 'Enter the SSH username alone.'),
   port: z.int().min(1).max(65_535),
 });
+/** Where every SiteGround server answers. */
+export const SITEGROUND_PORT = 18_765;
 export type ServerAddress = z.infer<typeof serverAddress>;
 
 /** A step that may fail for reasons of the hosting's own, which the sentence names. */
@@ -143,9 +139,6 @@ export const stepOutcome = z.object({ ok: z.boolean(), error: z.string().optiona
 export type StepOutcome = z.infer<typeof stepOutcome>;
 /** The exploration that a step has begun, and the conversation that it is done in. */
 export const begunExploration = { chatId: id.optional(), runId: id.optional() };
-
-/** The server's identity as the person saw it, and whether they trust it from now on. */
-const seenIdentity = { fingerprint: z.string().max(100), trustServer: z.boolean() };
 
 export const hostingRequests = {
   connectionContext: request('GET', '/api/workspaces/{org}/hosting/{hosting}/connection-context', {
@@ -190,6 +183,13 @@ export const hostingRequests = {
     }),
     answer: stepOutcome,
   }),
+  /** Made once: asked again, it is the same. */
+  createSiteGroundKey: request('POST', '/api/workspaces/{org}/hosting/{hosting}/siteground-key'),
+  saveSiteGroundServer: request(
+    'POST',
+    '/api/workspaces/{org}/hosting/{hosting}/siteground-server',
+    { body: serverAddress.extend({ port: z.literal(SITEGROUND_PORT) }), answer: stepOutcome },
+  ),
   create: request('POST', '/api/workspaces/{org}/hosting', {
     body: z.strictObject({
       name: z.string().trim().min(1).max(120),

@@ -59,9 +59,24 @@ export const sitePath = z
 const hostingId = id;
 const name = z.string().trim().min(1).max(200);
 const url = z.url({ protocol: /^https?$/ }).max(2048);
+/** The server's identity as the person saw it, and whether they trust it from now on. */
+export const seenIdentity = { fingerprint: z.string().max(100), trustServer: z.boolean() };
+/** On the server where the person has imported the hosting's key. */
+const siteGroundWebsite = z.strictObject({
+  provider: z.literal('siteground'),
+  hostingId,
+  name,
+  url,
+  sitePath,
+  ...seenIdentity,
+  fingerprint: seenIdentity.fingerprint.nullable(),
+});
+export type SiteGroundWebsite = z.infer<typeof siteGroundWebsite>;
+
 /** Found on a server, or told by a person. */
 const newWebsite = z.union([
   z.strictObject({ hostingId, customWebsiteId: z.string().max(64) }),
+  siteGroundWebsite,
   z.strictObject({ hostingId, serverId: id.optional(), name, url }),
 ]);
 

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { SITEGROUND_PORT } from '../../shared/cloud/index.ts';
 import {
   EXAMPLE_HOSTINGS,
   exampleSitePath,
@@ -99,7 +100,7 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
   }
   const servers: Record<string, SshAccess> = {};
   const closing: (() => unknown)[] = [() => web.close()];
-  for (const { hostname } of EXAMPLE_HOSTINGS) {
+  for (const { hostname, provider } of EXAMPLE_HOSTINGS) {
     const home = homeOf(hostname);
     const { port, close, ...access } = await startSshServer({
       folder: join(folder, 'servers', hostname),
@@ -110,6 +111,7 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
     closing.push(close);
     servers[hostname] = access;
     names[`${hostname}:22`] = `127.0.0.1:${port}`;
+    if (provider === 'siteground') names[`${hostname}:${SITEGROUND_PORT}`] = `127.0.0.1:${port}`;
     writeCurlSettings(home, authority.authority, names, hosts);
     const own = await startWebServer({
       ...authority,

@@ -1,0 +1,24 @@
+import type { HostingConnection } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import { notFound } from '../http/refusal.ts';
+
+/** Changes what is known of a hosting as it stands now. The caller's transaction holds it until then. */
+export async function changeConnection(
+  database: Database,
+  hostingId: string,
+  change: (saved: HostingConnection) => HostingConnection | Promise<HostingConnection>,
+) {
+  const found = await database
+    .selectFrom('hostings')
+    .select('connection')
+    .where('id', '=', hostingId)
+    .forUpdate()
+    .executeTakeFirst();
+  if (!found) throw notFound('hosting');
+  const connection = await change(found.connection);
+  await database
+    .updateTable('hostings')
+    .set({ connection: JSON.stringify(connection) })
+    .where('id', '=', hostingId)
+    .execute();
+}

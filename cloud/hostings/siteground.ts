@@ -1,0 +1,91 @@
+import ssh2 from 'ssh2';
+import type { ServerAddress, SiteGroundWebsite } from '../../shared/cloud/index.ts';
+import { transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import { saveServerSecret, serverSecretOf } from '../website-server/index.ts';
+import { isAt, KEY_NAME, newKey, verifyServer } from './connection.ts';
+import { changeConnection } from './saved-connection.ts';
+import { insertWebsite } from './websites.ts';
+import { installed, look, signInOf } from './wordpress.ts';
+
+/** Makes the key that a person imports at SiteGround. It stays the same: it may be in use there. */
+export const createSiteGroundKey = ({ database, ...services }: Services, hostingId: string) =>
+  transaction(database, (open) =>
+    changeConnection(open, hostingId, async (connection) => {
+      if (connection.siteground) return connection;
+      const within = { ...services, database: open };
+      const saved = await serverSecretOf(within, hostingId);
+      if (saved && 'privateKey' in saved)
+        return { ...connection, siteground: { publicKey: publicKeyOf(saved.privateKey) } };
+      const key = newKey();
+      await saveServerSecret(within, hostingId, { privateKey: key.private });
+      return { ...connection, siteground: { publicKey: key.public } };
+    }),
+  );
+
+function publicKeyOf(privateKey: string) {
+  const key = ssh2.utils.parseKey(privateKey);
+  if (key instanceof Error) throw key;
+  return `${key.type} ${key.getPublicSSH().toString('base64')} ${KEY_NAME}`;
+}
+
+/** Where SiteGround has told the person to sign in with the imported key. */
+export async function saveSiteGroundServer(
+  { database, servers }: Services,
+  hostingId: string,
+  server: ServerAddress,
+) {
+  await transaction(database, (open) =>
+    changeConnection(open, hostingId, ({ ssh, ...connection }) => {
+      const { siteground } = connection;
+      if (!siteground) throw new Refusal(409, 'Create this hosting’s access key first.');
+      const access = { ...server, method: 'trellane-key', ...siteground } as const;
+      return { ...connection, ssh: isAt(ssh, server) ? ssh : access };
+    }),
+  );
+  servers.endLapsed();
+}
+
+/** Adds the WordPress in the folder that a person names. Its server is trusted once it has let Trellane in. */
+export async function addSiteGroundWebsite(
+  services: Services,
+  workspaceId: string,
+  asked: SiteGroundWebsite,
+): Promise<{ id: string } | { error: string }> {
+  const { hostingId, name, url, sitePath, trustServer } = asked;
+  const seen = { fingerprint: asked.fingerprint ?? '', trustServer };
+  const { ok, error = '' } = await verifyServer(services, hostingId, seen);
+  const signIn = ok && (await signInOf(services, hostingId, seen));
+  if (!signIn) return { error };
+  const installation = { sitePath, phpBinary: 'php' };
+  const wordpress = await look(services, signIn, installation);
+  if ('problem' in wordpress) return { error: wordpress.problem };
+  const verified = installed(wordpress, installation, { url });
+  return transaction(services.database, async (open) => {
+    // Pressed twice, or by two people at once.
+    await open
+      .selectFrom('hostings')
+      .select('id')
+      .where('id', '=', hostingId)
+      .forUpdate()
+      .execute();
+    const known = await open
+      .selectFrom('websites')
+      .select(['id', 'status'])
+      .where('hosting_id', '=', hostingId)
+      .where(({ or, eb, ref }) =>
+        or([eb('url', '=', url), eb(ref('connection', '->>').key('sitePath'), '=', sitePath)]),
+      )
+      .executeTakeFirst();
+    if (!known)
+      return insertWebsite(
+        open,
+        { workspace_id: workspaceId, hosting_id: hostingId, name, url, ...verified },
+        undefined,
+      );
+    if (known.status !== 'disabled')
+      await open.updateTable('websites').set(verified).where('id', '=', known.id).execute();
+    return { id: known.id };
+  });
+}

@@ -1,0 +1,73 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { saveServerSecret, serverOf } from './place.ts';
+
+let cloud: TestCloud;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+});
+afterAll(() => cloud.close());
+
+test('a website is reached by its server’s own access, and by the hosting’s where that has none', async () => {
+  const { database } = cloud;
+  const insert = async <Table extends 'workspaces' | 'hostings' | 'hosting_servers' | 'websites'>(
+    table: Table,
+    values: object,
+  ) => {
+    const { id } = await database
+      .insertInto(table)
+      .values(values as never)
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    return String(id);
+  };
+  const workspace_id = await insert('workspaces', { name: 'Studio' });
+  const hosting_id = await insert('hostings', {
+    workspace_id,
+    name: 'Account',
+    provider: 'siteground',
+    status: 'verified',
+  });
+  const access = { port: 22, username: 'site', publicKey: 'key', fingerprint: 'SHA256:known' };
+  const siteOn = async (server: string) => {
+    const server_id = await insert('hosting_servers', { hosting_id, name: server, status: '' });
+    const site_id = await insert('websites', {
+      workspace_id,
+      hosting_id,
+      name: server,
+      url: `https://${server}`,
+      verification: JSON.stringify({ sitePath: '/site' }),
+    });
+    await database
+      .insertInto('site_environments')
+      .values({ site_id, server_id, environment: 'production' })
+      .execute();
+    return { site_id, server_id };
+  };
+  const [first, second, third] = [await siteOn('one'), await siteOn('two'), await siteOn('three')];
+  const own = { ...access, hostname: 'own', verifiedAt: new Date().toISOString() };
+  const connection = {
+    ssh: { ...access, hostname: 'shared', method: 'trellane-key' },
+    sitegroundAccess: {
+      servers: { [second.server_id]: own, [third.server_id]: { ...own, verifiedAt: undefined } },
+    },
+  };
+  await database
+    .updateTable('hostings')
+    .set({ connection: JSON.stringify(connection) })
+    .execute();
+  for (const server_id of [null, second.server_id, third.server_id])
+    await saveServerSecret(cloud, hosting_id, { password: server_id ?? 'shared' }, server_id);
+
+  const signInOf = async ({ site_id }: { site_id: string }) =>
+    (await serverOf(cloud, site_id))?.signIn;
+  expect(await signInOf(first)).toMatchObject({
+    hostname: 'shared',
+    secret: { password: 'shared' },
+  });
+  expect(await signInOf(second)).toMatchObject({
+    hostname: 'own',
+    secret: { password: second.server_id },
+  });
+  expect(await signInOf(third)).toBeUndefined();
+});
