@@ -16,12 +16,14 @@ import { NotBuilt } from '../not-built.tsx';
 import { ResourceSharing } from '../sharing/index.tsx';
 import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { HostingInventory } from './hosting-inventory.tsx';
-import { verifiesServerAccessManually } from './kinds.ts';
+import { HostingServers } from './hosting-servers.tsx';
+import { isGoDaddy, verifiesServerAccessManually } from './kinds.ts';
 import { ManualSteps } from './manual-steps.tsx';
+import { SiteGroundSetup } from './siteground-setup.tsx';
 import { useConnection } from './use-connection.ts';
 
 type ConnectionPanelProps = { hosting: Hosting; section: string | undefined };
-type Tab = 'websites' | 'connection';
+type Tab = 'websites' | 'connection' | 'servers';
 
 /** How one hosting is connected, and what lies on it. */
 export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
@@ -34,6 +36,7 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
   const { context, busy, setBusy, error, setError, notice, run, reload } = connection;
   const [isRemoving, setRemoving] = useState(false);
   const removeButton = useRef<HTMLButtonElement>(null);
+  const isSiteGround = hosting.provider === 'siteground';
   const mayShare = data.role === 'owner' || data.role === 'admin';
 
   async function remove() {
@@ -70,7 +73,14 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
             {t('websites.HostingConnectionWebsitesDomains')}
           </TabsTrigger>
           <TabsTrigger value="connection" disabled={busy !== ''}>
-            {t('websites.HostingConnectionConnection')}
+            {t(
+              isSiteGround || isGoDaddy(hosting)
+                ? 'websites.HostingConnectionManualSetup'
+                : 'websites.HostingConnectionConnection',
+            )}
+          </TabsTrigger>
+          <TabsTrigger value="servers" disabled={busy !== ''}>
+            {t('websites.HostingConnectionServers')}
           </TabsTrigger>
         </TabsList>
         <TabsContent value="websites" className="flex flex-col gap-6 pt-4">
@@ -94,9 +104,13 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
             ))}
           {context && (
             <>
-              {verifiesServerAccessManually(hosting) ? (
+              {isSiteGround && (
+                <SiteGroundSetup hosting={hosting} {...connection} context={context} />
+              )}
+              {verifiesServerAccessManually(hosting) && (
                 <ManualSteps hosting={hosting} {...connection} context={context} />
-              ) : (
+              )}
+              {hosting.provider === 'adm-tools' && (
                 <NotBuilt screen="The connection of this provider" />
               )}
               {notice && (
@@ -124,6 +138,9 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
               </footer>
             </>
           )}
+        </TabsContent>
+        <TabsContent value="servers" className="pt-4">
+          <HostingServers hosting={hosting} onSetUp={() => setTab('connection')} />
         </TabsContent>
       </Tabs>
       {isRemoving && (

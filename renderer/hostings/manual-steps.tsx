@@ -4,6 +4,7 @@ import { type Hosting, hostingRequests, websiteRequests } from '../../shared/clo
 import { ask } from '../cloud/index.ts';
 import { Button, Checkbox, Label, SelectField, Textarea, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { copyPublicKey } from './copy-public-key.ts';
 import {
   addsWebsitesByAddress,
   isCustomServerHosting,
@@ -212,7 +213,7 @@ function PublicKey({ publicKey, busy, setError }: StepProps & { publicKey: strin
 
   async function copy() {
     try {
-      await (window.trellane?.copyPublicKey(publicKey) ?? navigator.clipboard.writeText(publicKey));
+      await copyPublicKey(publicKey);
       setCopied(true);
     } catch {
       setError(t('websites.HostingConnectionSelectAndCopyThePublicKey'));

@@ -41,6 +41,19 @@ export function useConnection(hostingId: string, tab: string) {
     const own = ++reading.current;
     const answer = await ask(hostingRequests.connectionContext, place);
     if (reading.current === own) setContext(answer);
+    return answer;
+  }
+
+  /** SiteGround's steps begin with a key, which is made for whoever comes to them. */
+  async function prepareKey({ host, connection }: ConnectionContext) {
+    if (tab !== 'connection' || host.provider !== 'siteground' || connection.siteground) return;
+    setBusy('Preparing access key');
+    try {
+      await ask(hostingRequests.createSiteGroundKey, place);
+      await read();
+    } finally {
+      setBusy('');
+    }
   }
 
   async function reload() {
@@ -49,7 +62,9 @@ export function useConnection(hostingId: string, tab: string) {
   }
 
   const load = useEffectEvent(() =>
-    read().catch(() => setError(t('websites.HostingConnectionConnectionDetailsCouldNotBeLoaded'))),
+    read()
+      .then(prepareKey)
+      .catch(() => setError(t('websites.HostingConnectionConnectionDetailsCouldNotBeLoaded'))),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: each tab shows what is so by now
   useEffect(() => {

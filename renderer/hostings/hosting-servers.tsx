@@ -1,0 +1,70 @@
+import type { Hosting } from '../../shared/cloud/index.ts';
+import { Button, formatDateTime } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useWorkspace } from '../window/index.ts';
+import { hostingInventory } from './inventory.ts';
+import { serverAccessStatus } from './server-access-status.ts';
+
+/** The servers of one hosting, each with how Trellane gets in. */
+export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp: () => void }) {
+  const t = useT();
+  const { data } = useWorkspace();
+  const accounts = hostingInventory(hosting, data).filter(({ servers }) => servers.length);
+  const verified = new Set(
+    data.sites.filter(({ status }) => status === 'verified').map(({ id }) => id),
+  );
+  const used = new Set(
+    data.site_environments
+      .filter(({ site_id }) => verified.has(site_id))
+      .map(({ server_id }) => server_id),
+  );
+  return (
+    <section
+      aria-label={t('websites.HostingServersHostingServers')}
+      className="flex flex-col items-start gap-4"
+    >
+      {!accounts.length && (
+        <p className="text-muted">{t('websites.HostingServersServerAccessIsNotEstablishedYet')}</p>
+      )}
+      {accounts.map(({ id, name: account, servers }) => (
+        <div key={id} className="w-full">
+          {accounts.length > 1 && <h4 className="text-strong">{account}</h4>}
+          <ul className="action-rows">
+            {servers.map((server) => {
+              const access = hosting.connection.sitegroundAccess?.servers[server.id];
+              const name = access?.hostname ?? server.name;
+              const { label, checkedAt } = serverAccessStatus(hosting, server.id, {
+                isAlone: servers.length === 1,
+                isUsed: used.has(server.id),
+              });
+              return (
+                <li key={server.id}>
+                  <div className="min-w-0">
+                    {(accounts.length === 1 || name !== account) && (
+                      <p className="truncate text-strong">{name}</p>
+                    )}
+                    <p>{t(label)}</p>
+                    {access && (
+                      <p className="text-muted text-small">
+                        {t('websites.HostingServersTrellaneSSHKey')} {access.username}{' '}
+                        {t('websites.HostingServersPort')} {access.port}
+                      </p>
+                    )}
+                    {checkedAt && (
+                      <p className="text-muted text-small">
+                        {t('websites.HostingServersChecked')} {formatDateTime(checkedAt)}
+                      </p>
+                    )}
+                  </div>
+                </li>
+              );
+            })}
+          </ul>
+        </div>
+      ))}
+      <Button variant="outline" onClick={onSetUp}>
+        {t('websites.HostingServersSetUpOrReconnectServer')}
+      </Button>
+    </section>
+  );
+}

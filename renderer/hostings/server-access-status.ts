@@ -1,0 +1,31 @@
+import type { Hosting } from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { isCustomServerHosting } from './kinds.ts';
+
+/** How far Trellane has got into one server of a hosting. */
+export function serverAccessStatus(
+  hosting: Hosting,
+  serverId: string,
+  server: {
+    /** The account has no other. */
+    isAlone: boolean;
+    /** A website there works. */
+    isUsed: boolean;
+  },
+): { label: LabelKey; checkedAt?: string | undefined } {
+  const { sitegroundAccess, ssh } = hosting.connection;
+  const access = sitegroundAccess?.servers[serverId];
+  if (access?.verifiedAt)
+    return {
+      label: 'websites.hostinginventoryConnectionEstablished',
+      checkedAt: access.verifiedAt,
+    };
+  if (isCustomServerHosting(hosting) && server.isAlone && ssh?.verifiedAt)
+    return { label: 'websites.hostinginventoryServerAccessVerified', checkedAt: ssh.verifiedAt };
+  if (server.isUsed) return { label: 'websites.hostinginventoryWebsiteAccessVerified' };
+  return {
+    label: access
+      ? 'websites.hostinginventoryKeyPreparedServerAccessNotVerified'
+      : 'websites.hostinginventoryServerAccessNotVerified',
+  };
+}
