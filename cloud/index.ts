@@ -35,6 +35,7 @@ try {
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     extensionFolder: fileURLToPath(new URL('../browser-extension', import.meta.url)),
     deliver,
+    isRegistrationOpen: env.TRELLANE_OPEN_REGISTRATION === '1',
     gitFolder,
     gitHubFolder,
     keyFile: join(folder, 'server-access-key'),

@@ -30,6 +30,8 @@ export interface CloudOptions {
   /** The folder of the packed browser extension. */
   extensionFolder: string;
   deliver: DeliverMail;
+  /** Lets anybody make an account. Without it, only who is invited can. */
+  isRegistrationOpen?: boolean;
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
   /** Where the repositories lie that the service keeps in GitHub's place. */
@@ -64,14 +66,15 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     });
     const { port } = server.address() as AddressInfo;
     const origin = options.origin ?? `http://localhost:${port}`;
-    const signIn = createSignIn({ database, origin, secret });
-    const { deliver, gitFolder, gitHubFolder } = options;
+    const { deliver, isRegistrationOpen = false, gitFolder, gitHubFolder } = options;
+    const signIn = createSignIn({ database, origin, secret, deliver, isRegistrationOpen });
     const secrets = secretsWithKeyIn(options.keyFile);
     const servers = new WebsiteServers({ database, secrets, origin, user: signIn.user });
     const services: Services = {
       database,
       origin,
       deliver,
+      isRegistrationOpen,
       gitFolder,
       gitHubFolder,
       secrets,

@@ -174,6 +174,7 @@ async function startCloud() {
       ...process.env,
       ...example?.environment,
       PORT: String(CLOUD_PORT),
+      TRELLANE_OPEN_REGISTRATION: '1',
       TRELLANE_CLOUD_DATA: join(workFolder, 'cloud'),
       ...(example && { TRELLANE_EXAMPLE_SERVERS: example.servers }),
     },

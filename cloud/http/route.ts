@@ -16,6 +16,8 @@ export interface Services {
   /** Those that the service keeps in GitHub's place. */
   gitHubFolder: string;
   secrets: Secrets;
+  /** Anybody may make an account, not only who is invited. */
+  isRegistrationOpen: boolean;
   servers: Pick<WebsiteServers, 'endRun' | 'endLapsed' | 'run'>;
 }
 

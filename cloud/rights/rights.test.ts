@@ -17,6 +17,7 @@ import {
   REMOVE_WORD,
   registrationRequests,
   runRequests,
+  SITEGROUND_PORT,
   scheduleRequests,
   skillRequests,
   supportRequests,
@@ -359,6 +360,12 @@ const HOSTING_CASES: readonly Case[] = [
     { org, hosting, body: { server, method: 'trellane-key' } },
   ),
   refusal(hostingRequests.readIdentity, ownerOnly, ofHosting),
+  refusal(hostingRequests.createSiteGroundKey, ownerOnly, ofHosting),
+  refusal(hostingRequests.createSiteGroundKey, { reviewer: 403 }, { org, hosting }),
+  refusal(hostingRequests.saveSiteGroundServer, ownerOnly, {
+    ...ofHosting,
+    body: { ...server, port: SITEGROUND_PORT },
+  }),
   refusal(hostingRequests.verifyServer, ownerOnly, { ...ofHosting, body: seen }),
   refusal(hostingRequests.moveServer, ownerOnly, { ...ofHosting, body: { server } }),
   refusal(hostingRequests.verifyWordPress, ownerOnly, {
@@ -572,6 +579,7 @@ describe('a person without the right is refused', () => {
       appOperationRequests.list,
       registrationRequests.options,
       supportRequests.submit,
+      registrationRequests.state,
       workspaceRequests.list,
       workspaceRequests.create,
     ];

@@ -87,6 +87,8 @@ async function useUp(open: Database, { id }: Invitation, userId: string): Promis
     .returning('id')
     .executeTakeFirst();
   if (!used) throw unusable();
+  // The link came to that address.
+  await open.updateTable('users').set({ email_verified: true }).where('id', '=', userId).execute();
 }
 
 const RANKS: readonly WorkspaceRole[] = ['reviewer', 'editor', 'support', 'admin', 'owner'];

@@ -3,10 +3,20 @@ import type { registrationRequests } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
+import { firstWorkspace } from '../new-workspace.ts';
 import { anyone, readAccess, signedIn, visibleSite } from '../rights/index.ts';
 
 export const registrationRoutes: Routes<typeof registrationRequests> = {
-  options: anyone(async () => ({ enabled: false })),
+  options: anyone(async ({ isRegistrationOpen }) => ({ enabled: isRegistrationOpen })),
+
+  state: signedIn(async ({ database, user }) => {
+    const { email_verified } = await database
+      .selectFrom('users')
+      .select('email_verified')
+      .where('id', '=', user.id)
+      .executeTakeFirstOrThrow();
+    return { workspaceId: await firstWorkspace(database, user), emailVerified: email_verified };
+  }),
 
   makeHandoff: signedIn(async ({ database, user, body: { workspaceId, siteId } }) => {
     const access = await readAccess(database, workspaceId, user.id);

@@ -1,6 +1,7 @@
 import type { workspaceRequests } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import type { Routes } from '../http/route.ts';
+import { createWorkspace } from '../new-workspace.ts';
 import { inWorkspace, signedIn } from '../rights/index.ts';
 import { readSnapshot } from '../snapshot.ts';
 
@@ -36,18 +37,7 @@ export const workspaceRoutes: Routes<typeof workspaceRequests> = {
   }),
 
   create: signedIn(({ database, user, body: { name } }) =>
-    transaction(database, async (open) => {
-      const workspace = await open
-        .insertInto('workspaces')
-        .values({ name })
-        .returning('id')
-        .executeTakeFirstOrThrow();
-      await open
-        .insertInto('members')
-        .values({ workspace_id: workspace.id, user_id: user.id, role: 'owner' })
-        .execute();
-      return workspace;
-    }),
+    transaction(database, (open) => createWorkspace(open, name, user.id)),
   ),
 
   snapshot: inWorkspace('see', ({ database, user, access }) =>

@@ -1,22 +1,35 @@
 import { betterAuth } from 'better-auth';
-import { getIP } from 'better-auth/api';
+import { APIError, getIP } from 'better-auth/api';
 import { SIGN_IN_PATHS, type User } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { openInvitation } from '../invitations.ts';
+import type { DeliverMail } from '../mail.ts';
 import { desktopSignIns } from './desktop.ts';
 import { GuessLimit } from './guesses.ts';
 
 /** The address that a request really came from; set by the server. */
 export const CLIENT_ADDRESS = 'x-trellane-client-address';
 
+const INVITATION = 'x-trellane-invite';
+const NO_MAIL = 'The verification email could not be sent. Try again in a moment.';
+
+const VERIFICATION_LIFE = 24 * 60 * 60;
 const SESSION_LIFE = 30 * 24 * 60 * 60;
 
 export type SignIn = ReturnType<typeof createSignIn>;
 
+interface SignInOptions {
+  database: Database;
+  origin: string;
+  secret: string;
+  deliver: DeliverMail;
+  isRegistrationOpen: boolean;
+}
+
 /** Accounts with e-mail address and password, and their sessions. */
-export function createSignIn(options: { database: Database; origin: string; secret: string }) {
-  const { database, origin, secret } = options;
+export function createSignIn(options: SignInOptions) {
+  const { database, origin, secret, deliver, isRegistrationOpen } = options;
   const service = betterAuth({
     baseURL: origin,
     secret,
@@ -29,6 +42,20 @@ export function createSignIn(options: { database: Database; origin: string; secr
       requireEmailVerification: false,
       minPasswordLength: 12,
       maxPasswordLength: 128,
+    },
+    emailVerification: {
+      sendOnSignUp: true,
+      expiresIn: VERIFICATION_LIFE,
+      async sendVerificationEmail({ user, url }, request) {
+        // An invitation has proved the address, and an account that the service makes itself needs no proof.
+        if (!request || request.headers.get(INVITATION)) return;
+        const delivery = await deliver({
+          to: user.email,
+          subject: 'Verify your email address for Trellane',
+          text: `Open this link within a day to verify your email address and set up Trellane:\n\n${url}\n`,
+        });
+        if (delivery === 'failed') throw new APIError('SERVICE_UNAVAILABLE', { message: NO_MAIL });
+      },
     },
     session: {
       expiresIn: SESSION_LIFE,
@@ -126,7 +153,11 @@ export function createSignIn(options: { database: Database; origin: string; secr
     async handle(request: Request): Promise<Response> {
       const path = new URL(request.url).pathname;
       if (!OPEN_PATHS.includes(path)) throw new Refusal(404, 'This request does not exist.');
-      if (path === SIGN_IN_PATHS.signUp) await checkInvitation(database, request.clone());
+      if (
+        path === SIGN_IN_PATHS.signUp &&
+        !(isRegistrationOpen && !request.headers.get(INVITATION))
+      )
+        await checkInvitation(database, request.clone());
       // The library takes a session that it could not read for none.
       if (path === SIGN_IN_PATHS.transfer && !(await user(request.headers)))
         throw new Refusal(401, 'Sign in to continue.');
@@ -154,9 +185,9 @@ const OPEN_PATHS: readonly string[] = Object.values(SIGN_IN_PATHS).filter((path)
 
 const userOf = ({ id, email, name }: User): User => ({ id, email, name });
 
-/** Accounts are made by invitation only, and for the invited address only. */
+/** An invitation makes an account for the invited address only. */
 async function checkInvitation(database: Database, request: Request): Promise<void> {
-  const invitation = await openInvitation(database, request.headers.get('x-trellane-invite') ?? '');
+  const invitation = await openInvitation(database, request.headers.get(INVITATION) ?? '');
   const { email } = await request.json().catch(() => ({}));
   if (!invitation || String(email).toLowerCase() !== invitation.email)
     throw new Refusal(403, 'Creating an account needs an invitation to this e-mail address.');
@@ -164,6 +195,8 @@ async function checkInvitation(database: Database, request: Request): Promise<vo
 
 /** The session's token stays in the cookie, and a failure reads like every other one of the service. */
 async function inOwnWords(response: Response): Promise<Response> {
+  // A link from a mail leads on to a page.
+  if (response.headers.has('location')) return response;
   const answer = await response.json().catch(() => null);
   const headers = new Headers(response.headers);
   headers.delete('content-length');

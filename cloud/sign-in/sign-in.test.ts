@@ -5,6 +5,7 @@ import {
   accountRequests,
   currentSession,
   readSignInCallback,
+  registrationRequests,
   SIGN_IN_PATHS,
   teamRequests,
   workspaceRequests,
@@ -176,6 +177,28 @@ test('an account is made by invitation only, for the invited address', async () 
   expect(await (await signUp('new@example.com', invite)).json()).toMatchObject({
     code: 'USER_ALREADY_EXISTS_USE_ANOTHER_EMAIL',
   });
+});
+
+test('where anybody may make an account, the mail’s link proves the address and leads on', async () => {
+  const open = await startTestCloud({ isRegistrationOpen: true });
+  const email = 'dana@example.com';
+  const made = await fetch(open.origin + SIGN_IN_PATHS.signUp, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ email, password: PASSWORD, name: 'Dana', callbackURL: '/onboarding' }),
+  });
+  const dana = open.caller(cookieOf(made));
+  const state = () => dana.ask(registrationRequests.state, {});
+  const [first, again] = await Promise.all([state(), state()]);
+  expect(first).toEqual({ workspaceId: expect.any(String), emailVerified: false });
+  expect(again).toEqual(first);
+  const [mail] = open.mails;
+  expect(mail?.to).toBe(email);
+  const link = /https?:\S+/.exec(mail?.text ?? '')?.[0] ?? '';
+  const followed = await fetch(link, { redirect: 'manual' });
+  expect(followed.headers.get('location')).toBe('/onboarding');
+  expect(await state()).toEqual({ ...first, emailVerified: true });
+  await open.close();
 });
 
 test('a write from another website is refused, whatever its cookie', async () => {

@@ -14,6 +14,10 @@ export const registrationRequests = {
   options: request('GET', '/api/registration/options', {
     answer: z.object({ enabled: z.boolean() }),
   }),
+  /** Where the set-up of the signed-in person's account leads, and whether they have followed the mail's link. */
+  state: request('GET', '/api/registration/state', {
+    answer: z.object({ workspaceId: id, emailVerified: z.boolean() }),
+  }),
   makeHandoff: request('POST', '/api/registration/handoffs', {
     body: z.strictObject({ workspaceId: id, siteId: id.optional() }),
     answer: z.object({ id }),

@@ -17,9 +17,13 @@ export const SIGN_IN_PATHS = {
   signIn: '/api/auth/sign-in/email',
   /**
    * POST `{ email, password, name }` with the invitation's token in `x-trellane-invite` → the session
-   * cookie. A taken address is refused with the code "USER_ALREADY_EXISTS_USE_ANOTHER_EMAIL".
+   * cookie. Where anybody may make an account, the token may be empty. A taken address is refused with the code "USER_ALREADY_EXISTS_USE_ANOTHER_EMAIL".
    */
   signUp: '/api/auth/sign-up/email',
+  /** POST `{ email, callbackURL }`: sends the link that proves the address, which leads on to `callbackURL`. */
+  verificationMail: '/api/auth/send-verification-email',
+  /** GET: where that link leads. */
+  verify: '/api/auth/verify-email',
   /** GET → `currentSession`. Signed out is the answer null, never a 401. */
   session: '/api/auth/get-session',
   /** POST {} → any JSON; the session is refused from then on. */
