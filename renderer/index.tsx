@@ -3,8 +3,9 @@ import './no-eval.ts';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App, installQuietScrollbars } from './app/index.ts';
-import { AddExtension, EXTENSION_PAGE } from './browser-extension/index.ts';
+import { EXTENSION_PAGE } from './browser-extension/index.ts';
 import { TooltipProvider } from './kit/index.ts';
+import { AddExtension } from './sign-in/index.tsx';
 
 installQuietScrollbars();
 const isExtensionPage = !window.trellane && window.location.pathname === EXTENSION_PAGE;

@@ -1,4 +1,3 @@
-export { AddExtension } from './add-extension.tsx';
 export { EXTENSION_PAGE, registrationExtensionUrl } from './address.ts';
 export { BrowserRequirement } from './browser-requirement.tsx';
 export { detectRegistrationExtension } from './detect.ts';

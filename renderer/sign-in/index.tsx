@@ -2,6 +2,7 @@ import type { SignedInUser } from '../../shared/bridge/index.ts';
 import { BrowserSignIn } from './browser-sign-in.tsx';
 import { WebSignIn } from './web-sign-in.tsx';
 
+export { AddExtension } from './add-extension.tsx';
 export { hasAuthContinuation } from './address.ts';
 export { AppHint } from './app-hint.tsx';
 export { AuthFrame } from './auth-frame.tsx';

@@ -9,6 +9,7 @@ export class SignInError extends Error {
   }
 }
 
+const SET_UP = '/onboarding';
 export const ACCOUNT_EXISTS = 'USER_ALREADY_EXISTS_USE_ANOTHER_EMAIL';
 
 /** On success the browser holds the session. */
@@ -22,9 +23,13 @@ export const signUp = (
 ) =>
   post(
     SIGN_IN_PATHS.signUp,
-    { ...account, callbackURL: '/onboarding' },
+    { ...account, callbackURL: SET_UP },
     { 'x-trellane-invite': invitation },
   );
+
+/** The link that proves a new account's address leads to the account's set-up. */
+export const sendVerificationMail = (email: string) =>
+  post(SIGN_IN_PATHS.verificationMail, { email, callbackURL: SET_UP });
 
 export const signOut = () => post(SIGN_IN_PATHS.signOut, {});
 

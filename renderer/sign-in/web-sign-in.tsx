@@ -5,7 +5,6 @@ import { type InvitationPreview, invitationRequests } from '../../shared/cloud/i
 import { ask } from '../cloud/index.ts';
 import { Button } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
 import { type Account, AccountFields } from './account-fields.tsx';
 import {
   invitationInAddress,
@@ -14,10 +13,11 @@ import {
   rememberMode,
   startingMode,
 } from './address.ts';
-import { AppHint } from './app-hint.tsx';
 import { AuthFrame } from './auth-frame.tsx';
+import { DesktopHandoff } from './desktop-handoff.tsx';
 import { InvitationText } from './invitation-text.tsx';
 import { LearningConsentCheckbox, saveLearningConsent } from './learning-consent.tsx';
+import { RegistrationSetup } from './registration-setup.tsx';
 import {
   ACCOUNT_EXISTS,
   desktopLink,
@@ -58,7 +58,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   if (query.joined !== undefined && user)
     return (
       <AuthFrame title={t('onboarding.invitationAccepted')}>
-        <AppHint />
+        <DesktopHandoff workspaceId={query.joined} {...(query.site && { siteId: query.site })} />
       </AuthFrame>
     );
   if (!token && user && isNewcomer && creation === 'unknown')
@@ -68,11 +68,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
       </AuthFrame>
     );
   if (!token && (registered || (user && isNewcomer)))
-    return (
-      <AuthFrame>
-        <NotBuilt screen="The set-up of a new account" />
-      </AuthFrame>
-    );
+    return <RegistrationSetup name={user?.name ?? account.name} isOpen={creation === 'open'} />;
   if (invitation.state === 'invalid')
     return (
       <AuthFrame title={t('settings.AuthPageInvitationNoLongerValidTitle')}>

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { release } from '../../shared/extension-release.ts';
+import { detectRegistrationExtension } from '../browser-extension/index.ts';
 import { Button } from '../kit/index.ts';
 import { useLocale, useT } from '../language/index.ts';
-import { AuthFrame } from '../sign-in/index.tsx';
-import { detectRegistrationExtension } from './detect.ts';
+import { AuthFrame } from './auth-frame.tsx';
 
 /** Goes when the store has the extension. */
 const STEPS = {

@@ -1,0 +1,241 @@
+import { type ReactNode, useState } from 'react';
+import { type AnswerOf, accountRequests, registrationRequests } from '../../shared/cloud/index.ts';
+import {
+  detectRegistrationExtension,
+  registrationExtensionUrl,
+} from '../browser-extension/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useLoad, useOperation } from '../window/index.ts';
+import { pageQuery } from './address.ts';
+import { AuthFrame } from './auth-frame.tsx';
+import { desktopLink, sendVerificationMail } from './sign-in-client.ts';
+import { useHandoff } from './use-handoff.ts';
+
+const LONGEST_WAIT = 60_000;
+
+type RegistrationSetupProps = {
+  name: string;
+  /** Anybody may make an account, so the person may have come without an invitation and without the app. */
+  isOpen: boolean;
+};
+
+/** Leads from a new account to its workspace in the desktop app. */
+export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
+  const t = useT();
+  const [step, setStep] = useState<'success' | 'extension' | 'download' | 'launch'>('success');
+  const [account, setAccount] = useState<AnswerOf<typeof registrationRequests.state>>();
+  const [isLoading, setLoading] = useState(isOpen);
+  const [hasExtension, setExtension] = useState(false);
+  const [notice, setNotice] = useState('');
+  const { isBusy: isWorking, failure, setFailure, operate } = useOperation();
+  const { handoff, openApp } = useHandoff(LONGEST_WAIT);
+  const isBusy = isLoading || isWorking;
+  const hasLanded = handoff.state === 'landed';
+
+  async function load(isWanted = () => true) {
+    if (!isOpen) return;
+    setLoading(true);
+    setFailure('');
+    const answer = await ask(registrationRequests.state, {}).catch(({ message }: Error) => {
+      if (isWanted()) setFailure(message);
+      return undefined;
+    });
+    if (!isWanted()) return;
+    setAccount(answer);
+    setLoading(false);
+  }
+  useLoad(load, '');
+
+  const sendMailAgain = () =>
+    operate(async () => {
+      const { user } = await ask(accountRequests.me, {});
+      if (user) await sendVerificationMail(user.email);
+      setNotice(t('common.RegistrationSetupCheckYourEmailForTheVerification2'));
+    }, t('common.RegistrationSetupCouldNotSendVerificationEmail'));
+
+  const checkExtension = () =>
+    operate(async () => {
+      setNotice(t('common.RegistrationSetupCheckingYourExtension'));
+      const found = await detectRegistrationExtension();
+      setExtension(found);
+      setNotice(
+        t(
+          found
+            ? 'common.RegistrationSetupExtensionDetected'
+            : 'common.RegistrationSetupEnableTheBrightfenBrowserBridgeIn',
+        ),
+      );
+    });
+
+  async function goOn() {
+    const found = await detectRegistrationExtension();
+    setExtension(found);
+    setNotice(found ? '' : t('common.RegistrationSetupExtensionUnavailableEnableItAndCheck'));
+    if (found) setStep('download');
+  }
+
+  const launch = (workspaceId: string) =>
+    operate(async () => {
+      if (!(await detectRegistrationExtension())) {
+        setExtension(false);
+        setStep('extension');
+        throw new Error(t('common.RegistrationSetupEnableTheRequiredExtensionBeforeContinuing'));
+      }
+      setStep('launch');
+      await openApp(workspaceId);
+      setNotice(t('common.RegistrationSetupChooseOpenInYourBrowserTo'));
+    }, t('common.RegistrationSetupCouldNotOpenTrellane'));
+
+  /** Into the app that has sent the person here to sign in. */
+  const transfer = () =>
+    operate(async () => {
+      const link = await desktopLink(pageQuery());
+      setStep('launch');
+      setNotice(t('common.RegistrationSetupChooseOpenInYourBrowserWaiting'));
+      window.location.assign(link);
+    }, t('common.RegistrationSetupSignInAgainToReconnectTrellane'));
+
+  const openAgain = () => (account ? launch(account.workspaceId) : transfer());
+
+  function nextAction(): ReactNode {
+    if (isOpen)
+      return (
+        <Button
+          disabled={isBusy || !account?.emailVerified}
+          onClick={() => {
+            setStep('extension');
+            checkExtension();
+          }}
+        >
+          {t('common.RegistrationSetupGetStarted')}
+        </Button>
+      );
+    if (pageQuery().client_id !== undefined)
+      return (
+        <Button disabled={isBusy} onClick={transfer}>
+          {t('common.RegistrationSetupOpenTrellane')}
+        </Button>
+      );
+    return (
+      <Button asChild>
+        <a href="/account">{t('common.RegistrationSetupOpenAccount')}</a>
+      </Button>
+    );
+  }
+
+  const steps = {
+    success: {
+      title: t('common.RegistrationSetupYouReInTemplate19', { value1: name || 'there' }),
+      content: (
+        <>
+          <p>{t('common.RegistrationSetupContinueSetupInTheDesktopApp')}</p>
+          {account && !account.emailVerified && (
+            <>
+              <p>{t('common.RegistrationSetupCheckYourEmailForTheVerification')}</p>
+              <Button variant="outline" disabled={isBusy} onClick={sendMailAgain}>
+                {t('common.RegistrationSetupResendVerificationEmail')}
+              </Button>
+              <Button variant="outline" disabled={isBusy} onClick={() => load()}>
+                {t('common.RegistrationSetupIVeVerifiedMyEmail')}
+              </Button>
+            </>
+          )}
+          {nextAction()}
+          {isOpen && !isBusy && !account && (
+            <>
+              <Button variant="outline" onClick={() => load()}>
+                {t('common.AppTryAgain')}
+              </Button>
+              <a href="/account">{t('common.RegistrationSetupOpenExistingWorkspace')}</a>
+            </>
+          )}
+        </>
+      ),
+    },
+    extension: {
+      title: t('common.RegistrationSetupAddBrowserExtension'),
+      content: (
+        <>
+          <p>{t('common.RegistrationSetupRequiredToConnectYourExistingWebsite')}</p>
+          <Button asChild variant={hasExtension ? 'outline' : 'default'}>
+            <a href={registrationExtensionUrl} target="_blank" rel="noopener noreferrer">
+              {t('common.RegistrationSetupAddExtension')}
+            </a>
+          </Button>
+          <Button variant="outline" disabled={isBusy} onClick={checkExtension}>
+            {t('common.RegistrationSetupAlreadyInstalledCheckExtension')}
+          </Button>
+          <Button disabled={isBusy || !hasExtension} onClick={goOn}>
+            {t('common.RegistrationSetupContinue')}
+          </Button>
+        </>
+      ),
+    },
+    download: {
+      title: t('common.RegistrationSetupInstallTrellane'),
+      content: (
+        <>
+          <p>{t('common.RegistrationSetupContinueSetupInTheDesktopApp')}</p>
+          <DownloadForMac />
+          <Button variant="outline" disabled>
+            {t('common.RegistrationSetupDownloadForWindowsComingSoon')}
+          </Button>
+          <Button variant="outline" disabled={isBusy} onClick={openAgain}>
+            {t('common.RegistrationSetupAlreadyInstalledOpenTrellane')}
+          </Button>
+        </>
+      ),
+    },
+    launch: {
+      title: t(
+        hasLanded
+          ? 'common.RegistrationSetupTrellaneIsOpen'
+          : 'common.RegistrationSetupOpenTrellane',
+      ),
+      content: (
+        <>
+          <p role="status">{launchStatus()}</p>
+          {!hasLanded && (
+            <>
+              <Button disabled={isBusy} onClick={openAgain}>
+                {t('common.RegistrationSetupOpenTrellaneAgain')}
+              </Button>
+              <DownloadForMac />
+            </>
+          )}
+        </>
+      ),
+    },
+  };
+
+  function launchStatus() {
+    if (hasLanded) return t('common.RegistrationSetupYourWorkspaceIsOpenAtGet');
+    if (handoff.state === 'overdue')
+      return t('common.RegistrationSetupTrellaneHasNotConfirmedYetOpen');
+    return notice || t('common.RegistrationSetupWaitingForTrellane');
+  }
+
+  const { title, content } = steps[step];
+  return (
+    <AuthFrame title={title} home="/account">
+      {content}
+      {step !== 'launch' && notice && (
+        <p role="status" className="text-muted">
+          {notice}
+        </p>
+      )}
+      <Failure text={failure || (handoff.state === 'failed' ? handoff.error : '')} />
+    </AuthFrame>
+  );
+}
+
+function DownloadForMac() {
+  const t = useT();
+  return (
+    <Button asChild variant="outline">
+      <a href="/download/mac">{t('common.RegistrationSetupDownloadForMac')}</a>
+    </Button>
+  );
+}
