@@ -7,6 +7,7 @@ import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../wi
 import { AddHosting, type NewHosting } from './add-hosting.tsx';
 import { HostingRow } from './hosting-row.tsx';
 
+export { AddWebsite } from './add-website.tsx';
 export { HostingPage } from './hosting-page.tsx';
 
 /** The page "hostings": where the workspace's websites live. */

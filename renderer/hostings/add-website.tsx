@@ -1,0 +1,122 @@
+import type { FormEvent } from 'react';
+import { BusyText, Button, Failure, SelectField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { FoundWebsites } from './found-websites.tsx';
+import { availableWebsiteHostings, noWebsiteToAddHint } from './inventory.ts';
+import { addWebsite, choiceOf, websiteSource } from './new-website.ts';
+import { SiteGroundWebsiteFields } from './siteground-website-fields.tsx';
+import { useWebsiteDraft } from './use-website-draft.ts';
+
+type AddWebsiteProps = {
+  /** It was chosen from those found on its server, or typed. */
+  onWebsite: (siteId: string, isFound: boolean) => void;
+  onCancel?: () => void;
+};
+
+/** Adds a website of a connected hosting to the workspace. */
+export function AddWebsite({ onWebsite, onCancel }: AddWebsiteProps) {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { navigate } = useNavigation();
+  const store = useWindowStore();
+  const { draft, change, forget } = useWebsiteDraft(orgId);
+  const { isBusy, failure, operate } = useOperation();
+  const hostings = availableWebsiteHostings(data.hosting);
+  const hosting = hostings.find(({ id }) => id === draft.hostingId) ?? hostings[0];
+  const source = hosting && websiteSource(hosting, data);
+  const ready = source?.kind === 'found' ? source.ready : [];
+  const chosen = ready.find((website) => choiceOf(website) === draft.found) ?? ready[0];
+  const { fingerprint, pendingFingerprint } = hosting?.connection.ssh ?? {};
+  const canAdd =
+    chosen !== undefined ||
+    (source?.kind === 'by-hand' && Boolean(fingerprint || pendingFingerprint));
+
+  if (data.shared || !['owner', 'admin', 'editor', 'support'].includes(data.role))
+    return <p>{t('websites.AddWebsiteAWorkspaceOwnerAdministratorOrEditor')}</p>;
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!hosting) return;
+    const found = chosen && choiceOf(chosen);
+    operate(async () => {
+      const id = await addWebsite(orgId, hosting, { ...draft, ...(found && { found }) }, data);
+      await store.refresh();
+      forget();
+      onWebsite(id, found !== undefined);
+    }, t('websites.AddWebsiteTheWebsiteCouldNotBeAdded'));
+  }
+
+  return (
+    <form onSubmit={submit}>
+      <fieldset disabled={isBusy} className="flex flex-col gap-3">
+        {hosting && source ? (
+          <>
+            <SelectField
+              label={t('websites.AddWebsiteHosting')}
+              required
+              value={hosting.id}
+              options={hostings.map(({ id, name }) => ({ value: id, label: name }))}
+              onValueChange={(hostingId) => change({ hostingId })}
+            />
+            {source.kind === 'found' && (
+              <FoundWebsites
+                hosting={hosting}
+                source={source}
+                chosen={chosen ? choiceOf(chosen) : ''}
+                onChoose={(found) => change({ found })}
+              />
+            )}
+            {source.kind === 'by-hand' && (
+              <SiteGroundWebsiteFields hosting={hosting} draft={draft} onChange={change} />
+            )}
+            {source.kind === 'none' && <p className="text-muted">{noWebsiteToAddHint(hosting)}</p>}
+            <Button
+              type="button"
+              variant="link"
+              className="self-start"
+              onClick={() => navigate('hosting-connection', hosting.id)}
+            >
+              {t('websites.AddWebsiteManageHosting')}
+            </Button>
+          </>
+        ) : (
+          <>
+            <p>{t('websites.AddWebsiteConnectAHostingAccountFirstTo')}</p>
+            <Button
+              type="button"
+              variant="outline"
+              className="self-start"
+              onClick={() => navigate('hostings')}
+            >
+              {t('websites.AddWebsiteGoToHostings')}
+            </Button>
+          </>
+        )}
+        <Failure text={failure} />
+        {isBusy && <p role="status">{t('websites.AddWebsiteVerifyingAndAddingWebsite')}</p>}
+        <div className="flex justify-end gap-2">
+          {onCancel && (
+            <Button
+              type="button"
+              variant="outline"
+              onClick={() => {
+                forget();
+                onCancel();
+              }}
+            >
+              {t('websites.AddWebsiteCancel')}
+            </Button>
+          )}
+          <Button type="submit" disabled={!canAdd}>
+            <BusyText
+              busy={isBusy}
+              idle={t('websites.AddWebsiteAddWebsite')}
+              working={t('websites.AddWebsiteAddingWebsite')}
+            />
+          </Button>
+        </div>
+      </fieldset>
+    </form>
+  );
+}

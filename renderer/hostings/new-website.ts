@@ -1,0 +1,119 @@
+import {
+  type AnswerOf,
+  type Hosting,
+  type InputOf,
+  type Website,
+  type WorkspaceSnapshot,
+  websiteRequests,
+} from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { t } from '../language/index.ts';
+import { addWebsiteChoices, type InventoryWebsite } from './inventory.ts';
+import { isCustomServerHosting } from './kinds.ts';
+
+/** What a person has chosen and typed for a new website. */
+export interface WebsiteDraft {
+  hostingId?: string;
+  /** One that was found on the hosting. */
+  found?: string;
+  url?: string;
+  sitePath?: string;
+  trustServer?: boolean;
+}
+
+/** How a hosting's websites are added: from those that were found there, by address and folder, or not yet. */
+export type WebsiteSource =
+  | { kind: 'found'; ready: InventoryWebsite[]; needsServer: InventoryWebsite[] }
+  | { kind: 'by-hand' }
+  | { kind: 'none' };
+
+export function websiteSource(hosting: Hosting, data: WorkspaceSnapshot): WebsiteSource {
+  const { sitegroundInventory, customDiscovery } = hosting.connection;
+  const isSiteGround = hosting.provider === 'siteground';
+  const isExplored = isCustomServerHosting(hosting) && customDiscovery?.lastSuccess;
+  if (isExplored || (isSiteGround && sitegroundInventory))
+    return { kind: 'found', ...addWebsiteChoices(hosting, data) };
+  return { kind: isSiteGround ? 'by-hand' : 'none' };
+}
+
+/** By which a found website is chosen. */
+export const choiceOf = ({ browserTarget, customWebsiteId }: InventoryWebsite) =>
+  browserTarget ?? customWebsiteId ?? '';
+
+/** Where SiteGround keeps the WordPress of an address. */
+export function suggestedFolder(address: string): string {
+  const url = URL.parse(address);
+  if (!url) return '';
+  const host = url.hostname.replace(/^www\./, '');
+  return `/home/customer/www/${host}/public_html${url.pathname.replace(/\/+$/, '')}`;
+}
+
+type NewWebsite = InputOf<typeof websiteRequests.create>['body'];
+
+/** Adds the website and answers its id, or fails with a sentence. */
+export async function addWebsite(
+  org: string,
+  hosting: Hosting,
+  { found, url = '', sitePath = '', trustServer = false }: WebsiteDraft,
+  data: WorkspaceSnapshot,
+): Promise<string> {
+  const hostingId = hosting.id;
+  const source = websiteSource(hosting, data);
+  if (source.kind === 'found') {
+    const choice = source.ready.find((website) => choiceOf(website) === found);
+    if (choice?.customWebsiteId)
+      return create(
+        org,
+        { hostingId, customWebsiteId: choice.customWebsiteId },
+        t('websites.AddWebsiteTheWebsiteCouldNotBeVerified'),
+      );
+    if (choice?.browserTarget)
+      return addSiteGroundWebsite(org, hosting, choice.browserTarget, data.sites);
+    throw new Error(t('websites.AddWebsiteChooseADiscoveredWebsiteFromThis'));
+  }
+  const { fingerprint, pendingFingerprint } = hosting.connection.ssh ?? {};
+  return create(org, {
+    provider: 'siteground',
+    hostingId,
+    name: new URL(url).hostname,
+    url,
+    sitePath,
+    fingerprint: fingerprint ?? pendingFingerprint ?? null,
+    trustServer: trustServer || fingerprint !== undefined,
+  });
+}
+
+/** Adds a SiteGround website by its host name, on the one server that lets Trellane in; or answers its record. */
+export async function addSiteGroundWebsite(
+  org: string,
+  { id: hostingId, connection }: Hosting,
+  target: string,
+  sites: readonly Website[],
+): Promise<string> {
+  const known = sites.filter(
+    ({ hosting_id, url }) => hosting_id === hostingId && URL.parse(url)?.hostname === target,
+  );
+  if (known.length > 1) throw new Error(t('common.clientMultipleWebsitesMatchThisAddress'));
+  const servers = Object.entries(connection.sitegroundAccess?.servers ?? {}).filter(
+    ([, { hostname, verifiedAt }]) => hostname === `ssh.${target}` && verifiedAt,
+  );
+  const [server] = servers;
+  if (!server || servers.length > 1)
+    throw new Error(t('common.clientEstablishServerAccessInHostingsFirst'));
+  const [site] = known;
+  if (site) return site.id;
+  return create(org, { hostingId, serverId: server[0], name: target, url: `https://${target}` });
+}
+
+async function create(
+  org: string,
+  body: NewWebsite,
+  otherwise = t('websites.AddWebsiteTheWebsiteCouldNotBeConnected'),
+) {
+  const answer: AnswerOf<typeof websiteRequests.create> = await ask(websiteRequests.create, {
+    org,
+    body,
+  });
+  if (!answer.ok) throw new Error(answer.error || otherwise);
+  return answer.id;
+}

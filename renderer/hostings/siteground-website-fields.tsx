@@ -1,0 +1,67 @@
+import type { Hosting } from '../../shared/cloud/index.ts';
+import { Checkbox, Failure, Label, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { suggestedFolder, type WebsiteDraft } from './new-website.ts';
+
+type SiteGroundWebsiteFieldsProps = {
+  hosting: Hosting;
+  draft: WebsiteDraft;
+  onChange: (change: WebsiteDraft) => void;
+};
+
+/** A SiteGround website as a person knows it: its address, its folder, and whose server that is. */
+export function SiteGroundWebsiteFields({
+  hosting,
+  draft,
+  onChange,
+}: SiteGroundWebsiteFieldsProps) {
+  const t = useT();
+  const { fingerprint, pendingFingerprint } = hosting.connection.ssh ?? {};
+  return (
+    <>
+      <TextField
+        label={t('websites.SiteGroundSetupWebsiteURL')}
+        type="url"
+        placeholder="https://www.example.com"
+        required
+        value={draft.url ?? ''}
+        onChange={({ target: { value } }) =>
+          onChange({ url: value, sitePath: suggestedFolder(value) })
+        }
+      />
+      <div className="flex flex-col gap-1">
+        <TextField
+          label={t('websites.SiteGroundSetupWordPressFolder')}
+          placeholder="/home/customer/www/example.com/public_html"
+          spellCheck={false}
+          required
+          value={draft.sitePath ?? ''}
+          onChange={({ target }) => onChange({ sitePath: target.value })}
+        />
+        <p className="text-muted text-small">
+          {t('websites.SiteGroundSetupSuggestedFromYourURLConfirmThe')}
+        </p>
+      </div>
+      {!fingerprint && pendingFingerprint && (
+        <>
+          <code className="break-all">{pendingFingerprint}</code>
+          <Label className="flex items-center gap-2">
+            <Checkbox
+              required
+              checked={draft.trustServer ?? false}
+              onCheckedChange={(checked) => onChange({ trustServer: checked === true })}
+            />
+            {t('websites.SiteGroundSetupIHaveCheckedThisServerIdentity')}
+          </Label>
+        </>
+      )}
+      {fingerprint || pendingFingerprint ? (
+        <p className="text-muted text-small">
+          {t('websites.SiteGroundSetupTrellaneWillVerifyThisExactWordPress')}
+        </p>
+      ) : (
+        <Failure text={t('websites.SiteGroundSetupFinishTheKeySetupAndCheck')} />
+      )}
+    </>
+  );
+}
