@@ -19,7 +19,7 @@ afterAll(async () => {
 });
 
 const requirement = () => app.page.getByRole('heading', { name: 'Add browser extension' });
-const getStarted = () => app.page.getByText('Get started is not built yet.');
+const getStarted = () => app.page.getByRole('heading', { name: 'Add website' });
 const openGetStarted = () => app.page.getByRole('button', { name: 'Get started' }).click();
 const connected = () => browser.popup.getByText('Connected to Trellane.').waitFor();
 

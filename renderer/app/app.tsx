@@ -2,6 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { BackgroundChatScope, forgetConversations, ProviderInteraction } from '../chat/index.tsx';
 import { AccountConnectionsProvider } from '../connections/index.tsx';
+import { AccountHome } from '../console/index.tsx';
 import { applyLanguage, useT } from '../language/index.ts';
 import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
 import { type Navigate, useStore, WindowContexts, WindowStore } from '../window/index.ts';
@@ -13,7 +14,6 @@ import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
 import { useProviders } from './use-providers.ts';
 import { useRoute } from './use-route.ts';
 import { useSession } from './use-session.ts';
-import { WebHome } from './web-home.tsx';
 
 const desktop = Boolean(window.trellane);
 
@@ -82,7 +82,7 @@ export function App() {
         user={user}
         notice={error || failure}
         onDone={() => {
-          if (desktop || !hasAuthContinuation(window.location)) replace({ page: 'chat' });
+          if (desktop) replace({ page: 'chat' });
           return checkSession();
         }}
       />
@@ -107,21 +107,23 @@ export function App() {
     }
   }
 
-  if (!desktop) return <WebHome email={user.email} error={error} onSignOut={signOut} />;
-
   return (
     <WindowContexts {...{ store, person: user, workspace, navigation, ai }}>
       <AccountConnectionsProvider key={store.accountIdentity}>
-        <BackgroundChatScope identity={store.accountIdentity}>
-          <Workbench
-            key={store.scopeKey}
-            websiteRequest={websiteRequest}
-            onNewWorkspace={() => setCreating(true)}
-            onSignOut={signOut}
-          >
-            <PageSwitch />
-          </Workbench>
-        </BackgroundChatScope>
+        {desktop ? (
+          <BackgroundChatScope identity={store.accountIdentity}>
+            <Workbench
+              key={store.scopeKey}
+              websiteRequest={websiteRequest}
+              onNewWorkspace={() => setCreating(true)}
+              onSignOut={signOut}
+            >
+              <PageSwitch />
+            </Workbench>
+          </BackgroundChatScope>
+        ) : (
+          <AccountHome onSignOut={signOut} />
+        )}
         <ProviderInteraction />
         {isCreating && (
           <CreateWorkspace

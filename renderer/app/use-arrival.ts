@@ -30,7 +30,11 @@ export function useArrival(options: ArrivalOptions) {
       await store.refreshWorkspaces(handoff?.workspaceId);
       if (!handoff) return;
       if (handoff.siteId) requestWebsite({ id: handoff.siteId, orgId: handoff.workspaceId });
-      replaceRoute({ page: FIRST_PAGE });
+      const isOwn = store
+        .getState()
+        .workspaces.some(({ id, role }) => id === handoff.workspaceId && role === 'owner');
+      // A new account's own workspace has no website yet.
+      replaceRoute({ page: isOwn && !handoff.siteId ? 'get-started' : FIRST_PAGE });
     } catch (failure) {
       store.fail(cloudErrorMessage(failure));
     }
@@ -43,7 +47,8 @@ export function useArrival(options: ArrivalOptions) {
     window.trellane?.updates({ action: 'refresh' }).catch(() => {});
   }, [user, sessionEpoch]);
 
-  const isThere = route.page === FIRST_PAGE && Boolean(user && orgId) && readyOrg === orgId;
+  const isFirst = route.page === FIRST_PAGE || route.page === 'get-started';
+  const isThere = isFirst && Boolean(user && orgId) && readyOrg === orgId;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same place for another person counts anew
   useEffect(() => {
     if (!isThere || !window.trellane) return;

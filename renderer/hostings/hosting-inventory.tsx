@@ -27,7 +27,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   const { orgId, data } = useWorkspace();
   const store = useWindowStore();
   const { navigate } = useNavigation();
-  const { selectWebsite } = useSelectedWebsite();
+  const { selectWebsite, openWebsiteChat } = useSelectedWebsite();
   const { isBusy, failure, operate } = useOperation();
   const [connecting, setConnecting] = useState('');
   const [search, setSearch] = useState('');
@@ -56,7 +56,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
         const answer = await ask(websiteRequests.create, { org: orgId, body });
         if (!answer.ok) throw new Error(answer.error);
         await store.refresh();
-        open(answer.id);
+        await openWebsiteChat(answer.id);
       } finally {
         setConnecting('');
       }

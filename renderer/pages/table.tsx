@@ -59,10 +59,11 @@ function asMissing(screen: ComponentType) {
   return screen;
 }
 
-/** No website is added without the browser extension. */
+const FirstStep = whenOpened(async () => (await import('../get-started/index.tsx')).GetStarted);
+/** No website is added without the browser extension. The steps after the first are missing. */
 const getStarted = asMissing(() => (
   <BrowserRequirement>
-    <NotBuilt screen="Get started" />
+    <FirstStep />
   </BrowserRequirement>
 ));
 const actions = whenOpened(async () => (await import('../actions/index.tsx')).Actions);

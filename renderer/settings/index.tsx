@@ -8,6 +8,8 @@ import { GitHubConnectionPanel } from './github-connection.tsx';
 import { InterfaceLanguage } from './interface-language.tsx';
 import { LearningConsentSetting } from './learning-consent-setting.tsx';
 
+export { InterfaceLanguage } from './interface-language.tsx';
+
 /** What a person sets for themselves and for this computer. */
 export function AccountSettings() {
   const t = useT();

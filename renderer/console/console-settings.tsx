@@ -1,0 +1,45 @@
+import { useT } from '../language/index.ts';
+import { InterfaceLanguage } from '../settings/index.tsx';
+import { usePerson, useStore, useWindowStore } from '../window/index.ts';
+
+/** The person's own settings. Those of the AI and the app are in the app. */
+export function ConsoleSettings() {
+  const t = useT();
+  const { email } = usePerson();
+  const { workspaces, workspacesLoaded, orgId, readyOrg, data } = useStore(useWindowStore());
+  const isReady = orgId !== '' && readyOrg === orgId;
+  const missing = t(
+    workspacesLoaded && !orgId ? 'settings.AccountHomeNoWorkspace' : 'settings.AccountHomeLoading',
+  );
+  const facts = [
+    ['settings.AccountHomeEmailAddress', email],
+    ['settings.AccountHomeWorkspace', workspaces.find(({ id }) => id === orgId)?.name ?? missing],
+    [
+      'settings.AccountHomeYourAccess',
+      isReady ? (data.shared ? t('settings.AccountHomeSharedResources') : data.role) : '—',
+    ],
+  ] as const;
+  return (
+    <div className="mx-auto flex max-w-180 flex-col gap-6 p-6">
+      <header>
+        <h1 className="font-semibold text-strong text-title">
+          {t('settings.AccountHomeAccountSettings')}
+        </h1>
+        <p className="text-muted">{t('settings.AccountHomeYourIdentityAndAccessToThe')}</p>
+      </header>
+      <InterfaceLanguage />
+      <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-2">
+        {facts.map(([label, value]) => (
+          <div key={label} className="contents">
+            <dt className="text-muted">{t(label)}</dt>
+            <dd className="text-strong">{value}</dd>
+          </div>
+        ))}
+      </dl>
+      <section>
+        <h2 className="text-strong">{t('settings.AccountHomeAIProvidersAndAppUpdates')}</h2>
+        <p className="text-muted">{t('settings.AccountHomeOpenSettingsInTheMacApp')}</p>
+      </section>
+    </div>
+  );
+}

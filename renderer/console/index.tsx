@@ -1,0 +1,98 @@
+import { Menu } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import {
+  Button,
+  Failure,
+  IconButton,
+  Sheet,
+  SheetContent,
+  SheetDescription,
+  SheetTitle,
+} from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useStore, useWindowStore } from '../window/index.ts';
+import { accountDestination, accountSection, addressInWorkspace, type Section } from './address.ts';
+import { ConsoleContexts } from './console-contexts.tsx';
+import { SectionContent } from './section-content.tsx';
+import { NAVIGATION, Sidebar } from './sidebar.tsx';
+
+/** The pages that stand below others, and have no entry of their own. */
+const WITHIN: Partial<Record<Section, Section>> = {
+  'website-settings': 'websites',
+  'hosting-connection': 'hostings',
+};
+
+/** What a signed-in person manages on the web. Work with AI stays in the desktop app. */
+export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
+  const t = useT();
+  const store = useWindowStore();
+  const { error, orgId, workspaces } = useStore(store);
+  const [isNavigating, setNavigating] = useState(false);
+  const section = accountSection(window.location.pathname);
+  const active = WITHIN[section] ?? section;
+  const title =
+    NAVIGATION.find((entry) => entry.section === active)?.label ?? 'settings.AccountHomeContactUs';
+
+  useEffect(() => {
+    window.history.replaceState(null, '', accountDestination(window.location));
+    document.documentElement.dataset.workbench = 'true';
+    return () => {
+      delete document.documentElement.dataset.workbench;
+    };
+  }, []);
+
+  function chooseWorkspace(id: string) {
+    window.history.replaceState(null, '', addressInWorkspace(window.location.href, id));
+    store.selectWorkspace(id);
+    store.refresh();
+  }
+
+  const sidebar = <Sidebar active={active} onWorkspace={chooseWorkspace} onSignOut={onSignOut} />;
+  return (
+    <ConsoleContexts>
+      <div className="grid h-full lg:grid-cols-[240px_1fr]">
+        <aside
+          aria-label={t('settings.AccountHomeWorkspaceNavigation')}
+          className="hidden min-h-0 border-line border-r bg-side lg:block"
+        >
+          {sidebar}
+        </aside>
+        <div className="flex min-h-0 min-w-0 flex-col">
+          <header className="flex items-center gap-3 border-line border-b px-4 py-2">
+            <IconButton
+              label={t('settings.AccountHomeOpenNavigation')}
+              className="lg:hidden"
+              onClick={() => setNavigating(true)}
+            >
+              <Menu />
+            </IconButton>
+            <span className="text-strong">{t(title)}</span>
+            <span className="truncate text-muted">
+              {workspaces.find(({ id }) => id === orgId)?.name}
+            </span>
+          </header>
+          <main className="min-h-0 flex-1 overflow-auto">
+            {error && (
+              <div className="mx-auto flex max-w-240 flex-col items-start gap-3 p-6 pb-0">
+                <Failure text={error} />
+                <Button variant="outline" onClick={() => store.retry()}>
+                  {t('settings.AccountHomeRetryAccount')}
+                </Button>
+              </div>
+            )}
+            <SectionContent key={`${orgId} ${section}`} section={section} />
+          </main>
+        </div>
+      </div>
+      <Sheet open={isNavigating} onOpenChange={setNavigating}>
+        <SheetContent side="left" className="w-[min(320px,90vw)] p-0">
+          <SheetTitle className="sr-only">{t('settings.AccountHomeAccountNavigation')}</SheetTitle>
+          <SheetDescription className="sr-only">
+            {t('settings.AccountHomeManageYourWorkspaceAndSharing')}
+          </SheetDescription>
+          {sidebar}
+        </SheetContent>
+      </Sheet>
+    </ConsoleContexts>
+  );
+}

@@ -1,0 +1,56 @@
+import { useT } from '../language/index.ts';
+import { pageEntry } from '../pages/index.ts';
+import { useStore, useWindowStore } from '../window/index.ts';
+import { type Section, sectionAddress } from './address.ts';
+import { ConsoleSettings } from './console-settings.tsx';
+import { Overview } from './overview.tsx';
+import { Schedules } from './schedules.tsx';
+import { MEMBERS_ONLY, NAVIGATION } from './sidebar.tsx';
+import { Websites } from './websites.tsx';
+
+/** The page of a section, or why it can't be shown now. */
+export function SectionContent({ section }: { section: Section }) {
+  const t = useT();
+  const { orgId, readyOrg, workspacesLoaded, data, error } = useStore(useWindowStore());
+  if (section === 'settings') return <ConsoleSettings />;
+  if (section === 'account') return <Overview />;
+  const isReady = orgId !== '' && readyOrg === orgId;
+  if (!isReady && section !== 'contact') {
+    const label = NAVIGATION.find((entry) => entry.section === section)?.label;
+    return (
+      <Page title={label && t(label)}>
+        <p role="status">
+          {t(
+            error
+              ? 'settings.AccountHomeWorkspaceDataIsUnavailableTryLoading'
+              : workspacesLoaded && !orgId
+                ? 'settings.AccountHomeAcceptAWorkspaceOrWebsiteInvitation'
+                : 'settings.AccountHomeLoadingYourWorkspace',
+          )}
+        </p>
+      </Page>
+    );
+  }
+  if (data.shared && MEMBERS_ONLY.includes(section))
+    return (
+      <Page title={t('settings.AccountHomeWorkspaceManagementUnavailable')}>
+        <p>{t('settings.AccountHomeYourAccessIsLimitedToThe')}</p>
+        <a href={sectionAddress('websites', orgId)}>
+          {t('settings.AccountHomeViewSharedWebsites')}
+        </a>
+      </Page>
+    );
+  if (section === 'websites') return <Websites />;
+  if (section === 'schedules') return <Schedules />;
+  const { screen: Screen } = pageEntry(section);
+  return <Screen />;
+}
+
+function Page({ title, children }: { title: string | undefined; children: React.ReactNode }) {
+  return (
+    <div className="mx-auto flex max-w-240 flex-col gap-3 p-6">
+      <h1 className="font-semibold text-strong text-title">{title}</h1>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,146 @@
+import { Globe } from 'lucide-react';
+import { useState } from 'react';
+import type { Website } from '../../shared/cloud/index.ts';
+import { AddWebsite } from '../hostings/index.tsx';
+import {
+  Badge,
+  Button,
+  Empty,
+  EmptyContent,
+  EmptyDescription,
+  EmptyHeader,
+  EmptyMedia,
+  EmptyTitle,
+  formatDate,
+  Modal,
+  Table,
+  TableBody,
+  TableCell,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { healthBadgeVariant, healthLabel, websiteHealth } from '../websites/index.ts';
+import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+
+/** The workspace's websites, and the way to add one. */
+export function Websites() {
+  const t = useT();
+  const { data } = useWorkspace();
+  const { navigate } = useNavigation();
+  const { selectWebsite } = useSelectedWebsite();
+  const [isAdding, setAdding] = useState(false);
+  const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const addButton = (
+    <Button disabled={!mayEdit} onClick={() => setAdding(true)}>
+      {t('common.WorkspacePanelsAddWebsite')}
+    </Button>
+  );
+
+  function open(siteId: string) {
+    selectWebsite(siteId);
+    navigate('website-settings', 'connections');
+  }
+
+  return (
+    <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
+      <header className="flex items-center gap-3">
+        <div className="me-auto">
+          <h1 className="font-semibold text-strong text-title">
+            {t('common.WorkspacePanelsYourWebsites')}
+          </h1>
+          <p className="text-muted">{t('common.WorkspacePanelsManageTheWebsitesYourTeamLooks')}</p>
+        </div>
+        {addButton}
+      </header>
+      {data.sites.length ? (
+        <Table>
+          <TableHeader>
+            <TableRow>
+              <TableHead>{t('common.WorkspacePanelsWebsite')}</TableHead>
+              <TableHead>{t('common.WorkspacePanelsStatus')}</TableHead>
+            </TableRow>
+          </TableHeader>
+          <TableBody>
+            {data.sites.map((site) => (
+              <WebsiteRow key={site.id} site={site} onOpen={() => open(site.id)} />
+            ))}
+          </TableBody>
+        </Table>
+      ) : (
+        <Empty>
+          <EmptyHeader>
+            <EmptyMedia variant="icon">
+              <Globe />
+            </EmptyMedia>
+            <EmptyTitle>{t('common.WorkspacePanelsAddYourFirstWebsite')}</EmptyTitle>
+            <EmptyDescription>
+              {t('common.WorkspacePanelsConnectYourHostingThenChooseThe')}
+            </EmptyDescription>
+          </EmptyHeader>
+          <EmptyContent>{addButton}</EmptyContent>
+        </Empty>
+      )}
+      {isAdding && (
+        <Modal
+          title={t('settings.AccountHomeAddAWebsite')}
+          description={ownedCopy('Choose a connected hosting and a website.')}
+          onClose={() => setAdding(false)}
+        >
+          <AddWebsite
+            onCancel={() => setAdding(false)}
+            onWebsite={(siteId, isFound) => {
+              setAdding(false);
+              if (isFound) open(siteId);
+            }}
+          />
+        </Modal>
+      )}
+    </div>
+  );
+}
+
+function WebsiteRow({ site, onOpen }: { site: Website; onOpen: () => void }) {
+  const t = useT();
+  const { data } = useWorkspace();
+  const { id, name, url, verification, study_status, studied_at } = site;
+  const health = websiteHealth(
+    site,
+    data.website_grants.find(({ site_id }) => site_id === id),
+  );
+  return (
+    <TableRow>
+      <TableCell>
+        <p className="text-strong">{name}</p>
+        <a href={url} target="_blank" rel="noreferrer">
+          {url}
+        </a>
+        <p className="text-muted text-small">
+          {data.hosting.find((hosting) => hosting.id === site.hosting_id)?.name}
+        </p>
+      </TableCell>
+      <TableCell>
+        <div className="flex flex-col items-start gap-1">
+          <Badge variant={healthBadgeVariant(health)}>{healthLabel(health.label)}</Badge>
+          {health.savedAccess && verification.wordpress && (
+            <span className="text-muted text-small">WordPress {verification.wordpress}</span>
+          )}
+          {study_status === 'ready' && studied_at && (
+            <span className="text-muted text-small">
+              {t('common.WorkspacePanelsStudied')} {formatDate(studied_at)}
+            </span>
+          )}
+          <Button
+            variant="outline"
+            size="sm"
+            aria-label={t('common.WorkspacePanelsSettingsForTemplate42', { value1: name })}
+            onClick={onOpen}
+          >
+            {t('common.WorkspacePanelsSettings')}
+          </Button>
+        </div>
+      </TableCell>
+    </TableRow>
+  );
+}

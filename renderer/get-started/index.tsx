@@ -1,0 +1,20 @@
+import { AddWebsite } from '../hostings/index.tsx';
+import { useT } from '../language/index.ts';
+import { useSelectedWebsite } from '../window/index.ts';
+
+/** A website's first step: it comes from a hosting, and goes on in its conversation. */
+export function GetStarted() {
+  const t = useT();
+  const { openWebsiteChat } = useSelectedWebsite();
+  return (
+    <div className="mx-auto flex max-w-180 flex-col gap-4 p-6">
+      <header>
+        <h2 className="font-semibold text-strong text-title">
+          {t('websites.AddWebsiteAddWebsite')}
+        </h2>
+        <p className="text-muted">{t('websites.AddWebsiteChooseAWebsiteFromYourHosting')}</p>
+      </header>
+      <AddWebsite onWebsite={openWebsiteChat} />
+    </div>
+  );
+}
