@@ -80,8 +80,6 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       secrets,
       servers,
     };
-    await tidyGitFolders(services);
-    await updateInstalledSkills(services);
     const app = createApp({
       services,
       signIn,
@@ -99,7 +97,12 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       startDueWork(services).catch((error) => console.error('Due work:', error));
       mailSupportMessages(services).catch((error) => console.error('Mail to support:', error));
     }, 60_000).unref();
-    const prepared = options.prepare?.({ database, origin, signIn, secrets });
+    // Nothing is awaited between the first connection and the listener: it would never get an answer.
+    const prepared = (async () => {
+      await tidyGitFolders(services);
+      await updateInstalledSkills(services);
+      await options.prepare?.({ database, origin, signIn, secrets });
+    })();
     server.on(
       'request',
       getRequestListener(async (request, bindings) => {
