@@ -35,6 +35,19 @@ export function nextRun(recurrence: Recurrence, after: Date): Date | null {
 export const afterOneInterval = (recurrence: Omit<Recurrence, 'starts_at'>, now: Date): Date =>
   nextRun({ ...recurrence, starts_at: now }, now) ?? now;
 
+/**
+ * The next run of a schedule that is to go on. What was due while it was paused is not made up for, unless it was to run
+ * only once.
+ */
+export function nextWhenActive(
+  schedule: Recurrence & { status: 'active' | 'paused'; next_due: Date | null },
+  now: Date,
+): Date | null {
+  const { status, next_due } = schedule;
+  const isMissed = status === 'paused' && next_due && next_due < now;
+  return isMissed ? (nextRun(schedule, now) ?? next_due) : next_due;
+}
+
 function hoursOf({ cadence, interval_hours }: Recurrence) {
   if (cadence === 'custom') return interval_hours ?? 24;
   return cadence === 'weekly' ? 168 : 24;

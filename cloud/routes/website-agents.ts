@@ -1,6 +1,6 @@
 import type { websiteAgentRequests } from '../../shared/cloud/index.ts';
 import type { Routes } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import { inWorkspace, siteInUse } from '../rights/index.ts';
 import { CHAT_FIELDS, chatRecord } from '../snapshot.ts';
 import {
   AGENTS,
@@ -23,9 +23,10 @@ export const websiteAgentRoutes: Routes<typeof websiteAgentRequests> = {
     return {};
   }),
 
-  run: inWorkspace('edit', async ({ database, body, ...request }) => ({
-    id: await runAgentOnce(database, placeOf(request), body),
-  })),
+  run: inWorkspace('edit', async ({ database, body, ...request }) => {
+    await siteInUse(database, request.access, request.parts.site);
+    return { id: await runAgentOnce(database, placeOf(request), body) };
+  }),
 
   activate: inWorkspace('edit', async ({ database, body, ...request }) => {
     await activateAgent(database, placeOf(request), body);

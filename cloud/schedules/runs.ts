@@ -32,6 +32,12 @@ export async function run(
 
 async function orderWork(open: Database, schedule: Schedule, paths: ReadonlySet<string>) {
   const { kind, workspace_id, site_id, skill_id, task_id, site_agent_id } = schedule;
+  const { status } = await open
+    .selectFrom('websites')
+    .select('status')
+    .where('id', '=', site_id)
+    .executeTakeFirstOrThrow();
+  if (status === 'disabled') throw new Refusal(409, 'This website is disabled.');
   if (kind === 'agent') return site_agent_id && runAgent(open, site_agent_id);
   const worker = await workerOf(open, schedule);
   if (task_id) {
@@ -55,6 +61,5 @@ async function workerOf(open: Database, schedule: Schedule) {
       403,
       'The person whose computer runs this can no longer work on the website. Remove this schedule and make it again.',
     );
-  if (site.status === 'disabled') throw new Refusal(409, 'This website is disabled.');
   return { userId: user_id, deviceId: device_id, selection };
 }

@@ -6,7 +6,7 @@ import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { afterOneInterval, nextRun } from '../recurrence.ts';
+import { afterOneInterval, nextWhenActive } from '../recurrence.ts';
 import type { Access } from '../rights/index.ts';
 import { savedScheduleRows } from '../schedule-rows.ts';
 import { pathsFor, run } from './runs.ts';
@@ -185,13 +185,6 @@ export async function actOnSchedule(
       }
     }),
   );
-}
-
-/** What was due while it was paused is not made up for, unless it was to run only once. */
-function nextWhenActive(schedule: Row<'schedules'>, now: Date) {
-  const { status, next_due } = schedule;
-  const isMissed = status === 'paused' && next_due && next_due < now;
-  return isMissed ? (nextRun(schedule, now) ?? next_due) : next_due;
 }
 
 async function lockedSchedule(

@@ -119,9 +119,13 @@ test('each due time makes one run, whoever looks first, and a week without the c
 
 test('work that can’t be ordered is told, and its schedule goes on', async () => {
   await save({ startAt: '2030-03-01T09:00:00Z' });
+  const agent = await securityAgent();
+  await agent.enable();
   await cloud.database.updateTable('websites').set({ status: 'disabled' }).execute();
   await lookAt('2030-03-01T09:00:00Z');
   await cloud.database.updateTable('websites').set({ status: 'verified' }).execute();
+  expect(await tasks()).toHaveLength(0);
+  expect(await agent.instance()).toMatchObject({ last_error: 'This website is disabled.' });
   expect(await listed()).toMatchObject({
     last_error: 'This website is disabled.',
     next_due: '2030-03-02T09:00:00.000Z',
@@ -197,13 +201,15 @@ async function securityAgent() {
   await save(0);
   const run = (requestId = randomUUID()) =>
     owner.ask(websiteAgentRequests.run, { ...place, body: { revision: 1, requestId, selection } });
-  return { place, wishes, save, run };
+  const enable = () =>
+    owner.ask(websiteAgentRequests.activate, { ...place, body: { revision: 1, enabled: true } });
+  const instance = async () =>
+    (await owner.ask(websiteAgentRequests.ofWebsite, place)).instances[0];
+  return { wishes, save, run, enable, instance };
 }
 
 test('an agent’s work goes to the first of its runners whose computer is on', async () => {
-  const { place, run } = await securityAgent();
-  const instance = async () =>
-    (await owner.ask(websiteAgentRequests.ofWebsite, place)).instances[0];
+  const { run, instance } = await securityAgent();
 
   // Nobody is there: it waits, and a repeated press is the same run.
   const pressed = randomUUID();
@@ -242,18 +248,13 @@ test('an agent’s work passes by a runner without the AI for it, and waits whil
 });
 
 test('an agent’s waiting work follows its settings, which leave its schedule on unless they change it', async () => {
-  const { place, wishes, save, run } = await securityAgent();
-  await owner.ask(websiteAgentRequests.activate, {
-    ...place,
-    body: { revision: 1, enabled: true },
-  });
+  const { wishes, save, run, enable, instance } = await securityAgent();
+  await enable();
   await save(2, { additionalContext: 'Bread first.' });
-  const { instances } = await owner.ask(websiteAgentRequests.ofWebsite, place);
-  expect(instances).toMatchObject([{ enabled: true, additional_context: 'Bread first.' }]);
+  expect(await instance()).toMatchObject({ enabled: true, additional_context: 'Bread first.' });
 
   await claim(colleague, desk);
   await run();
-  await lookAt(new Date());
   expect(await tasks()).toMatchObject([{ user_id: colleague.user.id }]);
   const excludedUserIds = [colleague.user.id];
   await save(3, { runnerPolicy: { ...wishes.runnerPolicy, excludedUserIds } });

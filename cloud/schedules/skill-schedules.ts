@@ -1,7 +1,7 @@
 import { intervalHours, type SkillSchedule } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { afterOneInterval } from '../recurrence.ts';
+import { afterOneInterval, nextWhenActive } from '../recurrence.ts';
 
 interface Settings {
   workspaceId: string;
@@ -41,15 +41,18 @@ export async function setSkillSchedule(open: Database, request: Settings) {
     interval_hours: schedule.cadence === 'custom' ? (hours.data ?? null) : null,
     timezone: schedule.timezone,
   };
+  const now = new Date();
   const keepsPace =
     known?.next_due &&
     known.cadence === recurrence.cadence &&
     known.interval_hours === recurrence.interval_hours &&
     known.timezone === recurrence.timezone;
-  const first = afterOneInterval(recurrence, new Date());
+  const first = afterOneInterval(recurrence, now);
   const saved = {
     ...recurrence,
-    ...(!keepsPace && { starts_at: first, next_due: first }),
+    ...(keepsPace
+      ? { next_due: enabled ? nextWhenActive(known, now) : known.next_due }
+      : { starts_at: first, next_due: first }),
     status: enabled ? ('active' as const) : ('paused' as const),
     last_error: null,
     user_id: schedule.deviceId ? userId : (known?.user_id ?? userId),

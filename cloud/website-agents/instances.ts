@@ -9,7 +9,7 @@ import type { Sendable } from '../http/route.ts';
 import { afterOneInterval } from '../recurrence.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { AGENTS, agentById } from './definitions.ts';
-import { runAgent } from './runs.ts';
+import { assignAgentRuns, runAgent } from './runs.ts';
 
 /** Which agent of which website, and who asks. */
 interface Place {
@@ -190,12 +190,12 @@ async function endWork(open: Database, siteAgentId: string) {
 }
 
 /** Queues one run, whatever was changed since the person looked. Answers its id, also when it is asked again. */
-export const runAgentOnce = (
+export async function runAgentOnce(
   database: Database,
   place: Place,
   { requestId }: { requestId: string },
-): Promise<string> =>
-  transaction(database, (open) =>
+): Promise<string> {
+  const run = await transaction(database, (open) =>
     answeredOnce(open, { requestId, userId: place.userId }, async () => {
       const { schedule } = await scheduledInstance(open, place);
       const id = await runAgent(open, schedule.site_agent_id ?? '');
@@ -206,6 +206,9 @@ export const runAgentOnce = (
       return id;
     }),
   );
+  await assignAgentRuns(database, new Date());
+  return run;
+}
 
 /** Enabled, it runs after one interval for the first time. */
 export const activateAgent = (

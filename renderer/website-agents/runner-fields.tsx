@@ -28,7 +28,7 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
   const used = new Set(runners.map(({ userId, deviceId }) => keyOf(userId, deviceId)));
   const allowed = devices.filter(({ user_id }) => !excludedUserIds.includes(user_id));
   const free = allowed.filter((device) => !used.has(deviceKey(device)));
-  const people = new Map(devices.toReversed().map(({ user_id, name }) => [user_id, name]));
+  const people = new Map(devices.map(({ user_id, name }) => [user_id, name]));
   const setRunners = (next: Runner[]) => onChange({ ...policy, runners: next });
   const change = (place: number, changes: Partial<Runner>) =>
     setRunners(
@@ -138,7 +138,7 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
       {!devices.length && <p className="text-muted">{t('actions.ScheduledAgents40')}</p>}
       {!selection && <p className="text-muted">{t('actions.ScheduledAgents41')}</p>}
       {people.size > 0 && <h3 className="text-strong">{t('actions.ScheduledAgents24')}</h3>}
-      {[...people].toReversed().map(([userId, name]) => (
+      {[...people].map(([userId, name]) => (
         <Label key={userId} className="flex items-center gap-2">
           <Checkbox
             checked={excludedUserIds.includes(userId)}
