@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -49,6 +50,10 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const tab = (name: string | RegExp) => page.getByRole('tab', { name });
 /** The one on screen; those of other tabs stay in the page. */
 const conversation = () => page.locator('.surface[data-shown]').last();
+async function choose(label: string, option: string) {
+  await page.getByRole('dialog').getByLabel(label, { exact: true }).click();
+  await page.getByRole('option', { name: option }).click();
+}
 /** From its beginning, whatever was open in it. */
 async function openLibrary() {
   await button('General workspace').click();
@@ -123,4 +128,53 @@ test('a website’s own skill stands beside its conversations, with its folder o
   await page.getByTitle('Opening hours', { exact: true }).click();
   await page.getByText(/^Synced · Checked/).waitFor();
   await page.getByText('robin-vale/website-skills').waitFor();
+});
+
+test('an Action is scheduled, run at once, paused and resumed', async () => {
+  await button('Schedules').click();
+  await button('Schedule task').click();
+  await choose('Project', 'Harbor Bakery');
+  await choose('Task', 'Write the opening hours for the holidays');
+  await choose('Repeat', 'Every day');
+  await button('Save schedule').click();
+  await page.getByText(/^Schedule saved. Next run: /).waitFor();
+  await button('Run now').click();
+  await button('Last run: queued').waitFor();
+  await button('Pause').click();
+  await page.getByText(/^Planned run: /).waitFor();
+  await cloud.database.updateTable('tasks').set({ status: 'in_progress' }).execute();
+  await button('Edit').click();
+  const target = page.getByRole('dialog').getByLabel('Task', { exact: true });
+  await target.getByText('Write the opening hours for the holidays').waitFor();
+  await page.getByLabel('Enable schedule').click();
+  await button('Save schedule').click();
+  await page.getByText(/^Next run: /).waitFor();
+  await button('Remove').click();
+  await page.getByText('Schedule removed.').waitFor();
+});
+
+test('a website agent is set up, enabled and run once', async () => {
+  const { database } = cloud;
+  const owner = database.selectFrom('users').select('id').where('email', '=', EXAMPLE_ACCOUNT);
+  const { id: user_id } = await owner.executeTakeFirstOrThrow();
+  const workspace = database.selectFrom('websites').select('workspace_id');
+  const { workspace_id } = await workspace.executeTakeFirstOrThrow();
+  const computer = { device_id: randomUUID(), name: 'Studio Mac', seen_at: new Date() };
+  await database
+    .insertInto('runner_devices')
+    .values({ workspace_id, user_id, ...computer })
+    .execute();
+
+  await button('Agents').click();
+  await button('Choose a website').first().click();
+  await page.getByRole('button', { name: /^Harbor Bakery.*http/ }).click();
+  await button('Choose primary runner').click();
+  await button('Save settings').click();
+  await button('Enable schedule').click();
+  await page.getByText('Scheduled', { exact: true }).waitFor();
+  await button('Run once').click();
+  await page.getByText(/^Run queued\./).waitFor();
+  await page.getByText('Latest run: Queued').waitFor();
+  // The computer is on, so that nothing waits for one.
+  await page.getByText('Scheduled', { exact: true }).waitFor();
 });

@@ -76,7 +76,11 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
     ? t(kind === 'skill' ? 'actions.projectSchedules2' : 'actions.projectSchedules3')
     : t('actions.projectSchedules21');
   const websites = data.sites.filter(({ status }) => status !== 'disabled');
-  const isEmpty = site && choices.value && !choices.value.length;
+  const isEmpty = isNew && site && choices.value && !choices.value.length;
+  // What it runs stays as it is, though it may be no choice for a new one while it is at work.
+  const targets = schedule
+    ? [{ value: schedule.target_id, label: schedule.title }]
+    : (choices.value ?? []);
   return (
     <Modal title={title} busy={isBusy} onClose={onClose}>
       <form className="flex flex-col gap-3" onSubmit={submit}>
@@ -94,7 +98,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           label={t(kind === 'skill' ? 'actions.projectSchedules6' : 'actions.projectSchedules7')}
           value={target}
           disabled={isBusy || !isNew || !site}
-          options={choices.value ?? []}
+          options={targets}
           onValueChange={setTarget}
         />
         <Failure text={choices.error} />

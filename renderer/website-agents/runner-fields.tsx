@@ -61,6 +61,29 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
                 ? t('actions.ScheduledAgentsFallback', { number: index })
                 : t('actions.ScheduledAgents16')}
             </legend>
+            <div className="flex gap-2">
+              {index > 0 && (
+                <Button
+                  type="button"
+                  variant="ghost"
+                  size="sm"
+                  onClick={() => {
+                    const before = runners[index - 1] as Runner;
+                    setRunners(runners.toSpliced(index - 1, 2, runner, before));
+                  }}
+                >
+                  {t('actions.ScheduledAgents17')}
+                </Button>
+              )}
+              <Button
+                type="button"
+                variant="ghost"
+                size="sm"
+                onClick={() => setRunners(runners.toSpliced(index, 1))}
+              >
+                {t('actions.ScheduledAgents18')}
+              </Button>
+            </div>
             <SelectField
               label={t('actions.ScheduledAgents19')}
               value={key}
@@ -94,29 +117,6 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
                 change(index, { selection: { ...runner.selection, model: target.value } })
               }
             />
-            <div className="flex gap-2">
-              {index > 0 && (
-                <Button
-                  type="button"
-                  variant="ghost"
-                  size="sm"
-                  onClick={() => {
-                    const before = runners[index - 1] as Runner;
-                    setRunners(runners.toSpliced(index - 1, 2, runner, before));
-                  }}
-                >
-                  {t('actions.ScheduledAgents17')}
-                </Button>
-              )}
-              <Button
-                type="button"
-                variant="ghost"
-                size="sm"
-                onClick={() => setRunners(runners.toSpliced(index, 1))}
-              >
-                {t('actions.ScheduledAgents18')}
-              </Button>
-            </div>
           </fieldset>
         );
       })}
