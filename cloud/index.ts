@@ -39,6 +39,10 @@ try {
     gitFolder,
     gitHubFolder,
     keyFile: join(folder, 'server-access-key'),
+    outsideClients: {
+      ...clientNamed('google', env.TRELLANE_GOOGLE_CLIENT_ID, env.TRELLANE_GOOGLE_CLIENT_SECRET),
+      ...clientNamed('figma', env.TRELLANE_FIGMA_CLIENT_ID, env.TRELLANE_FIGMA_CLIENT_SECRET),
+    },
     prepare: prepareFirstUse,
   });
   console.log(`The cloud service answers at ${cloud.origin}`);
@@ -50,6 +54,10 @@ try {
 } catch (error) {
   console.error(error instanceof Error ? error.message : error);
   process.exit(1);
+}
+
+function clientNamed(service: 'google' | 'figma', id?: string, secret?: string) {
+  return id && secret ? { [service]: { id, secret } } : {};
 }
 
 /** A service without anybody gets its first account: an example to try things with, or the owner who was named. */

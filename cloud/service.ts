@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
+import { connectorPages, endInterruptedAttempts, type OutsideClients } from './connectors/index.ts';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
 import { gitHubPages, gitHubServer, websiteSourceProxy } from './github/index.ts';
 import { createApp } from './http/app.ts';
@@ -38,6 +39,8 @@ export interface CloudOptions {
   gitHubFolder: string;
   /** The file of the key that seals what the service signs in to servers with. */
   keyFile: string;
+  /** By what outside services know this one. */
+  outsideClients?: OutsideClients;
   /** Fills an empty service. Requests wait until it is done. */
   prepare?: (service: Omit<Cloud, 'close'>) => Promise<void>;
   /** For tests: asked before each request whether, and how, it shall fail. */
@@ -78,6 +81,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       gitFolder,
       gitHubFolder,
       secrets,
+      outsideClients: options.outsideClients ?? {},
       servers,
     };
     const app = createApp({
@@ -87,6 +91,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       pages: [
         gitHubPages(services),
         gitHubServer(services),
+        connectorPages(services),
         websiteSourceProxy(services, signIn.user),
         webBuild(options.webFolder),
         extensionPackages(options.extensionFolder),
@@ -99,6 +104,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     }, 60_000).unref();
     // Nothing is awaited between the first connection and the listener: it would never get an answer.
     const prepared = (async () => {
+      await endInterruptedAttempts(database);
       await tidyGitFolders(services);
       await updateInstalledSkills(services);
       await options.prepare?.({ database, origin, signIn, secrets });

@@ -1,7 +1,7 @@
 // `npm run browser`: a browser of its own with our extension in it. For the app that `npm start` runs, it
 // stands for the person's own Chrome.
 import { spawn } from 'node:child_process';
-import { readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { browserFolder, chromium, installPackages, root, whenEnded } from './set-up.mjs';
@@ -19,6 +19,8 @@ await writeExtensionFor(cloudOrigin, extension);
 
 const headless =
   process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
+/** Leads to what `npm start` plays of the services that people connect, once it has run. */
+const toServices = join(root, '.trellane/website-server/browser-switches.json');
 const portFile = join(browserFolder, 'DevToolsActivePort');
 rmSync(portFile, { force: true });
 const browser = spawn(
@@ -29,6 +31,7 @@ const browser = spawn(
     '--no-first-run',
     // By it the app's pages get here: a browser without a window takes no address in another way.
     '--remote-debugging-port=0',
+    ...(existsSync(toServices) ? JSON.parse(readFileSync(toServices, 'utf8')) : []),
     ...(headless ? ['--headless=new'] : []),
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     `${cloudOrigin}/browser-extension`,

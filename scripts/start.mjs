@@ -130,7 +130,7 @@ async function startExampleServers() {
   installSshServer();
   const child = spawn(
     process.execPath,
-    [join(root, 'dist/stand-ins/example-servers.js'), folder, root],
+    [join(root, 'dist/stand-ins/example-servers.js'), folder, root, cloudOrigin],
     { stdio: ['pipe', 'pipe', 'pipe'] },
   );
   process.on('exit', () => child.kill());
@@ -149,11 +149,13 @@ async function startExampleServers() {
   child.once('exit', () =>
     console.log('The servers of the example websites have ended. The next start brings them back.'),
   );
+  const { authority, clients } = JSON.parse(told[0]);
   return {
     environment: {
       TRELLANE_EXAMPLE_NAMES: join(folder, 'names.json'),
-      NODE_EXTRA_CA_CERTS: JSON.parse(told[0]).authority,
+      NODE_EXTRA_CA_CERTS: authority,
     },
+    clients,
     servers: join(folder, 'servers.json'),
   };
 }
@@ -176,7 +178,7 @@ async function startCloud() {
       PORT: String(CLOUD_PORT),
       TRELLANE_OPEN_REGISTRATION: '1',
       TRELLANE_CLOUD_DATA: join(workFolder, 'cloud'),
-      ...(example && { TRELLANE_EXAMPLE_SERVERS: example.servers }),
+      ...(example && { TRELLANE_EXAMPLE_SERVERS: example.servers, ...example.clients }),
     },
   });
   while (child.exitCode === null) {

@@ -4,8 +4,10 @@ import type {
   ActionSource,
   ActionStatus,
   AnswerOf,
+  AuthorizationAttempt,
   appOperationRequests,
   Cadence,
+  ConnectorResource,
   ExplorationStep,
   HostingConnection,
   HostingProvider,
@@ -408,6 +410,48 @@ export interface Tables {
     created_at: Time;
   };
   schedule_runs: { schedule_id: string; due_at: Date; task_id: string };
+  connector_accounts: {
+    id: Generated<string>;
+    workspace_id: string;
+    provider: string;
+    subject: string;
+    label: string;
+    tokens: string | null;
+    connected_at: Time;
+    revision: Generated<number>;
+  };
+  connector_attempts: {
+    id: Generated<string>;
+    workspace_id: string;
+    user_id: string;
+    provider: string;
+    account_id: string | null;
+    account_revision: number | null;
+    state_hash: string | null;
+    verifier: string;
+    status: Generated<AuthorizationAttempt['status']>;
+    code: AuthorizationAttempt['code'] | null;
+    label: string | null;
+    expires_at: Date;
+  };
+  connector_resources: {
+    account_id: string;
+    items: Json<ConnectorResource[]>;
+    complete: boolean;
+    fetched_at: Date;
+    failed: Generated<boolean>;
+  };
+  connector_bindings: {
+    site_id: string;
+    provider: string;
+    state: 'configured' | 'needs-resource' | 'detached';
+    account_id: string | null;
+    account_label: string | null;
+    resource_id: string | null;
+    resource_name: string | null;
+    notes: Generated<string>;
+    revision: Generated<number>;
+  };
   answered_requests: { id: string; user_id: string; answer: Json<unknown>; created_at: Time };
   task_inputs: { message_id: string; attempt_id: string; received: Generated<boolean> };
   project_runs: {

@@ -3,6 +3,7 @@ import type { Hono } from 'hono';
 import { html } from 'hono/html';
 import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
+import { plainPage, protectedPage } from '../http/plain-page.ts';
 import type { Services } from '../http/route.ts';
 import { isGitHubLogin } from './repositories.ts';
 
@@ -45,14 +46,7 @@ export const gitHubPages =
         .where('expires_at', '>', new Date())
         .executeTakeFirst();
 
-    app.use(PAGE, async (context, next) => {
-      context.header(
-        'Content-Security-Policy',
-        "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'",
-      );
-      context.header('Cache-Control', 'no-store');
-      await next();
-    });
+    app.use(PAGE, protectedPage);
 
     app.get(PAGE, async (context) => {
       const state = context.req.query('state') ?? '';
@@ -98,7 +92,7 @@ export const gitHubPages =
   };
 
 const question = (email: string, state: string, error = '') =>
-  page(
+  plainPage(
     'Connect GitHub to Trellane',
     html`<p>Trellane asks to work on repositories of your GitHub account for <b>${email}</b>.</p>
       <p>This service has no GitHub App yet, so it keeps the repositories itself, under the name below.</p>
@@ -111,7 +105,7 @@ const question = (email: string, state: string, error = '') =>
   );
 
 const connected = (login: string, key: string, origin: string) =>
-  page(
+  plainPage(
     'GitHub is connected',
     html`<p>You can close this page and return to Trellane.</p>
       <p>To use the repositories with Git yourself, clone <code>${origin}/github/owner/name.git</code>
@@ -120,21 +114,4 @@ const connected = (login: string, key: string, origin: string) =>
   );
 
 const expired = () =>
-  page('This page has expired', html`<p>Choose “Connect” in Trellane again.</p>`);
-
-const page = (title: string, content: ReturnType<typeof html>) =>
-  html`<!doctype html>
-    <html lang="en">
-      <meta charset="utf-8" />
-      <meta name="viewport" content="width=device-width, initial-scale=1" />
-      <title>${title}</title>
-      <style>
-        :root { color-scheme: light dark; }
-        body { font: 16px/1.5 system-ui, sans-serif; max-width: 26rem; margin: 15vh auto; padding: 0 1rem; }
-        label, input { display: block; width: 100%; box-sizing: border-box; }
-        code { overflow-wrap: anywhere; }
-        input, button { font: inherit; padding: 0.5rem 0.75rem; }
-      </style>
-      <h1>${title}</h1>
-      ${content}
-    </html>`;
+  plainPage('This page has expired', html`<p>Choose “Connect” in Trellane again.</p>`);

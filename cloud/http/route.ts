@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import type { AnswerOf, CloudRequest, PathPartsOf, User } from '../../shared/cloud/index.ts';
+import type { OutsideClients } from '../connectors/index.ts';
 import type { Database } from '../database/index.ts';
 import type { DeliverMail } from '../mail.ts';
 import type { Secrets } from '../secrets.ts';
@@ -18,6 +19,8 @@ export interface Services {
   secrets: Secrets;
   /** Anybody may make an account, not only who is invited. */
   isRegistrationOpen: boolean;
+  /** By what outside services know this one. */
+  outsideClients: OutsideClients;
   servers: Pick<WebsiteServers, 'endRun' | 'endLapsed' | 'run'>;
 }
 

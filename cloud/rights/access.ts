@@ -17,6 +17,8 @@ export const highest = (...levels: AccessLevel[]): AccessLevel =>
 /** Roles that reach every hosting and website of their workspace. */
 const EVERYTHING: readonly WorkspaceRole[] = ['owner', 'admin', 'support'];
 const EDITORS: readonly WorkspaceRole[] = ['owner', 'admin', 'editor', 'support'];
+/** Support looks after a workspace without signing in anywhere in its name. */
+const CONNECTORS: readonly WorkspaceRole[] = ['owner', 'admin', 'editor'];
 export const MANAGERS: readonly WorkspaceRole[] = ['owner', 'admin'];
 
 /** What one person may do in one workspace: by their role, and by what was shared with them. */
@@ -43,6 +45,11 @@ export class Access {
   /** May change hostings, websites and schedules. */
   get edits(): boolean {
     return !this.shared && EDITORS.includes(this.role);
+  }
+
+  /** May connect the accounts of outside services that all websites use. */
+  get connects(): boolean {
+    return !this.shared && CONNECTORS.includes(this.role);
   }
 
   /** May change who belongs to the workspace, and take websites out of it. */

@@ -22,9 +22,11 @@ export const signedIn = <Row extends CloudRequest>(
  * - write: whoever may change the context of the website that the path names;
  * - work: whoever may work on the website that the path names, or that the path's Action belongs to;
  * - edit: owner, admin, editor and support account, where they may work on what the path names;
- * - manage: owner and admin.
+ * - manage: owner and admin;
+ * - belong: members, with a service account of their own;
+ * - connect: owner, admin and editor, for the workspace's service accounts.
  */
-export type Right = 'see' | 'speak' | 'write' | 'work' | 'edit' | 'manage';
+export type Right = 'see' | 'speak' | 'write' | 'work' | 'edit' | 'manage' | 'belong' | 'connect';
 
 const WANTED: Record<Right, AccessLevel> = {
   see: 'view',
@@ -33,6 +35,8 @@ const WANTED: Record<Right, AccessLevel> = {
   work: 'operate',
   edit: 'operate',
   manage: 'operate',
+  belong: 'view',
+  connect: 'operate',
 };
 
 /** For paths below "/api/workspaces/{org}". What a person may not see does not exist for them. */
@@ -53,6 +57,13 @@ export const inWorkspace = <Row extends CloudRequest>(
     else if (skill) level = await skillLevel(visit, access, skill);
     if ((right === 'edit' && !access.edits) || (right === 'manage' && !access.manages))
       throw new Refusal(403, 'Your role in this workspace does not allow this.');
+    if (right === 'belong' && access.shared)
+      throw new Refusal(403, 'Workspace membership is required to manage connectors.');
+    if (right === 'connect' && !access.connects)
+      throw new Refusal(
+        403,
+        'Ask a workspace owner, admin or editor to connect or disconnect accounts.',
+      );
     demand(level, WANTED[right]);
     return { user, access };
   },

@@ -386,6 +386,41 @@ const HOSTING_CASES: readonly Case[] = [
   }),
 ];
 
+const ofAccount = { org, account: entry };
+const ofWebsiteAccount = { ...ofAccount, site: otherSite, provider: 'google-analytics' };
+const membersAccounts = { guest: 403, stranger: 404 } as const;
+const accountManagers = { reviewer: 403, ...membersAccounts } as const;
+const connectorSettings = {
+  revision: 0,
+  requestId: entry,
+  accountId: null,
+  resourceId: null,
+  notes: '',
+};
+const CONNECTOR_CASES: readonly Case[] = [
+  refusal(connectorRequests.personalFigma, membersAccounts, { org }),
+  refusal(connectorRequests.personalContentsquare, membersAccounts, { org }),
+  refusal(connectorRequests.accounts, { stranger: 404 }, { org }),
+  refusal(connectorRequests.signIn, accountManagers, { org, provider: 'figma', body: {} }),
+  refusal(connectorRequests.attempt, membersAccounts, { org, attempt: entry }),
+  refusal(connectorRequests.cancelSignIn, membersAccounts, { org, attempt: entry }),
+  refusal(connectorRequests.websitesOfAccount, accountManagers, ofAccount),
+  refusal(connectorRequests.disconnect, accountManagers, { ...ofAccount, body: { revision: 1 } }),
+  refusal(connectorRequests.ofWebsite, ownerOnly, { org, site: otherSite }),
+  refusal(connectorRequests.resources, ownerOnly, ofWebsiteAccount),
+  refusal(connectorRequests.refreshResources, ownerOnly, ofWebsiteAccount),
+  refusal(connectorRequests.saveSettings, ownerOnly, {
+    ...ofWebsiteAccount,
+    body: connectorSettings,
+  }),
+  // Who works on a part of the websites alone chooses none of the accounts that all of them use.
+  refusal(
+    connectorRequests.saveSettings,
+    { editor: 403, reviewer: 403, guest: 403, stranger: 404 },
+    { ...ofWebsiteAccount, site, body: connectorSettings },
+  ),
+];
+
 const CASES: readonly Case[] = [
   ...HOSTING_CASES,
   ...ACTION_CASES,
@@ -532,7 +567,7 @@ const CASES: readonly Case[] = [
     body: { sourceChatId: chat, incidentId: message, requestId: entry },
   }),
   refusal(runRequests.terminalAccess, ownerOnly, { org, site: otherSite }),
-  refusal(connectorRequests.ofWebsite, ownerOnly, { org, site: otherSite }),
+  ...CONNECTOR_CASES,
   refusal(documentRequests.list, ownerOnly, { org, site: otherSite }),
   refusal(documentRequests.save, ownerOnly, {
     org,

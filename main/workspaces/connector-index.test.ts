@@ -3,16 +3,22 @@ import { connectorIndex } from './connector-index.ts';
 
 const binding = {
   state: 'configured',
+  accountId: 'a',
   accountLabel: 'Studio',
+  resourceId: 'h',
   resourceName: 'Harbor',
   notes: '',
+  revision: 1,
   attention: null,
 };
 const connector = {
   provider: 'google-analytics',
   settings: 'single-resource',
   binding: null as object | null,
-  accounts: [{ status: 'connected' }, { status: 'reconnect' }],
+  accounts: [
+    { id: 'a', label: 'Studio', status: 'connected' },
+    { id: 'b', label: 'Other', status: 'reconnect' },
+  ],
 };
 const index = (view: object) =>
   connectorIndex({ canEdit: true, disabled: false, connectors: [], ...view }, '/core');

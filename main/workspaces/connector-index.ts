@@ -1,47 +1,8 @@
-import { z } from 'zod';
+import { type SiteConnectorsView, siteConnectorsView } from '../../shared/cloud/index.ts';
 import { connectorPackage } from '../runtime-content/index.ts';
 
-const binding = z.object({
-  state: z.enum(['configured', 'needs-resource', 'detached']),
-  accountLabel: z.string().nullable(),
-  resourceName: z.string().nullable(),
-  notes: z.string(),
-  attention: z.enum(['account', 'resource']).nullable(),
-});
-const connector = z.object({
-  provider: z.string().regex(/^(?=.{1,40}$)[a-z][a-z0-9]*(?:-[a-z0-9]+)*$/),
-  settings: z.enum(['single-resource', 'references']),
-  binding: binding.nullable(),
-  accounts: z.array(z.object({ status: z.enum(['connected', 'reconnect']) })),
-});
-const reference = z.object({
-  url: z
-    .string()
-    .max(512)
-    .regex(/^https:\/\/www\.figma\.com\/design\/[A-Za-z0-9]+(?:\?node-id=[0-9]+-[0-9]+)?$/),
-  nodeId: z
-    .string()
-    .regex(/^[0-9]{1,20}:[0-9]{1,20}$/)
-    .nullable(),
-  title: z.string().max(300).nullable(),
-  notes: z.string().max(601),
-  notesInDocument: z.boolean(),
-  verification: z.enum(['unverified', 'verified', 'unavailable']),
-});
-const references = z.object({
-  total: z.int().nonnegative(),
-  more: z.boolean(),
-  references: z.array(reference).max(200),
-});
-const siteConnectorsView = z.object({
-  canEdit: z.boolean(),
-  disabled: z.boolean(),
-  connectors: z.array(connector).max(50),
-  // A damaged block is dropped, and the rest still counts.
-  figmaReferences: references.optional().catch(undefined),
-});
-type View = z.infer<typeof siteConnectorsView>;
-type Connector = z.infer<typeof connector>;
+type View = SiteConnectorsView;
+type Connector = View['connectors'][number];
 
 const MOST_CONNECTORS = 20;
 const MOST_REFERENCES = 50;

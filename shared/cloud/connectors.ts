@@ -1,12 +1,159 @@
 import { z } from 'zod';
-import { request } from './request.ts';
+import { id, request, time } from './request.ts';
+
+/** "reconnect": the outside service has ended its access, and a person has to sign in there again. */
+const accountStatus = z.enum(['connected', 'reconnect']);
+
+const connectorAccount = z.object({
+  id,
+  label: z.string(),
+  status: accountStatus,
+  connectedAt: time,
+  revision: z.int(),
+});
+export type ConnectorAccount = z.output<typeof connectorAccount>;
+
+const accountCatalogue = z.object({
+  canManage: z.boolean(),
+  connectors: z.array(
+    z.object({
+      provider: z.string(),
+      /** Accounts can be connected now. */
+      available: z.boolean(),
+      accounts: z.array(connectorAccount),
+    }),
+  ),
+});
+export type WorkspaceAccountCatalogue = z.output<typeof accountCatalogue>;
+
+const authorizationAttempt = z.object({
+  status: z.enum(['pending', 'connected', 'expired', 'cancelled', 'failed']),
+  code: z.enum(['different_account', 'account_changed', 'manager_required']).optional(),
+  account: z.object({ label: z.string() }).optional(),
+});
+export type AuthorizationAttempt = z.output<typeof authorizationAttempt>;
+
+const personalConnectionStatus = z.object({
+  provider: z.enum(['figma', 'hotjar']),
+  status: z.enum(['connected', 'disconnected', 'reconnect', 'unavailable']),
+  account: z.string().optional(),
+  checkedAt: time.optional(),
+});
+export type PersonalConnectionStatus = z.output<typeof personalConnectionStatus>;
+
+const connectorBinding = z.object({
+  state: z.enum(['configured', 'needs-resource', 'detached']),
+  accountId: z.string().nullable(),
+  accountLabel: z.string().nullable(),
+  resourceId: z.string().nullable(),
+  resourceName: z.string().nullable(),
+  notes: z.string(),
+  revision: z.int().nonnegative(),
+  attention: z.enum(['account', 'resource']).nullable(),
+});
+
+const siteConnectorEntry = z.object({
+  provider: z.string().regex(/^(?=.{1,40}$)[a-z][a-z0-9]*(?:-[a-z0-9]+)*$/),
+  settings: z.enum(['single-resource', 'references']),
+  binding: connectorBinding.nullable(),
+  accounts: z.array(z.object({ id: z.string(), label: z.string(), status: accountStatus })),
+  suggestedAccountId: z.string().optional(),
+});
+export type SiteConnectorEntry = z.output<typeof siteConnectorEntry>;
+
+const rememberedReference = z.object({
+  url: z
+    .string()
+    .max(512)
+    .regex(/^https:\/\/www\.figma\.com\/design\/[A-Za-z0-9]+(?:\?node-id=[0-9]+-[0-9]+)?$/),
+  nodeId: z
+    .string()
+    .regex(/^[0-9]{1,20}:[0-9]{1,20}$/)
+    .nullable(),
+  title: z.string().max(300).nullable(),
+  notes: z.string().max(601),
+  notesInDocument: z.boolean(),
+  verification: z.enum(['unverified', 'verified', 'unavailable']),
+});
+
+/** How a website's connectors stand. Read before every reply: one bad entry would hide them all from the agent. */
+export const siteConnectorsView = z.object({
+  canEdit: z.boolean(),
+  disabled: z.boolean(),
+  connectors: z.array(siteConnectorEntry).max(50),
+  // A damaged block is dropped, and the rest still counts.
+  figmaReferences: z
+    .object({
+      total: z.int().nonnegative(),
+      more: z.boolean(),
+      references: z.array(rememberedReference).max(200),
+    })
+    .optional()
+    .catch(undefined),
+});
+export type SiteConnectorsView = z.output<typeof siteConnectorsView>;
+
+const connectorResource = z.object({
+  id: z.string(),
+  name: z.string(),
+  detail: z.record(z.string(), z.string()).nullish(),
+});
+export type ConnectorResource = z.output<typeof connectorResource>;
+
+/** What an account offers a website to choose from. */
+const connectorResourceList = z.object({
+  accountId: z.string(),
+  items: z.array(connectorResource).max(5000),
+  fetchedAt: time.nullable(),
+  complete: z.boolean(),
+  refreshing: z.boolean(),
+  error: z.string().nullable(),
+});
+export type ConnectorResourceList = z.output<typeof connectorResourceList>;
+
+const settingsChange = z.object({
+  revision: z.int().nonnegative(),
+  requestId: id,
+  accountId: id.nullable(),
+  resourceId: z.string().max(2048).nullable(),
+  notes: z.string().max(4000),
+  detach: z.boolean().default(false),
+});
+export type ConnectorSettingsChange = z.input<typeof settingsChange>;
+
+const WORKSPACE = '/api/workspaces/{org}';
+const WEBSITE = `${WORKSPACE}/sites/{site}/connectors` as const;
+const RESOURCES = `${WEBSITE}/{provider}/accounts/{account}/resources` as const;
 
 export const connectorRequests = {
-  ofWebsite: request('GET', '/api/workspaces/{org}/sites/{site}/connectors', {
-    answer: z.object({
-      canEdit: z.boolean(),
-      disabled: z.boolean(),
-      connectors: z.array(z.unknown()).max(50),
-    }),
+  personalFigma: request('GET', `${WORKSPACE}/connectors/figma`, {
+    answer: personalConnectionStatus,
+  }),
+  personalContentsquare: request('GET', `${WORKSPACE}/connectors/hotjar`, {
+    answer: personalConnectionStatus,
+  }),
+
+  accounts: request('GET', `${WORKSPACE}/connectors`, { answer: accountCatalogue }),
+  signIn: request('POST', `${WORKSPACE}/connectors/{provider}/authorizations`, {
+    body: z.object({ accountId: id.optional() }),
+    answer: z.object({ attemptId: id, url: z.url() }),
+  }),
+  attempt: request('GET', `${WORKSPACE}/connectors/authorizations/{attempt}`, {
+    answer: authorizationAttempt,
+  }),
+  cancelSignIn: request('DELETE', `${WORKSPACE}/connectors/authorizations/{attempt}`),
+  websitesOfAccount: request('GET', `${WORKSPACE}/connector-accounts/{account}/websites`, {
+    answer: z.object({ websites: z.array(z.object({ id, name: z.string() })) }),
+  }),
+  disconnect: request('POST', `${WORKSPACE}/connector-accounts/{account}/disconnect`, {
+    body: z.object({ revision: z.int() }),
+  }),
+
+  ofWebsite: request('GET', WEBSITE, { answer: siteConnectorsView }),
+  resources: request('GET', RESOURCES, { answer: connectorResourceList }),
+  refreshResources: request('POST', `${RESOURCES}/refresh`, { answer: connectorResourceList }),
+  saveSettings: request('POST', `${WEBSITE}/{provider}/settings`, {
+    body: settingsChange,
+    answer: siteConnectorEntry,
   }),
 };

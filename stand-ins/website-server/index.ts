@@ -10,7 +10,7 @@ import {
   REAL_WEBSITE,
   SERVED_WEBSITES,
 } from '../../shared/example-websites.ts';
-import { certificates } from './certificates.ts';
+import { certificates } from '../certificates.ts';
 import { startDatabase } from './database.ts';
 import type { Names } from './names.ts';
 import { startPasswordHost } from './password-host.ts';

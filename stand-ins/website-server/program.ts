@@ -1,14 +1,18 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REAL_WEBSITE } from '../../shared/example-websites.ts';
+import { startOutsideServices } from '../services/index.ts';
 import { installedWordPress, startExampleServers } from './index.ts';
 
-// `npm start` runs the example servers with this program: FOLDER PROJECT. It says how they are reached as soon as they
-// answer, in a file and a line, and ends with whoever started it.
+// `npm start` runs the example servers with this program: FOLDER PROJECT CLOUD. It says how they are reached as soon as
+// they answer, in files and a line, and ends with whoever started it.
 
-const [folder = '', project = ''] = process.argv.slice(2);
+/** The same at every start, so that the browser of `npm run browser` goes on finding them. */
+const SERVICES_PORT = 4311;
+
+const [folder = '', project = '', cloud = ''] = process.argv.slice(2);
 
 mkdirSync(folder, { recursive: true });
 const example = await startExampleServers({
@@ -16,15 +20,27 @@ const example = await startExampleServers({
   wp: join(project, 'dist/stand-ins/wp.js'),
   sources: join(project, 'stand-ins/website-server'),
 });
-const { servers, names, authority } = example;
-for (const [name, value] of Object.entries({ servers, names })) {
-  const file = join(folder, `${name}.json`);
-  writeFileSync(`${file}.new`, JSON.stringify(value), { mode: 0o600 });
-  renameSync(`${file}.new`, file);
-}
-process.stdout.write(`${JSON.stringify({ authority })}\n`);
+const services = await startOutsideServices({
+  folder: join(folder, 'services'),
+  returnsTo: `${cloud}/connector-sign-in`,
+  port: SERVICES_PORT,
+});
+const { google } = services.clients;
+tell('servers.json', JSON.stringify(example.servers));
+tell('names.json', JSON.stringify({ ...example.names, ...services.names }));
+tell('browser-switches.json', JSON.stringify(services.browserSwitches));
+const authorities = [example.authority, services.authority].map((file) => readFileSync(file));
+const told = {
+  authority: tell('authorities.pem', Buffer.concat(authorities)),
+  clients: {
+    TRELLANE_GOOGLE_CLIENT_ID: google.id,
+    TRELLANE_GOOGLE_CLIENT_SECRET: google.secret,
+  },
+};
+process.stdout.write(`${JSON.stringify(told)}\n`);
 
-const end = () => void example.close().finally(() => process.exit());
+const end = () =>
+  void Promise.all([example.close(), services.close()]).finally(() => process.exit());
 process.once('SIGTERM', end);
 process.once('SIGINT', () => {});
 process.stdin.once('close', end).resume();
@@ -47,4 +63,11 @@ try {
   console.log(
     `Harbor Bakery has no WordPress at the moment: ${error instanceof Error ? error.message : error}`,
   );
+}
+
+function tell(name: string, content: string | Buffer): string {
+  const file = join(folder, name);
+  writeFileSync(`${file}.new`, content, { mode: 0o600 });
+  renameSync(`${file}.new`, file);
+  return file;
 }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Makes an authority for the example websites, and a certificate for all their names. */
+/** Makes an authority of the example world, and a certificate for all of the names. */
 export function certificates(folder: string, hosts: readonly string[]) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const file = (name: string) => join(folder, name);
@@ -25,16 +25,7 @@ export function certificates(folder: string, hosts: readonly string[]) {
       '-out',
       'ca.pem',
     );
-    openssl(
-      'req',
-      ...key,
-      '-subj',
-      '/CN=Example websites',
-      '-keyout',
-      'site.key',
-      '-out',
-      'site.csr',
-    );
+    openssl('req', ...key, '-subj', '/CN=Examples', '-keyout', 'site.key', '-out', 'site.csr');
     writeFileSync(file('extensions'), `subjectAltName=${wanted}\n`);
     openssl(
       'x509',

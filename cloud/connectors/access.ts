@@ -1,0 +1,127 @@
+import {
+  processRefreshTokenResponse,
+  ResponseBodyError,
+  refreshTokenGrantRequest,
+  type TokenEndpointResponse,
+} from 'oauth4webapi';
+import { Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import { connectable, type ReadOutside } from './outside-services.ts';
+
+/** What an account gives us access with. */
+interface Tokens {
+  access: string;
+  refresh: string | undefined;
+  endsAt: number;
+}
+
+const HOUR = 3600;
+/** An access that ends this soon could end on the way. */
+const SOON = 60_000;
+
+export const needsReconnect = () =>
+  new Refusal(
+    409,
+    'Reconnect this account in Connectors to load its properties.',
+    'account_reconnect',
+  );
+
+export const tokensFrom = (answer: TokenEndpointResponse, former?: Tokens): Tokens => ({
+  access: answer.access_token,
+  refresh: answer.refresh_token ?? former?.refresh,
+  endsAt: Date.now() + (answer.expires_in ?? HOUR) * 1000,
+});
+
+export const sealedTokens = ({ secrets }: Services, tokens: Tokens) =>
+  secrets.seal(JSON.stringify(tokens));
+
+/**
+ * Reads from an outside service in the name of a workspace's account. When the service has ended the account's access,
+ * this is where it is noticed: the account waits to be connected again from then on.
+ */
+export const readerOf =
+  (services: Services, accountId: string, signal: AbortSignal): ReadOutside =>
+  async (address) => {
+    const send = (token: string) =>
+      fetch(address, { headers: { Authorization: `Bearer ${token}` }, signal });
+    const { access, endsAt } = await openTokens(services, accountId);
+    const token = endsAt - SOON > Date.now() ? access : await renewed(services, accountId, access);
+    let response = await send(token);
+    if (response.status === 401) {
+      const next = await renewed(services, accountId, token);
+      response = await send(next);
+      if (response.status === 401) {
+        await forgetTokens(services, accountId, next);
+        throw needsReconnect();
+      }
+    }
+    if (!response.ok) throw new Error(`${new URL(address).host} answered ${response.status}.`);
+    return response.json();
+  };
+
+/** Where a refresh token works once, a second renewal at the same time would end the access. */
+const renewals = new Map<string, Promise<string>>();
+
+function renewed(services: Services, accountId: string, ended: string): Promise<string> {
+  const running = renewals.get(accountId);
+  if (running) return running;
+  const renewal = renew(services, accountId, ended).finally(() => renewals.delete(accountId));
+  renewals.set(accountId, renewal);
+  return renewal;
+}
+
+async function renew(services: Services, accountId: string, ended: string): Promise<string> {
+  const tokens = await openTokens(services, accountId);
+  // Somebody else has renewed it, or connected the account again.
+  if (tokens.access !== ended) return tokens.access;
+  const outside = connectable(services.outsideClients, tokens.provider);
+  if (!outside) throw new Error('This service has no client for the account.');
+  if (!tokens.refresh) {
+    await forgetTokens(services, accountId, ended);
+    throw needsReconnect();
+  }
+  const { own, proof, server, renewal = server.token_endpoint } = outside;
+  const renewing = { ...server, ...(renewal && { token_endpoint: renewal }) };
+  try {
+    // Not for the caller's patience: an answer that nobody waited for would cost the access.
+    const response = await refreshTokenGrantRequest(renewing, own, proof, tokens.refresh, {
+      signal: AbortSignal.timeout(20_000),
+    });
+    const next = tokensFrom(await processRefreshTokenResponse(renewing, own, response), tokens);
+    await services.database
+      .updateTable('connector_accounts')
+      .set({ tokens: sealedTokens(services, next) })
+      .where('id', '=', accountId)
+      .where('tokens', '=', tokens.sealed)
+      .execute();
+    return next.access;
+  } catch (error) {
+    if (!(error instanceof ResponseBodyError) || error.error !== 'invalid_grant') throw error;
+    await forgetTokens(services, accountId, ended);
+    throw needsReconnect();
+  }
+}
+
+async function openTokens({ database, secrets }: Services, accountId: string) {
+  const account = await database
+    .selectFrom('connector_accounts')
+    .select(['provider', 'tokens'])
+    .where('id', '=', accountId)
+    .executeTakeFirst();
+  if (!account) throw new Refusal(404, 'This account is no longer connected.', 'account_not_found');
+  const { provider, tokens: sealed } = account;
+  if (!sealed) throw needsReconnect();
+  return { ...(JSON.parse(secrets.open(sealed)) as Tokens), provider, sealed };
+}
+
+/** Only while they are those that were refused: the person may just have connected the account again. */
+async function forgetTokens(services: Services, accountId: string, refused: string) {
+  const { access, sealed } = await openTokens(services, accountId);
+  if (access !== refused) return;
+  await services.database
+    .updateTable('connector_accounts')
+    .set({ tokens: null })
+    .where('id', '=', accountId)
+    .where('tokens', '=', sealed)
+    .execute();
+}

@@ -1,0 +1,259 @@
+import {
+  authorizationCodeGrantRequest,
+  calculatePKCECodeChallenge,
+  generateRandomCodeVerifier,
+  generateRandomState,
+  getValidatedIdTokenClaims,
+  processAuthorizationCodeResponse,
+  validateAuthResponse,
+} from 'oauth4webapi';
+import { hashOf } from '../../shared/hash.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import { type Access, readAccess } from '../rights/index.ts';
+import { sealedTokens, tokensFrom } from './access.ts';
+import { connectable } from './outside-services.ts';
+
+type Attempt = Row<'connector_attempts'>;
+type Outcome = Pick<Attempt, 'status'> & Partial<Pick<Attempt, 'code' | 'label'>>;
+
+/** Where the outside services send people back to. */
+export const RETURN_PAGE = '/connector-sign-in';
+const LIFE = 10 * 60_000;
+const KEPT = 24 * 60 * 60_000;
+const PATIENCE = 20_000;
+
+export const unknownConnector = () =>
+  new Refusal(400, 'Choose an available connector.', 'unknown_connector');
+
+/** Answers the address at which somebody adds an account, or connects one again. */
+export async function beginSignIn(
+  services: Services,
+  person: { userId: string; access: Access },
+  { provider, accountId }: { provider: string; accountId: string | undefined },
+): Promise<{ attemptId: string; url: string }> {
+  const { database, origin, outsideClients, secrets } = services;
+  const workspaceId = person.access.workspaceId;
+  const outside = connectable(outsideClients, provider);
+  if (!outside) throw unknownConnector();
+  const account = accountId
+    ? await database
+        .selectFrom('connector_accounts')
+        .select(['id', 'label', 'revision'])
+        .where('id', '=', accountId)
+        .where('workspace_id', '=', workspaceId)
+        .where('provider', '=', provider)
+        .executeTakeFirst()
+    : undefined;
+  if (accountId && !account) throw new Refusal(404, 'Choose the account to reconnect.');
+
+  const state = generateRandomState();
+  const verifier = generateRandomCodeVerifier();
+  await database
+    .deleteFrom('connector_attempts')
+    .where('expires_at', '<', new Date(Date.now() - KEPT))
+    .execute();
+  const { id } = await database
+    .insertInto('connector_attempts')
+    .values({
+      workspace_id: workspaceId,
+      user_id: person.userId,
+      provider,
+      account_id: account?.id ?? null,
+      account_revision: account?.revision ?? null,
+      state_hash: hashOf(state),
+      verifier: secrets.seal(verifier),
+      expires_at: new Date(Date.now() + LIFE),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+
+  const url = new URL(outside.server.authorization_endpoint ?? '');
+  url.search = new URLSearchParams({
+    client_id: outside.own.client_id,
+    redirect_uri: origin + RETURN_PAGE,
+    response_type: 'code',
+    scope: outside.scope,
+    state,
+    code_challenge: await calculatePKCECodeChallenge(verifier),
+    code_challenge_method: 'S256',
+    ...outside.parameters,
+    ...(account && { login_hint: account.label }),
+  }).toString();
+  return { attemptId: id, url: url.href };
+}
+
+/** How a sign-in stands, for whoever began it. */
+export async function readAttempt(
+  database: Database,
+  { id, userId }: { id: string; userId: string },
+) {
+  const attempt = await database
+    .selectFrom('connector_attempts')
+    .select(['status', 'code', 'label', 'expires_at'])
+    .where('id', '=', id)
+    .where('user_id', '=', userId)
+    .executeTakeFirst();
+  if (!attempt) throw notFound('sign-in');
+  const { status, code, label, expires_at } = attempt;
+  const isOver = status === 'pending' && expires_at < new Date();
+  return {
+    status: isOver ? ('expired' as const) : status,
+    ...(code && { code }),
+    ...(label && { account: { label } }),
+  };
+}
+
+export const cancelAttempt = (database: Database, { id, userId }: { id: string; userId: string }) =>
+  database
+    .updateTable('connector_attempts')
+    .set({ status: 'cancelled', state_hash: null })
+    .where('id', '=', id)
+    .where('user_id', '=', userId)
+    .where('status', '=', 'pending')
+    .execute();
+
+/** People who had just come back when the service ended cannot come back again. */
+export const endInterruptedAttempts = (database: Database) =>
+  database
+    .updateTable('connector_attempts')
+    .set({ status: 'failed' })
+    .where('status', '=', 'pending')
+    .where('state_hash', 'is', null)
+    .execute();
+
+/**
+ * Somebody comes back from an outside service with this address. Its state alone says whose attempt it is, and counts
+ * once. Answers how the attempt ended, or nothing when there is none.
+ */
+export async function finishSignIn(services: Services, address: URL) {
+  const { database } = services;
+  const state = address.searchParams.get('state') ?? '';
+  const attempt = await database
+    .updateTable('connector_attempts')
+    .set({ state_hash: null })
+    .where('state_hash', '=', hashOf(state))
+    .where('status', '=', 'pending')
+    .where('expires_at', '>', new Date())
+    .returningAll()
+    .executeTakeFirst();
+  if (!attempt) return undefined;
+  const outcome = await outcomeOf(services, attempt, address, state).catch((error): Outcome => {
+    console.error(`Sign-in to ${attempt.provider}:`, error instanceof Error ? error.message : '');
+    return { status: 'failed' };
+  });
+  if (outcome.status !== 'connected')
+    await database
+      .updateTable('connector_attempts')
+      .set(outcome)
+      .where('id', '=', attempt.id)
+      .where('status', '=', 'pending')
+      .execute();
+  return outcome;
+}
+
+async function outcomeOf(
+  services: Services,
+  attempt: Attempt,
+  address: URL,
+  state: string,
+): Promise<Outcome> {
+  if (address.searchParams.get('error') === 'access_denied') return { status: 'cancelled' };
+  const outside = connectable(services.outsideClients, attempt.provider);
+  if (!outside) return { status: 'failed' };
+  const { server, own, proof } = outside;
+  const signal = AbortSignal.timeout(PATIENCE);
+  const response = await authorizationCodeGrantRequest(
+    server,
+    own,
+    proof,
+    validateAuthResponse(server, own, address, state),
+    services.origin + RETURN_PAGE,
+    services.secrets.open(attempt.verifier),
+    { signal },
+  );
+  const answer = await processAuthorizationCodeResponse(server, own, response);
+  const read = async (place: string) =>
+    (
+      await fetch(place, { headers: { Authorization: `Bearer ${answer.access_token}` }, signal })
+    ).json();
+  const claims = getValidatedIdTokenClaims(answer);
+  const { subject, label } = (await outside.whoAmI?.(read)) ?? {
+    subject: claims?.sub ?? '',
+    label: String(claims?.email ?? ''),
+  };
+  if (!subject || !label) return { status: 'failed' };
+  const tokens = sealedTokens(services, tokensFrom(answer));
+  return keepAccount(services.database, attempt, { subject, label, tokens });
+}
+
+interface SignedIn {
+  subject: string;
+  label: string;
+  tokens: string;
+}
+
+/** The account and the end of the attempt are kept together, or neither is. */
+const keepAccount = (database: Database, attempt: Attempt, account: SignedIn) =>
+  transaction(database, async (open): Promise<Outcome> => {
+    const ofAttempt = open.selectFrom('connector_attempts').where('id', '=', attempt.id);
+    const waits = await ofAttempt
+      .select('id')
+      .where('status', '=', 'pending')
+      .forUpdate()
+      .executeTakeFirst();
+    if (!waits) return { status: 'cancelled' };
+    const access = await readAccess(open, attempt.workspace_id, attempt.user_id);
+    if (!access?.connects) return { status: 'failed', code: 'manager_required' };
+    const fault = attempt.account_id
+      ? await connectAgain(open, attempt, account)
+      : await addAccount(open, attempt, account);
+    if (fault) return { status: 'failed', code: fault };
+    const outcome = { status: 'connected' as const, label: account.label };
+    await open
+      .updateTable('connector_attempts')
+      .set(outcome)
+      .where('id', '=', attempt.id)
+      .execute();
+    return outcome;
+  });
+
+/** An account that is there already is connected again. */
+async function addAccount(
+  open: Database,
+  { workspace_id, provider }: Attempt,
+  { subject, label, tokens }: SignedIn,
+): Promise<undefined> {
+  const access = { label, tokens, connected_at: new Date() };
+  await open
+    .insertInto('connector_accounts')
+    .values({ workspace_id, provider, subject, ...access })
+    .onConflict((conflict) =>
+      conflict.columns(['workspace_id', 'provider', 'subject']).doUpdateSet((known) => ({
+        ...access,
+        revision: known('connector_accounts.revision', '+', 1),
+      })),
+    )
+    .execute();
+}
+
+async function connectAgain(
+  open: Database,
+  { account_id, account_revision }: Attempt,
+  { subject, label, tokens }: SignedIn,
+): Promise<'account_changed' | 'different_account' | undefined> {
+  const account = await open
+    .selectFrom('connector_accounts')
+    .select(['id', 'subject', 'revision'])
+    .where('id', '=', account_id)
+    .forUpdate()
+    .executeTakeFirst();
+  if (account?.revision !== account_revision || !account) return 'account_changed';
+  if (account.subject !== subject) return 'different_account';
+  await open
+    .updateTable('connector_accounts')
+    .set({ label, tokens, connected_at: new Date(), revision: account.revision + 1 })
+    .where('id', '=', account.id)
+    .execute();
+}

@@ -1,0 +1,162 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
+import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import { connectorRequests } from '../shared/cloud/index.ts';
+import { SERVICE_ACCOUNTS } from '../stand-ins/services/index.ts';
+import { startServicesForCloud } from './support/outside-services.ts';
+
+let services: Awaited<ReturnType<typeof startServicesForCloud>>;
+let cloud: TestCloud;
+let person: ReturnType<TestCloud['caller']>;
+let place: { org: string; site: string };
+beforeAll(async () => {
+  services = await startServicesForCloud();
+  cloud = await startTestCloud(services.options);
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  place = { org: site.workspace_id, site: site.id };
+});
+afterAll(async () => {
+  await cloud?.close();
+  await services?.close();
+});
+
+const [robin, reports] = SERVICE_ACCOUNTS;
+const provider = 'google-analytics';
+
+async function signIn(choice: string, accountId?: string) {
+  const { org } = place;
+  const { attemptId, url } = await person.ask(connectorRequests.signIn, {
+    org,
+    provider,
+    body: { ...(accountId && { accountId }) },
+  });
+  const title = await services.signIn(url, choice);
+  return {
+    title,
+    attempt: await person.ask(connectorRequests.attempt, { org, attempt: attemptId }),
+  };
+}
+
+const accounts = async () => {
+  const { connectors } = await person.ask(connectorRequests.accounts, place);
+  return connectors.find((connector) => connector.provider === provider)?.accounts ?? [];
+};
+const ofWebsite = async () => {
+  const { connectors } = await person.ask(connectorRequests.ofWebsite, place);
+  return connectors.find((connector) => connector.provider === provider);
+};
+const list = (account: string) =>
+  person.ask(connectorRequests.resources, { ...place, provider, account });
+const refreshed = async (account: string) => {
+  let answer = await person.ask(connectorRequests.refreshResources, {
+    ...place,
+    provider,
+    account,
+  });
+  while (answer.refreshing) {
+    await pause(100);
+    answer = await list(account);
+  }
+  return answer;
+};
+
+test('an account is connected once, and a website gets one of its properties', async () => {
+  expect(await signIn('Cancel')).toMatchObject({ attempt: { status: 'cancelled' } });
+  for (const _ of [1, 2])
+    expect(await signIn(robin.name)).toEqual({
+      title: `${robin.email} is connected`,
+      attempt: { status: 'connected', account: { label: robin.email } },
+    });
+  const [account, ...others] = await accounts();
+  expect([account, others]).toMatchObject([{ label: robin.email, status: 'connected' }, []]);
+  const accountId = account?.id ?? '';
+  expect(await ofWebsite()).toMatchObject({ binding: null, suggestedAccountId: accountId });
+
+  const { items, ...state } = await list(accountId);
+  expect(state).toMatchObject({ complete: true, refreshing: false, error: null });
+  const property = items.find(({ name }) => name === 'Pinewood Dental website');
+  const change = {
+    revision: 0,
+    requestId: randomUUID(),
+    accountId,
+    resourceId: property?.id ?? '',
+    notes: 'Since May',
+  };
+  const save = (body: typeof change) =>
+    person.send(connectorRequests.saveSettings, { ...place, provider, body });
+  const saved = {
+    binding: { state: 'configured', resourceName: property?.name, revision: 1, attention: null },
+  };
+  expect(await save(change)).toMatchObject(saved);
+  // The answer was lost on the way, and the window sends the change again.
+  expect(await save(change)).toMatchObject(saved);
+  expect(await save({ ...change, requestId: randomUUID() })).toMatchObject({
+    status: 409,
+    code: 'revision_conflict',
+  });
+  expect(
+    await save({ ...change, revision: 1, requestId: randomUUID(), resourceId: 'other' }),
+  ).toMatchObject({ status: 409, code: 'resource_not_found' });
+
+  const stored = JSON.stringify([
+    await cloud.database.selectFrom('connector_accounts').selectAll().execute(),
+    await cloud.database.selectFrom('connector_attempts').selectAll().execute(),
+  ]);
+  expect(stored).not.toContain('access');
+});
+
+test('withdrawn access shows everywhere from the first refusal, and ends with the same account only', async () => {
+  const accountId = (await accounts())[0]?.id ?? '';
+  // Every renewal ends the token before it.
+  for (const _ of [1, 2]) {
+    await endAccess(accountId);
+    expect(await refreshed(accountId)).toMatchObject({ error: null });
+  }
+
+  await services.withdraw(robin.id);
+  expect(await refreshed(accountId)).toMatchObject({ error: 'reconnect' });
+  expect((await accounts())[0]?.status).toBe('reconnect');
+  expect((await ofWebsite())?.binding).toMatchObject({ attention: 'account', notes: 'Since May' });
+
+  expect(await signIn(reports.name, accountId)).toMatchObject({
+    attempt: { status: 'failed', code: 'different_account' },
+  });
+  expect(await signIn(robin.name, accountId)).toMatchObject({ attempt: { status: 'connected' } });
+  expect((await ofWebsite())?.binding).toMatchObject({ attention: null, state: 'configured' });
+});
+
+test('a list that cannot be read leaves the last one; the first 2,000 of many are listed', async () => {
+  const accountId = (await accounts())[0]?.id ?? '';
+  const { items } = await list(accountId);
+  for (const day of ['html', 'nothing'] as const) {
+    services.haveBadDay(day);
+    expect(await refreshed(accountId)).toMatchObject({ items, error: 'failed' });
+  }
+  services.haveBadDay('many');
+  const many = await refreshed(accountId);
+  expect([many.items.length, many.complete, many.error]).toEqual([2000, false, null]);
+  services.haveBadDay(undefined);
+}, 30_000);
+
+/** As if an hour had passed: the service takes the token no longer, and we know it. */
+async function endAccess(accountId: string) {
+  const { tokens } = await cloud.database
+    .selectFrom('connector_accounts')
+    .select('tokens')
+    .where('id', '=', accountId)
+    .executeTakeFirstOrThrow();
+  const ended = { ...JSON.parse(cloud.secrets.open(tokens ?? '')), endsAt: 0 };
+  await cloud.database
+    .updateTable('connector_accounts')
+    .set({ tokens: cloud.secrets.seal(JSON.stringify(ended)) })
+    .where('id', '=', accountId)
+    .execute();
+}
