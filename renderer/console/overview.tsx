@@ -22,7 +22,9 @@ export function Overview() {
       <section className="flex flex-col items-start gap-3">
         <div className="flex w-full items-center gap-3">
           <h2 className="me-auto text-strong">{t('settings.AccountHomeYourWebsites')}</h2>
-          <a href={sectionAddress('websites', orgId)}>{t('settings.AccountHomeViewAllWebsites')}</a>
+          <a href={sectionAddress('websites', orgId)} className="text-accent hover:underline">
+            {t('settings.AccountHomeViewAllWebsites')}
+          </a>
         </div>
         {!isReady && !error && <p role="status">{t('settings.AccountHomeLoadingYourWorkspace')}</p>}
         {isReady && data.sites.length > 0 && (
@@ -69,7 +71,9 @@ export function Overview() {
       <section className="flex flex-col items-start gap-2">
         <h2 className="text-strong">{t('settings.AccountHomeWorkInTheMacApp')}</h2>
         <p className="text-muted">{t('settings.AccountHomeUseTheSameAccountInTrellane')}</p>
-        <a href="/download/mac">{t('settings.AccountHomeDownloadTrellaneForMac')}</a>
+        <a href="/download/mac" className="text-accent hover:underline">
+          {t('settings.AccountHomeDownloadTrellaneForMac')}
+        </a>
       </section>
     </div>
   );

@@ -1,12 +1,15 @@
 import { useT } from '../language/index.ts';
-import { pageEntry } from '../pages/index.ts';
+import { pageEntry, whenOpened } from '../pages/index.ts';
 import { useStore, useWindowStore } from '../window/index.ts';
 import { type Section, sectionAddress } from './address.ts';
-import { ConsoleSettings } from './console-settings.tsx';
 import { Overview } from './overview.tsx';
-import { Schedules } from './schedules.tsx';
 import { MEMBERS_ONLY, NAVIGATION } from './sidebar.tsx';
-import { Websites } from './websites.tsx';
+
+const ConsoleSettings = whenOpened(
+  async () => (await import('./console-settings.tsx')).ConsoleSettings,
+);
+const Schedules = whenOpened(async () => (await import('./schedules.tsx')).Schedules);
+const Websites = whenOpened(async () => (await import('./websites.tsx')).Websites);
 
 /** The page of a section, or why it can't be shown now. */
 export function SectionContent({ section }: { section: Section }) {
@@ -35,7 +38,7 @@ export function SectionContent({ section }: { section: Section }) {
     return (
       <Page title={t('settings.AccountHomeWorkspaceManagementUnavailable')}>
         <p>{t('settings.AccountHomeYourAccessIsLimitedToThe')}</p>
-        <a href={sectionAddress('websites', orgId)}>
+        <a href={sectionAddress('websites', orgId)} className="text-accent hover:underline">
           {t('settings.AccountHomeViewSharedWebsites')}
         </a>
       </Page>

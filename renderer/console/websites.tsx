@@ -113,7 +113,7 @@ function WebsiteRow({ site, onOpen }: { site: Website; onOpen: () => void }) {
     <TableRow>
       <TableCell>
         <p className="text-strong">{name}</p>
-        <a href={url} target="_blank" rel="noreferrer">
+        <a href={url} target="_blank" rel="noreferrer" className="text-accent hover:underline">
           {url}
         </a>
         <p className="text-muted text-small">

@@ -105,10 +105,20 @@ function KeyImport({ publicKey, busy, run }: StepProps & { publicKey: string }) 
           {isCopied && <Check />}
           {t(isCopied ? 'websites.SiteGroundSetupCopied' : 'websites.SiteGroundSetupCopyPublicKey')}
         </Button>
-        <a href={SITE_TOOLS} target="_blank" rel="noopener noreferrer">
+        <a
+          href={SITE_TOOLS}
+          target="_blank"
+          rel="noopener noreferrer"
+          className="text-accent hover:underline"
+        >
           {t('websites.SiteGroundSetupOpenSiteGround')}
         </a>
-        <a href={KEY_GUIDE} target="_blank" rel="noopener noreferrer">
+        <a
+          href={KEY_GUIDE}
+          target="_blank"
+          rel="noopener noreferrer"
+          className="text-accent hover:underline"
+        >
           {t('websites.SiteGroundSetupViewKeyImportGuide')}
         </a>
       </p>

@@ -148,7 +148,9 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
               <Button variant="outline" onClick={() => load()}>
                 {t('common.AppTryAgain')}
               </Button>
-              <a href="/account">{t('common.RegistrationSetupOpenExistingWorkspace')}</a>
+              <a href="/account" className="text-accent hover:underline">
+                {t('common.RegistrationSetupOpenExistingWorkspace')}
+              </a>
             </>
           )}
         </>
