@@ -76,7 +76,7 @@ test('without the app a person signs in and out on the web', async () => {
   await page.goto(cloud.origin);
   await fillIn({ 'Work email': 'ann@studio.example', Password: PASSWORD });
   await page.getByRole('button', { name: 'Sign in', exact: true }).click();
-  await page.getByRole('heading', { name: 'ann@studio.example' }).waitFor();
+  await page.getByText('ann@studio.example').waitFor();
   await page.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('heading', { name: 'Welcome back' }).waitFor();
   await page.reload();

@@ -4,7 +4,7 @@ import {
   detectRegistrationExtension,
   registrationExtensionUrl,
 } from '../browser-extension/index.ts';
-import { ask } from '../cloud/index.ts';
+import { accountApi, ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useLoad, useOperation } from '../window/index.ts';
@@ -38,12 +38,13 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
     if (!isOpen) return;
     setLoading(true);
     setFailure('');
-    const answer = await ask(registrationRequests.state, {}).catch(({ message }: Error) => {
+    // It is the account's own: no change of the workspace ends it.
+    const answer = await accountApi(registrationRequests.state.path).catch(({ message }: Error) => {
       if (isWanted()) setFailure(message);
       return undefined;
     });
     if (!isWanted()) return;
-    setAccount(answer);
+    setAccount(answer as typeof account);
     setLoading(false);
   }
   useLoad(load, '');
