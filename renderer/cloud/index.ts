@@ -12,3 +12,4 @@ export { keepAnswer, keptAnswer } from './kept-answers.ts';
 export { retryRequest } from './retry-request.ts';
 export { thisDevice } from './this-device.ts';
 export { taskChangedEvent, useRemote } from './use-remote.ts';
+export { useSupportSubmissions } from './use-support-submissions.ts';

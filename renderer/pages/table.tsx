@@ -166,7 +166,7 @@ export const PAGES = {
     title: 'common.navigationContactUs',
     menu: { place: 1, label: 'common.navigationContactUs' },
     needsNoWorkspace: true,
-    screen: notBuilt('The support form'),
+    screen: whenOpened(async () => (await import('../support/index.tsx')).Contact),
   },
 } satisfies Record<string, PageEntry>;
 

@@ -5,10 +5,11 @@ const MiB = 1024 * 1024;
 export const LARGEST_ATTACHMENT = 2 * MiB;
 export const MOST_ATTACHMENTS = 3;
 
+export const supportAttachmentTypes = ['image/png', 'image/jpeg', 'text/plain'] as const;
 export const supportCategories = ['bug', 'idea', 'question', 'other'] as const;
 
 const attachment = z.strictObject({
-  type: z.enum(['image/png', 'image/jpeg', 'text/plain']),
+  type: z.enum(supportAttachmentTypes),
   /** In Base64. */
   data: z
     .string()

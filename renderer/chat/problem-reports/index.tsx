@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { type ProblemReport, problemReportRequests } from '../../../shared/cloud/index.ts';
-import { ask } from '../../cloud/index.ts';
+import { ask, useSupportSubmissions } from '../../cloud/index.ts';
 import { ProblemReportCard } from './report-card.tsx';
 
 const POLL_EVERY = 3000;
@@ -34,7 +34,21 @@ export function ProblemReports({ chatId, busy }: ProblemReportsProps) {
   }, [reload, busy]);
 
   if (!read || read.chatId !== chatId) return null;
-  return read.reports
-    .filter(({ dismissed }) => !dismissed)
-    .map((report) => <ProblemReportCard key={report.id} report={report} reload={reload} />);
+  const shown = read.reports.filter(({ dismissed }) => !dismissed);
+  return shown.length ? <ReportCards reports={shown} reload={reload} /> : null;
+}
+
+type ReportCardsProps = { reports: readonly ProblemReport[]; reload: () => Promise<void> };
+
+/** What this computer knows of their delivery is asked for only where there are any. */
+function ReportCards({ reports, reload }: ReportCardsProps) {
+  const submissions = useSupportSubmissions();
+  return reports.map((report) => (
+    <ProblemReportCard
+      key={report.id}
+      report={report}
+      local={submissions.find(({ id }) => id === report.id)}
+      reload={reload}
+    />
+  ));
 }

@@ -1,5 +1,9 @@
 import { useRef, useState } from 'react';
-import { type ProblemReport, problemReportRequests } from '../../../shared/cloud/index.ts';
+import {
+  type LocalSupportSubmission,
+  type ProblemReport,
+  problemReportRequests,
+} from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
 import { Alert, AlertDescription, Button } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
@@ -10,10 +14,15 @@ const EVIDENCE = [
   ['error', 'Error'],
 ] as const;
 
-type ProblemReportCardProps = { report: ProblemReport; reload: () => Promise<void> };
+type ProblemReportCardProps = {
+  report: ProblemReport;
+  /** What this computer knows of its delivery, once it was sent from here. */
+  local: LocalSupportSubmission | undefined;
+  reload: () => Promise<void>;
+};
 
 /** One report: what it says, and whether it goes to the developers. */
-export function ProblemReportCard({ report, reload }: ProblemReportCardProps) {
+export function ProblemReportCard({ report, local, reload }: ProblemReportCardProps) {
   const t = useT();
   const [state, setState] = useState<'draft' | 'sending' | 'pending' | 'sent' | 'failed' | 'gone'>(
     report.delivery === 'sent' ? 'sent' : 'draft',
@@ -22,10 +31,15 @@ export function ProblemReportCard({ report, reload }: ProblemReportCardProps) {
   const [cannotDismiss, setCannotDismiss] = useState(false);
   const isSending = useRef(false);
   const { id, chatId, version, delivery, evidence } = report;
-  const isSent = state === 'sent' || report.accepted === true || delivery === 'sent';
-  const isPending = state === 'pending' && !isSent;
+  const isSent =
+    local?.status === 'sent' || state === 'sent' || report.accepted === true || delivery === 'sent';
+  const isPending = !isSent && (local?.status ?? state) === 'pending';
   const isUnconfirmed =
-    !isSent && (state === 'failed' || delivery === 'unknown' || delivery === 'sending');
+    !isSent &&
+    (state === 'failed' ||
+      local?.status === 'unknown' ||
+      delivery === 'unknown' ||
+      delivery === 'sending');
 
   async function send() {
     if (isSending.current || isSent) return;
@@ -36,7 +50,8 @@ export function ProblemReportCard({ report, reload }: ProblemReportCardProps) {
       const body = { version, diagnostics };
       const answer = await ask(problemReportRequests.send, { chat: chatId, report: id, body });
       if (answer.status === 'sent') setReference(answer.reference);
-      setState(answer.status);
+      // This computer may also remember that the report was declined.
+      setState(answer.status === 'sent' || answer.status === 'pending' ? answer.status : 'failed');
     } catch {
       setState('failed');
     } finally {
@@ -86,6 +101,9 @@ export function ProblemReportCard({ report, reload }: ProblemReportCardProps) {
         </p>
       )}
       {isPending && <p>{t('chat.ChatBugReportSavedOnThisDeviceTrellaneWill')}</p>}
+      {local?.status === 'rejected' && !isSent && (
+        <p>{t('chat.ChatBugReportSupportDeclinedThisSubmissionReviewThe')}</p>
+      )}
       {cannotDismiss && (
         <Alert>
           <AlertDescription>{t('chat.ChatBugReportCouldNotDismissThisReportTry')}</AlertDescription>
@@ -93,7 +111,8 @@ export function ProblemReportCard({ report, reload }: ProblemReportCardProps) {
       )}
       {isSent && (
         <p>
-          {t('chat.ChatBugReportReportSentReference')} {reference ?? report.reference}
+          {t('chat.ChatBugReportReportSentReference')}{' '}
+          {reference ?? report.reference ?? local?.reference}
         </p>
       )}
       {isUnconfirmed && <p>{t('chat.ChatBugReportDeliveryCouldNotBeConfirmedYour')}</p>}

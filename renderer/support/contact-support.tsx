@@ -1,0 +1,203 @@
+import { type FormEvent, useState } from 'react';
+import { supportAttachmentTypes, supportCategories } from '../../shared/cloud/index.ts';
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import { useSupportSubmissions } from '../cloud/index.ts';
+import { Button, Failure, TextareaField, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { DiagnosticsPreview } from './diagnostics-preview.tsx';
+import { DeliveredMessage, RecentSubmissions } from './submissions.tsx';
+import { useSupportDraft } from './use-support-draft.ts';
+
+/** Where a person writes to support, and sees what became of it. */
+export function ContactSupport({ email }: { email: string }) {
+  const t = useT();
+  const submissions = useSupportSubmissions();
+  const support = useSupportDraft(email);
+  const { delivery } = support;
+  const request = delivery.kind === 'none' ? '' : ` · Request ${delivery.request.requestId}`;
+  const subject = encodeURIComponent(`Trellane support${request}`);
+  return (
+    <div className="mx-auto flex max-w-150 flex-col gap-4 p-6">
+      <RecentSubmissions submissions={submissions} />
+      {delivery.kind === 'queued' || delivery.kind === 'sent' ? (
+        <DeliveredMessage
+          delivery={delivery}
+          submissions={submissions}
+          onWriteAnother={support.reset}
+        />
+      ) : (
+        <SupportForm {...support} />
+      )}
+      <a
+        className="self-start"
+        href={`mailto:${SUPPORT_ADDRESS}?subject=${subject}`}
+        target="_blank"
+        rel="noopener noreferrer"
+      >
+        {t('support.ContactSupportEmailUs')}
+      </a>
+    </div>
+  );
+}
+
+function SupportForm({
+  draft,
+  delivery,
+  busy,
+  error,
+  change,
+  attach,
+  readDiagnostics,
+  send,
+}: ReturnType<typeof useSupportDraft>) {
+  const t = useT();
+  const [isPreviewOpen, setPreviewOpen] = useState(false);
+  const { attachments, diagnostics, withDiagnostics } = draft;
+  const isAttempted = delivery.kind !== 'none';
+  const isFixed = busy !== undefined || isAttempted;
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    send();
+  }
+
+  return (
+    <form className="flex flex-col gap-4" onSubmit={submit}>
+      <div>
+        <h2 className="font-semibold text-strong text-title">
+          {t('support.ContactSupportHowCanWeHelp')}
+        </h2>
+        <p className="text-muted">{t('support.ContactSupportReportABugShareAnIdea')}</p>
+      </div>
+      <fieldset disabled={isFixed} className="flex min-w-0 flex-col gap-4">
+        <TextField
+          label={t('support.ContactSupportYourEmail')}
+          type="email"
+          autoComplete="email"
+          required
+          maxLength={254}
+          value={draft.email}
+          onChange={({ target }) => change({ email: target.value })}
+        />
+        <TextareaField
+          label={t('support.ContactSupportMessage')}
+          placeholder={t('support.ContactSupportTellUsWhatSGoingOn')}
+          rows={7}
+          className="min-h-40"
+          required
+          maxLength={10_000}
+          value={draft.message}
+          onChange={({ target }) => change({ message: target.value })}
+        />
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that is seen */}
+        <div
+          role="group"
+          aria-label={t('support.ContactSupportMessageCategory')}
+          className="flex flex-wrap gap-2"
+        >
+          {supportCategories.map((category) => (
+            <Button
+              key={category}
+              type="button"
+              size="sm"
+              lang="en"
+              variant={category === draft.category ? 'secondary' : 'outline'}
+              aria-pressed={category === draft.category}
+              onClick={() => change({ category })}
+            >
+              {category.charAt(0).toUpperCase() + category.slice(1)}
+            </Button>
+          ))}
+        </div>
+        <div className="flex flex-col gap-1">
+          <TextField
+            label={t('support.ContactSupportAttachFiles')}
+            type="file"
+            multiple
+            accept={supportAttachmentTypes.join()}
+            onChange={({ target }) => {
+              const files = [...(target.files ?? [])];
+              // So that the same file can be chosen again.
+              target.value = '';
+              if (files.length) attach(files);
+            }}
+          />
+          <p className="text-muted text-small">{t('support.ContactSupportPNGJPEGOrTextUpTo')}</p>
+          <p className="text-muted text-small">
+            {t('support.ContactSupportOnlyAttachFilesYouWantTo')}
+          </p>
+          <ul>
+            {attachments.map((held) => (
+              <li key={held.id} className="flex items-center gap-2">
+                <span className="min-w-0 truncate">{held.name}</span>
+                <Button
+                  type="button"
+                  variant="ghost"
+                  size="sm"
+                  onClick={() =>
+                    change({ attachments: attachments.filter((other) => other !== held) })
+                  }
+                >
+                  {t('common.ContactSupportRemoveTemplate62', { value1: held.name })}
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </div>
+      </fieldset>
+      <Failure text={error} />
+      {isAttempted && !busy && (
+        <p className="wrap-anywhere text-muted text-small">
+          {t('support.ContactSupportRequest')} {delivery.request.requestId}
+          {t('support.ContactSupportKeepThisReferenceIfDeliveryRemains')}
+        </p>
+      )}
+      <div className="flex flex-wrap gap-2">
+        <Button
+          type="button"
+          variant="outline"
+          disabled={isFixed}
+          onClick={async () => setPreviewOpen(await readDiagnostics())}
+        >
+          {t(
+            busy === 'preparing'
+              ? 'support.ContactSupportPreparing'
+              : withDiagnostics
+                ? 'support.ContactSupportReviewAttachedLogs'
+                : 'support.ContactSupportSendLogs',
+          )}
+        </Button>
+        {withDiagnostics && !isAttempted && (
+          <Button
+            type="button"
+            variant="ghost"
+            disabled={isFixed}
+            onClick={() => change({ withDiagnostics: false })}
+          >
+            {t('support.ContactSupportRemoveLogs')}
+          </Button>
+        )}
+        <Button
+          type="submit"
+          className="ms-auto"
+          disabled={busy !== undefined || !draft.message.trim()}
+        >
+          {t(
+            busy === 'sending'
+              ? 'support.ContactSupportSending'
+              : isAttempted
+                ? 'support.ContactSupportRetryRequest'
+                : 'support.ContactSupportSendMessage',
+          )}
+        </Button>
+      </div>
+      {isPreviewOpen && diagnostics && (
+        <DiagnosticsPreview
+          diagnostics={diagnostics}
+          onAttach={() => change({ withDiagnostics: true })}
+          onClose={() => setPreviewOpen(false)}
+        />
+      )}
+    </form>
+  );
+}

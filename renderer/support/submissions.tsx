@@ -1,0 +1,76 @@
+import type { LocalSupportSubmission } from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import type { Delivery } from './use-support-draft.ts';
+
+type Status = LocalSupportSubmission['status'];
+type Submissions = { submissions: readonly LocalSupportSubmission[] };
+
+const IN_LIST: Record<Status, LabelKey> = {
+  pending: 'support.ContactSupportPendingOnThisDevice',
+  sent: 'support.ContactSupportReceivedBySupport',
+  unknown: 'support.ContactSupportPreviousDeliveryUnconfirmed',
+  rejected: 'support.ContactSupportSubmissionDeclined',
+};
+const AFTER_QUEUE: Record<Status, LabelKey> = {
+  pending: 'support.ContactSupportSavedOnThisDeviceTrellaneWill',
+  sent: 'support.ContactSupportSupportReceivedYourMessage2',
+  unknown: 'support.ContactSupportDeliveryCouldNotBeConfirmedKeep',
+  rejected: 'support.ContactSupportSupportDeclinedThisSubmission',
+};
+
+/** The last messages that were written in this form; problem reports are shown in their conversations. */
+export function RecentSubmissions({ submissions }: Submissions) {
+  const t = useT();
+  const messages = submissions.filter(({ path }) => path === '/api/support').slice(0, 5);
+  if (!messages.length) return null;
+  return (
+    <ul
+      aria-label={t('support.ContactSupportRecentSupportSubmissions')}
+      className="flex flex-col gap-1 text-muted text-small"
+    >
+      {messages.map(({ id, status, reference = id }) => (
+        <li key={id} className="wrap-anywhere">
+          {t(IN_LIST[status])} · {reference}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+type DeliveredMessageProps = Submissions & {
+  delivery: Extract<Delivery, { kind: 'queued' | 'sent' }>;
+  onWriteAnother: () => void;
+};
+
+/** Takes the form's place once the message is in good hands. */
+export function DeliveredMessage({ delivery, submissions, onWriteAnother }: DeliveredMessageProps) {
+  const t = useT();
+  const { requestId } = delivery.request;
+  const status = submissions.find(({ id }) => id === requestId)?.status ?? 'pending';
+  const isSent = delivery.kind === 'sent';
+  return (
+    <div role="status" className="flex flex-col items-start gap-3">
+      {isSent ? (
+        <>
+          <h2 className="font-semibold text-strong text-title">
+            {t('support.ContactSupportSupportReceivedYourMessage')}
+          </h2>
+          <p className="wrap-anywhere">
+            {t('support.ContactSupportReference')} {delivery.reference}
+          </p>
+        </>
+      ) : (
+        <p>{t(AFTER_QUEUE[status])}</p>
+      )}
+      <Button variant="outline" onClick={onWriteAnother}>
+        {t(
+          isSent
+            ? 'support.ContactSupportSendAnotherMessage'
+            : 'support.ContactSupportWriteAnotherMessage',
+        )}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,40 @@
+import { type SupportMessage, supportRequests } from '../../shared/cloud/index.ts';
+import { t } from '../language/index.ts';
+
+/** The delivery failed in a way that the app or the service has told of. */
+export class SupportDeliveryError extends Error {
+  readonly status: number | undefined;
+  readonly reference: string | undefined;
+
+  constructor(message: string, status?: number, reference?: string) {
+    super(message);
+    this.status = status;
+    this.reference = reference;
+  }
+}
+
+export type Delivery = { status: 'pending' } | { status: 'sent'; reference: string };
+
+type Answer = {
+  supportError?: true;
+  /** Of a message that is finished or waits; a failure has the number of the cloud's answer. */
+  status?: string | number;
+  error?: string;
+  reference?: string;
+};
+
+/** Sends a message, or asks how the delivery of the same one went. */
+export async function submitSupport(body: SupportMessage): Promise<Delivery> {
+  const { path, method } = supportRequests.submit;
+  const answer = Object(await window.trellane?.api({ path, method, body })) as Answer;
+  const { status, reference } = answer;
+  if (status === 'pending') return { status };
+  if (status === 'rejected')
+    throw new SupportDeliveryError('Support declined this submission. Review a new message.', 400);
+  if (status === 'sent' && reference) return { status, reference };
+  throw new SupportDeliveryError(
+    (answer.supportError && answer.error) || t('common.supportclientDeliveryCouldNotBeConfirmed'),
+    typeof status === 'number' ? status : undefined,
+    answer.supportError && reference,
+  );
+}

@@ -1,0 +1,104 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import type { Fault } from '../cloud/http/faults.ts';
+import { startApp } from './support/app.ts';
+import { hasKeyring, startKeyring } from './support/keyring.ts';
+import { startSignedIn } from './support/signed-in-app.ts';
+
+const WORDS = 'The harbour lights went out';
+const files = [
+  { name: 'screen.png', mimeType: 'image/png', buffer: randomBytes(2 * 1024 * 1024) },
+  { name: 'photo.jpg', mimeType: 'image/jpeg', buffer: randomBytes(1024 * 1024) },
+  { name: 'нотатки.txt', mimeType: 'text/plain', buffer: Buffer.from('Рядок\r\n') },
+];
+
+const closing: (() => Promise<unknown>)[] = [];
+afterEach(async () => {
+  for (const close of closing.splice(0).reverse()) await close();
+});
+
+type Page = Awaited<ReturnType<typeof startApp>>['page'];
+
+async function openForm(page: Page) {
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Contact us' }).click();
+  await page.getByLabel('Message', { exact: true }).fill(WORDS);
+}
+
+/** Every file of a folder in which some bytes can be read. */
+const filesWith = (folder: string, bytes: string) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .map((name) => join(folder, name))
+    .filter((file) => existsSync(file) && statSync(file).isFile())
+    .filter((file) => readFileSync(file).includes(bytes));
+
+test.runIf(hasKeyring)(
+  'a message that was on its way when the app was killed arrives once and whole',
+  async () => {
+    const keyring = await startKeyring();
+    closing.push(keyring.stop);
+    let fault: Fault | undefined = { kind: 'late', milliseconds: 3000 };
+    const { app, cloud } = await startSignedIn(keyring.environment, {
+      fault: (method, path) => (method === 'POST' && path === '/api/support' ? fault : undefined),
+    });
+    closing.push(cloud.close);
+    const { page, profile } = app;
+    await openForm(page);
+    await page.getByLabel('Attach files').setInputFiles(files);
+    await page.getByText('нотатки.txt', { exact: true }).waitFor();
+    await page.getByRole('button', { name: 'Send logs…' }).click();
+    await page.getByRole('dialog').getByText('app-started').waitFor();
+    await page.getByRole('button', { name: 'Attach these logs' }).click();
+    await page.getByRole('button', { name: 'Send message' }).click();
+    await page.getByRole('button', { name: 'Sending…' }).waitFor();
+    const outbox = join(profile, 'support-outbox');
+    const kept = () =>
+      filesWith(outbox, '').filter((file) => !file.endsWith('.tmp') && statSync(file).size);
+    await expect.poll(() => existsSync(outbox) && kept()).toHaveLength(1);
+    app.process.kill('SIGKILL');
+    expect(filesWith(profile, WORDS)).toEqual([]);
+    expect(filesWith(outbox, 'requestId')).toEqual([]);
+
+    fault = undefined;
+    const again = await startApp({
+      apiOrigin: cloud.origin,
+      profile,
+      environment: keyring.environment,
+    });
+    closing.push(again.stop);
+    await expect.poll(() => cloud.mails.length, { timeout: 20_000 }).toBe(1);
+    await openForm(again.page);
+    await again.page.getByText('Received by support').waitFor();
+    const [mail] = cloud.mails;
+    expect(mail?.text).toBe(WORDS);
+    const sent = mail?.attachments?.map(({ content }) => content) ?? [];
+    expect(files.every(({ buffer }, index) => buffer.equals(sent[index] as Buffer))).toBe(true);
+    expect(String(sent[3])).toContain('app-started');
+    // The service may only now have got to the first one.
+    await new Promise((resolve) => setTimeout(resolve, 3000));
+    expect(cloud.mails).toHaveLength(1);
+  },
+  90_000,
+);
+
+test('without a keyring a message goes straight to support, and can be tried again', async () => {
+  let fault: Fault | undefined = { kind: 'lost' };
+  const signedIn = await startSignedIn(
+    { DBUS_SESSION_BUS_ADDRESS: '' },
+    { fault: (_, path) => (path === '/api/support' ? fault : undefined) },
+  );
+  closing.push(signedIn.stop);
+  const { app, cloud } = signedIn;
+  await openForm(app.page);
+  await app.page.getByRole('button', { name: 'Send message' }).click();
+  await app.page.getByText('We could not confirm delivery.').waitFor();
+  expect(await app.page.getByLabel('Message', { exact: true }).isDisabled()).toBe(true);
+  fault = undefined;
+  await app.page.getByRole('button', { name: 'Retry request' }).click();
+  await app.page.getByText('Support received your message').waitFor();
+  expect(cloud.mails).toHaveLength(1);
+  expect(filesWith(app.profile, WORDS)).toEqual([]);
+  expect(existsSync(join(app.profile, 'support-outbox'))).toBe(false);
+}, 60_000);
