@@ -34,6 +34,7 @@ try {
     origin: env.TRELLANE_CLOUD_ORIGIN && new URL(env.TRELLANE_CLOUD_ORIGIN).origin,
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     extensionFolder: fileURLToPath(new URL('../browser-extension', import.meta.url)),
+    updateFolder: join(folder, 'updates'),
     deliver,
     isRegistrationOpen: env.TRELLANE_OPEN_REGISTRATION === '1',
     gitFolder,

@@ -9,6 +9,7 @@ import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
 import type { Services } from './http/route.ts';
+import { updateFiles } from './http/update-files.ts';
 import { webBuild } from './http/web-build.ts';
 import type { DeliverMail } from './mail.ts';
 import { tidyGitFolders } from './repositories/index.ts';
@@ -30,6 +31,8 @@ export interface CloudOptions {
   webFolder: string;
   /** The folder of the packed browser extension. */
   extensionFolder: string;
+  /** Where the released versions of the app lie. */
+  updateFolder: string;
   deliver: DeliverMail;
   /** Lets anybody make an account. Without it, only who is invited can. */
   isRegistrationOpen?: boolean;
@@ -95,6 +98,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         websiteSourceProxy(services, signIn.user),
         webBuild(options.webFolder),
         extensionPackages(options.extensionFolder),
+        updateFiles(options.updateFolder),
       ],
       fault: options.fault,
     });

@@ -48,6 +48,7 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     port: 0,
     webFolder: join(tmpdir(), 'no-web-build'),
     extensionFolder: join(tmpdir(), 'no-extension'),
+    updateFolder: mkdtempSync(join(tmpdir(), 'updates-')),
     gitFolder: mkdtempSync(join(tmpdir(), 'repositories-')),
     gitHubFolder: mkdtempSync(join(tmpdir(), 'github-')),
     keyFile: join(mkdtempSync(join(tmpdir(), 'keys-')), 'key'),

@@ -7,6 +7,7 @@ import type { Fault } from './faults.ts';
 
 let cloud: TestCloud;
 let fault: Fault | undefined;
+let updateFolder: string;
 beforeAll(async () => {
   const webFolder = mkdtempSync(join(tmpdir(), 'web-'));
   mkdirSync(join(webFolder, 'assets'));
@@ -15,7 +16,8 @@ beforeAll(async () => {
     join(webFolder, 'index.html'),
     `<html><head><meta http-equiv="Content-Security-Policy" content="default-src 'self'" /></head></html>`,
   );
-  cloud = await startTestCloud({ webFolder, fault: () => fault });
+  updateFolder = mkdtempSync(join(tmpdir(), 'updates-'));
+  cloud = await startTestCloud({ webFolder, updateFolder, fault: () => fault });
 });
 afterAll(() => cloud.close());
 
@@ -34,6 +36,17 @@ test('every address of the web page answers the page, with its policy as a heade
     const response = await get(path);
     expect([response.status, typeof (await response.json()).error]).toEqual([404, 'string']);
   }
+});
+
+test('a release is there from the moment its files are, and gone with them', async () => {
+  const policy = '/updates/releases.json';
+  expect((await get(policy)).status).toBe(404);
+  writeFileSync(join(updateFolder, 'releases.json'), '{"rings":{}}');
+  const response = await get(policy);
+  expect(await response.json()).toEqual({ rings: {} });
+  expect(response.headers.get('cache-control')).toBe('no-cache');
+  for (const path of ['..%2fbase', '.hidden', 'a%2fb'])
+    expect((await get(`/updates/${path}`)).status).toBe(404);
 });
 
 test('tests can let a request fail in every way a network has', async () => {
