@@ -262,6 +262,41 @@ test('a narrow window keeps its sides in drawers', async () => {
   await panel.waitFor();
 });
 
+test('an owner chooses which versions the workspace gets, and sees where the next one stands', async () => {
+  const { page } = await opened();
+  const ready = { status: 'ready', version: '0.2.0', prepared: true };
+  await page.evaluate((state) => {
+    const { trellane } = window as never as { trellane: Record<string, unknown> };
+    const asked: string[] = [];
+    Object.assign(trellane, {
+      async updates({ action }: { action: string }) {
+        asked.push(action);
+        document.documentElement.dataset.updates = asked.join();
+        if (action === 'install') throw new Error('Finish or stop the current response.');
+        return { appVersion: '0.1.0', channel: 'stable', autoInstall: true, ...state };
+      },
+    });
+  }, ready);
+  async function openUpdates() {
+    await choose(page, 'Choose workspace');
+    await page.getByRole('menuitem', { name: 'Settings' }).click();
+    await page.getByRole('tab', { name: 'App updates' }).click();
+  }
+  await openUpdates();
+  await page.getByText('Version 0.2.0 is ready and installs when you quit Trellane.').waitFor();
+  await choose(page, 'Restart to update');
+  await page.getByText('The update could not start.').waitFor();
+  const channel = page.getByRole('combobox', { name: 'Channel' });
+  await channel.click();
+  await page.getByRole('option', { name: 'Beta' }).click();
+  await expect
+    .poll(() => page.locator('html').getAttribute('data-updates'))
+    .toMatch(/install,check$/);
+  await choose(page, 'Harbor Bakery');
+  await openUpdates();
+  await expect.poll(() => channel.textContent()).toBe('Beta');
+});
+
 test('a workspace that answers late does not cover the one chosen since', async () => {
   const { page } = await opened();
   const chooseWorkspace = async (name: string) => {

@@ -1,7 +1,7 @@
 import { AiConnections } from '../chat/index.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
+import { UpdatesPanel } from '../updates/index.ts';
 import { useAi, useWorkspace } from '../window/index.ts';
 import { DeviceSwitch } from './device-switch.tsx';
 import { GitHubConnectionPanel } from './github-connection.tsx';
@@ -13,7 +13,7 @@ export { InterfaceLanguage } from './interface-language.tsx';
 /** What a person sets for themselves and for this computer. */
 export function AccountSettings() {
   const t = useT();
-  const { data } = useWorkspace();
+  const { orgId, data } = useWorkspace();
   const { providers, refreshProvider } = useAi();
   return (
     <div className="mx-auto flex max-w-180 flex-col gap-4 p-6">
@@ -46,7 +46,7 @@ export function AccountSettings() {
           <GitHubConnectionPanel />
         </TabsContent>
         <TabsContent value="updates">
-          <NotBuilt screen="The page of app updates" />
+          <UpdatesPanel orgId={orgId} />
         </TabsContent>
         <TabsContent value="access">
           <section

@@ -1,7 +1,7 @@
 import { classes } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { useUpdateState } from '../updates/index.ts';
 import { useAi, useWindowState } from '../window/index.ts';
-import { useUpdateState } from './use-update-state.ts';
 
 export function StatusBar({ onSettings }: { onSettings: () => void }) {
   const t = useT();

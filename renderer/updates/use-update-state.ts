@@ -8,7 +8,11 @@ export function useUpdateState() {
     const bridge = window.trellane;
     if (!bridge) return;
     const stop = bridge.onUpdateEvent(setState);
-    bridge.updates({ action: 'status' }).then(setState, () => {});
+    bridge.updates({ action: 'status' }).then(
+      // What was told meanwhile is newer.
+      (answer) => setState((told) => told ?? answer),
+      () => {},
+    );
     return stop;
   }, []);
   return state;
