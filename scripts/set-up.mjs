@@ -74,6 +74,12 @@ export const installDisplay = () =>
   executable(VIRTUAL_DISPLAY) ||
   installed('a virtual display', 'xvfb', () => VIRTUAL_DISPLAY);
 
+const KEYRING = '/usr/bin/gnome-keyring-daemon';
+/** Fetches a keyring in the same way: where there is none, messages to support are not kept. */
+export const installKeyring = () =>
+  executable(KEYRING) ||
+  installed('a keyring', ['gnome-keyring', 'libsecret-tools', 'dbus-daemon'], () => KEYRING);
+
 /** The folder of PostgreSQL's programs, fetched in the same way: the cloud's tests run on a server too. */
 export const installPostgres = () =>
   postgresPrograms() ?? installed('PostgreSQL', 'postgresql', postgresPrograms);

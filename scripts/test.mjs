@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
   chromium,
+  installKeyring,
   installPackages,
   installPostgres,
   installSshServer,
@@ -15,6 +16,7 @@ import {
 
 installPackages();
 installSshServer();
+installKeyring();
 if (!installPostgres())
   console.log('No PostgreSQL server here: the cloud is tested on its embedded database only.');
 if (!installWordPress())

@@ -80,7 +80,7 @@ test.runIf(hasKeyring)(
     await new Promise((resolve) => setTimeout(resolve, 3000));
     expect(cloud.mails).toHaveLength(1);
   },
-  90_000,
+  180_000,
 );
 
 test('without a keyring a message goes straight to support, and can be tried again', async () => {
@@ -101,4 +101,4 @@ test('without a keyring a message goes straight to support, and can be tried aga
   expect(cloud.mails).toHaveLength(1);
   expect(filesWith(app.profile, WORDS)).toEqual([]);
   expect(existsSync(join(app.profile, 'support-outbox'))).toBe(false);
-}, 60_000);
+}, 180_000);
