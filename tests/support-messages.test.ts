@@ -51,6 +51,8 @@ test.runIf(hasKeyring)(
     await page.getByRole('button', { name: 'Send logs…' }).click();
     await page.getByRole('dialog').getByText('app-started').waitFor();
     await page.getByRole('button', { name: 'Attach these logs' }).click();
+    const focused = () => page.evaluate(() => document.activeElement?.textContent);
+    await expect.poll(focused).toBe('Review attached logs');
     await page.getByRole('button', { name: 'Send message' }).click();
     await page.getByRole('button', { name: 'Sending…' }).waitFor();
     const outbox = join(profile, 'support-outbox');
@@ -98,6 +100,9 @@ test('without a keyring a message goes straight to support, and can be tried aga
   fault = undefined;
   await app.page.getByRole('button', { name: 'Retry request' }).click();
   await app.page.getByText('Support received your message').waitFor();
+  await app.page.keyboard.press('Tab');
+  const next = app.page.getByRole('button', { name: 'Send another message' });
+  expect(await next.evaluate((button) => button === document.activeElement)).toBe(true);
   expect(cloud.mails).toHaveLength(1);
   expect(filesWith(app.profile, WORDS)).toEqual([]);
   expect(existsSync(join(app.profile, 'support-outbox'))).toBe(false);

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useRef, useState } from 'react';
 import { supportAttachmentTypes, supportCategories } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { useSupportSubmissions } from '../cloud/index.ts';
@@ -52,6 +52,7 @@ function SupportForm({
 }: ReturnType<typeof useSupportDraft>) {
   const t = useT();
   const [isPreviewOpen, setPreviewOpen] = useState(false);
+  const logsButton = useRef<HTMLButtonElement>(null);
   const { attachments, diagnostics, withDiagnostics } = draft;
   const isAttempted = delivery.kind !== 'none';
   const isFixed = busy !== undefined || isAttempted;
@@ -154,6 +155,7 @@ function SupportForm({
       )}
       <div className="flex flex-wrap gap-2">
         <Button
+          ref={logsButton}
           type="button"
           variant="outline"
           disabled={isFixed}
@@ -196,6 +198,7 @@ function SupportForm({
           diagnostics={diagnostics}
           onAttach={() => change({ withDiagnostics: true })}
           onClose={() => setPreviewOpen(false)}
+          returnFocus={() => logsButton.current}
         />
       )}
     </form>

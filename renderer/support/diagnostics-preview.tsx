@@ -6,16 +6,24 @@ type DiagnosticsPreviewProps = {
   diagnostics: SupportDiagnostics;
   onAttach: () => void;
   onClose: () => void;
+  /** The button that opened it was disabled meanwhile, and so has lost the focus. */
+  returnFocus: () => HTMLElement | null;
 };
 
 /** Shows word for word what would be sent, before it is. */
-export function DiagnosticsPreview({ diagnostics, onAttach, onClose }: DiagnosticsPreviewProps) {
+export function DiagnosticsPreview({
+  diagnostics,
+  onAttach,
+  onClose,
+  returnFocus,
+}: DiagnosticsPreviewProps) {
   const t = useT();
   return (
     <Modal
       title={t('support.ContactSupportReviewDiagnosticLogs')}
       description={t('support.ContactSupportOnlyTheInformationBelowWillBe')}
       onClose={onClose}
+      returnFocus={returnFocus}
       footer={
         <Button
           type="button"

@@ -51,7 +51,12 @@ export function DeliveredMessage({ delivery, submissions, onWriteAnother }: Deli
   const status = submissions.find(({ id }) => id === requestId)?.status ?? 'pending';
   const isSent = delivery.kind === 'sent';
   return (
-    <div role="status" className="flex flex-col items-start gap-3">
+    <div
+      role="status"
+      ref={takeFocus}
+      tabIndex={-1}
+      className="flex flex-col items-start gap-3 outline-none"
+    >
       {isSent ? (
         <>
           <h2 className="font-semibold text-strong text-title">
@@ -74,3 +79,6 @@ export function DeliveredMessage({ delivery, submissions, onWriteAnother }: Deli
     </div>
   );
 }
+
+/** The form has gone with the button that was pressed. */
+const takeFocus = (element: HTMLElement | null) => element?.focus();
