@@ -103,7 +103,7 @@ export const PAGES = {
     section: connectorPage,
     menu: { place: 3, label: 'common.navigationConnectors' },
     sidebar: { place: 2, label: 'common.SidebarConnectors', icon: Plug },
-    screen: notBuilt('The list of connectors'),
+    screen: whenOpened(async () => (await import('../connectors/index.tsx')).Connectors),
   },
   'hosting-connection': {
     title: ({ hostingId }, { hosting }) =>

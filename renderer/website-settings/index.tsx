@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { isOwnServerAccess, type Website } from '../../shared/cloud/index.ts';
+import { WebsiteConnectors } from '../connectors/index.tsx';
 import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { NotBuilt } from '../not-built.tsx';
@@ -116,7 +117,7 @@ export function WebsiteSettings() {
         </>
       ),
       connections: <WebsiteConnections site={shown} />,
-      connectors: <NotBuilt screen="The list of connectors" />,
+      connectors: <WebsiteConnectors key={key} orgId={orgId} siteId={shown.id} />,
       repositories: (
         <RepositoryExplorer
           key={key}

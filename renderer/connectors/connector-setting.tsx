@@ -1,0 +1,170 @@
+import { useState } from 'react';
+import type { SiteConnectorEntry } from '../../shared/cloud/index.ts';
+import { Alert, AlertDescription, Badge, Button, TextareaField } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { connectorInfo } from './catalogue.ts';
+import { PropertyChoice } from './property-choice.tsx';
+import { connectorSummary } from './summary.ts';
+import { type Place, type SaveState, useSettings } from './use-settings.ts';
+
+type ConnectorSettingProps = {
+  place: Place;
+  initial: SiteConnectorEntry;
+  canEdit: boolean;
+  onConflict: (text: string) => void;
+};
+
+/** What a website uses of one connector. */
+export function ConnectorSetting(props: ConnectorSettingProps) {
+  const { place, initial, canEdit, onConflict } = props;
+  const t = useT();
+  const { entry, save, notes, change, retry, saveNotes, typeNotes } = useSettings(
+    place,
+    initial,
+    onConflict,
+  );
+  const [picked, setPicked] = useState<string>();
+  const { provider, binding, accounts, settings, suggestedAccountId } = entry;
+  const info = connectorInfo(provider);
+  const name = info?.name ?? provider;
+  const isSingle = settings === 'single-resource';
+  const isUsed = binding !== null && binding.state !== 'detached';
+  const saved = isUsed ? binding.accountId : null;
+  const chosen = picked ?? saved ?? (binding ? undefined : suggestedAccountId);
+
+  function pick(accountId: string) {
+    if (accountId === chosen) return;
+    setPicked(accountId);
+    if (!isSingle || saved) change({ accountId, resourceId: null, detach: false });
+  }
+
+  return (
+    <section aria-label={name} className="flex flex-col gap-3 rounded-lg border border-line p-4">
+      <header className="flex items-center gap-2">
+        {info && <info.icon size={18} aria-hidden />}
+        <h4 className="text-strong">{name}</h4>
+        <span className="text-muted">{connectorSummary(entry)}</span>
+      </header>
+      {binding?.attention && (
+        <Alert variant="destructive">
+          <AlertDescription>
+            {t(
+              binding.attention === 'account'
+                ? 'connections.siteConnectorsAttentionAccount'
+                : 'connections.siteConnectorsAttentionResource',
+            )}
+          </AlertDescription>
+        </Alert>
+      )}
+      {!canEdit && isUsed && (
+        <dl>
+          <dt className="text-muted">{t('connections.siteConnectorsAccount')}</dt>
+          <dd>{binding.accountLabel}</dd>
+          {isSingle && (
+            <>
+              <dt className="text-muted">{t('connections.siteConnectorsProperty')}</dt>
+              <dd>{binding.resourceName ?? t('connections.siteConnectorsNotChosen')}</dd>
+            </>
+          )}
+          {binding.notes && (
+            <>
+              <dt className="text-muted">{t('connections.siteConnectorsNotes')}</dt>
+              <dd className="whitespace-pre-wrap">{binding.notes}</dd>
+            </>
+          )}
+        </dl>
+      )}
+      {canEdit && (
+        <>
+          <fieldset className="flex flex-col gap-1">
+            <legend className="text-muted">{t('connections.siteConnectorsAccount')}</legend>
+            {accounts.map(({ id, label, status }) => (
+              <label key={id} className="flex items-center gap-2">
+                <input
+                  type="radio"
+                  name={`account of ${provider}`}
+                  checked={id === chosen}
+                  onChange={() => pick(id)}
+                />
+                {label}
+                {status === 'reconnect' && (
+                  <Badge variant="destructive">
+                    {t('connections.siteConnectorsReconnectNeeded')}
+                  </Badge>
+                )}
+              </label>
+            ))}
+          </fieldset>
+          {binding?.state === 'detached' && <p>{t('connections.siteConnectorsNotUsedLong')}</p>}
+          {isSingle && chosen && (
+            <PropertyChoice
+              key={chosen}
+              place={{ ...place, account: chosen }}
+              bound={saved === chosen ? binding : null}
+              onChoose={(resourceId) => change({ accountId: chosen, resourceId, detach: false })}
+            />
+          )}
+          {isSingle && chosen && !saved && (
+            <p className="text-muted">{t('connections.siteConnectorsProvisional')}</p>
+          )}
+          {!isSingle && chosen && !saved && (
+            <Button
+              className="self-start"
+              onClick={() => change({ accountId: chosen, resourceId: null, detach: false })}
+            >
+              {t('connections.siteConnectorsUseAccount')}
+            </Button>
+          )}
+          {binding && (
+            <TextareaField
+              label={t('connections.siteConnectorsNotes')}
+              maxLength={4000}
+              value={notes}
+              onChange={(event) => typeNotes(event.target.value)}
+              onBlur={saveNotes}
+            />
+          )}
+          <footer className="flex items-center gap-3">
+            <SaveStatus state={save} onRetry={retry} />
+            {isUsed && (
+              <Button
+                variant="ghost"
+                className="ms-auto"
+                onClick={() => {
+                  setPicked(undefined);
+                  change({ accountId: null, resourceId: null, notes, detach: true });
+                }}
+              >
+                {t('connections.siteConnectorsStopUsing')}
+              </Button>
+            )}
+          </footer>
+        </>
+      )}
+    </section>
+  );
+}
+
+type SaveStatusProps = {
+  state: SaveState;
+  onRetry: (body: Extract<SaveState, { kind: 'failed' }>['body']) => void;
+};
+
+function SaveStatus({ state, onRetry }: SaveStatusProps) {
+  const t = useT();
+  if (state.kind === 'failed')
+    return (
+      <p role="alert" className="text-danger">
+        {t('connections.siteConnectorsNotSaved', { reason: errorText(state.reason) })}{' '}
+        <Button variant="link" onClick={() => onRetry(state.body)}>
+          {t('connections.siteConnectorsTryAgain')}
+        </Button>
+      </p>
+    );
+  return (
+    <p role="status" className="text-muted">
+      {state.kind === 'saving' && t('connections.siteConnectorsSaving')}
+      {state.kind === 'saved' && t('connections.siteConnectorsSaved')}
+    </p>
+  );
+}

@@ -1,0 +1,161 @@
+import { Check } from 'lucide-react';
+import { useState } from 'react';
+import type {
+  PersonalConnectionStatus,
+  WorkspaceAccountCatalogue,
+} from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import type { useRemote } from '../cloud/index.ts';
+import {
+  Badge,
+  Button,
+  Empty,
+  EmptyContent,
+  EmptyDescription,
+  EmptyHeader,
+  EmptyTitle,
+  Input,
+} from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { routeUrl } from '../routes/index.ts';
+import { useNavigation } from '../window/index.ts';
+import { type CatalogueEntry, catalog } from './catalogue.ts';
+
+type Remote<Value> = ReturnType<typeof useRemote<Value>>;
+type DirectoryProps = {
+  accounts: Remote<WorkspaceAccountCatalogue>;
+  figma: Remote<PersonalConnectionStatus>;
+  contentsquare: Remote<PersonalConnectionStatus>;
+};
+
+const PERSONAL: Record<PersonalConnectionStatus['status'], LabelKey> = {
+  connected: 'connections.ConnectorsPanelConnected',
+  reconnect: 'connections.ConnectorsPanelReconnectNeeded',
+  disconnected: 'connections.ConnectorsPanelNotConnected',
+  unavailable: 'connections.ConnectorsPanelNotAvailable',
+};
+
+/** All connectors with their state, to be searched and opened. */
+export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
+  const t = useT();
+  const { navigate } = useNavigation();
+  const [query, setQuery] = useState('');
+  const [onlyConnected, setOnlyConnected] = useState(false);
+  const wanted = query.trim().toLowerCase();
+
+  const stateOf = ({ id, provider }: CatalogueEntry): LabelKey => {
+    if (id === 'clarity') return 'connections.ConnectorsPanelInDevelopment';
+    const personal = { figma, hotjar: contentsquare }[id];
+    const shared = accounts.value?.connectors.find((entry) => entry.provider === provider);
+    if (shared?.accounts.length && personal?.value?.status !== 'connected')
+      return shared.accounts.some(({ status }) => status === 'connected')
+        ? PERSONAL.connected
+        : PERSONAL.reconnect;
+    if (!personal)
+      return shared?.available ? PERSONAL.disconnected : 'connections.ConnectorsPanelPlanned';
+    if (personal.value) return PERSONAL[personal.value.status];
+    return personal.error === undefined
+      ? 'connections.ConnectorsPanelChecking'
+      : 'connections.ConnectorsPanelStatusUnavailable';
+  };
+  const connected = catalog.filter((entry) => stateOf(entry) === PERSONAL.connected);
+  const shown = (onlyConnected ? connected : catalog).filter(({ name, category, description }) =>
+    [name, ownedCopy(category), t(description)].join(' ').toLowerCase().includes(wanted),
+  );
+
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-3">
+        <h2 className="me-auto font-semibold text-strong text-title">
+          {t('connections.ConnectorsPanelConnectors')}
+        </h2>
+        <Input
+          type="search"
+          className="max-w-60"
+          aria-label={t('connections.ConnectorsPanelSearchConnectors')}
+          placeholder={t('connections.ConnectorsPanelSearchConnectors')}
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+        />
+        <Button variant="outline" onClick={() => navigate('contact')}>
+          {t('connections.ConnectorsPanelRequestConnector')}
+        </Button>
+      </div>
+      <fieldset className="flex gap-2">
+        <legend className="sr-only">{t('connections.ConnectorsPanelFilterConnectors')}</legend>
+        {[false, true].map((own) => (
+          <Button
+            key={String(own)}
+            size="sm"
+            variant={onlyConnected === own ? 'secondary' : 'ghost'}
+            aria-pressed={onlyConnected === own}
+            onClick={() => setOnlyConnected(own)}
+          >
+            {own
+              ? `${t('connections.ConnectorsPanelConnected')} ${connected.length}`
+              : `${t('connections.ConnectorsPanelAllConnectors')} ${catalog.length}`}
+          </Button>
+        ))}
+      </fieldset>
+      <ul className="grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-3">
+        {shown.map((entry) => {
+          const { id, name, icon: Icon, category, description } = entry;
+          const state = stateOf(entry);
+          return (
+            <li key={id}>
+              <a
+                href={routeUrl({ page: 'connectors', section: id }, Boolean(window.trellane))}
+                data-connector={id}
+                className="flex h-full flex-col gap-2 rounded-lg border border-line p-4 hover:bg-hover"
+              >
+                <span className="flex items-center gap-2 text-strong">
+                  <Icon size={18} aria-hidden />
+                  {name}
+                </span>
+                <span className="grow text-muted">{t(description)}</span>
+                <span className="flex items-center justify-between gap-2 text-small">
+                  <span className="text-muted">{ownedCopy(category)}</span>
+                  <Badge variant={state === PERSONAL.connected ? 'default' : 'outline'}>
+                    {state === PERSONAL.connected && <Check aria-hidden />}
+                    {t(state)}
+                  </Badge>
+                </span>
+              </a>
+            </li>
+          );
+        })}
+      </ul>
+      {!shown.length && (
+        <Empty role="status">
+          <EmptyHeader>
+            <EmptyTitle>
+              {t(
+                wanted
+                  ? 'connections.ConnectorsPanelNoMatchingConnectors'
+                  : 'connections.ConnectorsPanelNoConnectorsConnectedYet',
+              )}
+            </EmptyTitle>
+            <EmptyDescription>
+              {t(
+                wanted
+                  ? 'connections.ConnectorsPanelTryAnotherNameOrBrowseAll'
+                  : 'connections.ConnectorsPanelBrowseTheDirectoryToSeeWhat',
+              )}
+            </EmptyDescription>
+          </EmptyHeader>
+          <EmptyContent>
+            <Button
+              variant="outline"
+              onClick={() => {
+                setQuery('');
+                setOnlyConnected(false);
+              }}
+            >
+              {t('connections.ConnectorsPanelBrowseAllConnectors')}
+            </Button>
+          </EmptyContent>
+        </Empty>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,65 @@
+import { useEffect, useRef } from 'react';
+import {
+  connectorRequests,
+  filled,
+  type PersonalConnectionStatus,
+  type WorkspaceAccountCatalogue,
+} from '../../shared/cloud/index.ts';
+import { useRemote } from '../cloud/index.ts';
+import { useNavigation, useWorkspace } from '../window/index.ts';
+import { catalog } from './catalogue.ts';
+import { ConnectorPage } from './connector-page.tsx';
+import { Directory } from './directory.tsx';
+
+export { WebsiteConnectors } from './website-connectors.tsx';
+
+/** The page "connectors": the outside services that Trellane works with, and a page for each. */
+export function Connectors() {
+  const { orgId } = useWorkspace();
+  return <ConnectorsPanel key={orgId} />;
+}
+
+function ConnectorsPanel() {
+  const { orgId: org } = useWorkspace();
+  const { route } = useNavigation();
+  const accounts = useRemote<WorkspaceAccountCatalogue>(
+    filled(connectorRequests.accounts, { org }).path,
+  );
+  const figma = useRemote<PersonalConnectionStatus>(
+    filled(connectorRequests.personalFigma, { org }).path,
+  );
+  const contentsquare = useRemote<PersonalConnectionStatus>(
+    filled(connectorRequests.personalContentsquare, { org }).path,
+  );
+  const selected = catalog.find(({ id }) => id === route.section);
+  const followed = useRef<string>(undefined);
+  const page = useRef<HTMLDivElement>(null);
+  const shown = selected?.id;
+
+  useEffect(() => {
+    if (shown) {
+      page.current?.querySelector('h2')?.focus({ preventScroll: true });
+      page.current?.scrollIntoView({ block: 'start' });
+    } else if (followed.current) {
+      page.current?.querySelector<HTMLElement>(`[data-connector=${followed.current}]`)?.focus();
+    }
+    followed.current = shown;
+  }, [shown]);
+
+  return (
+    <div ref={page} className="mx-auto flex max-w-240 flex-col gap-4 p-6">
+      {selected ? (
+        <ConnectorPage
+          key={selected.id}
+          connector={selected}
+          accounts={accounts}
+          personal={
+            selected.id === 'figma' ? figma : selected.id === 'hotjar' ? contentsquare : undefined
+          }
+        />
+      ) : (
+        <Directory accounts={accounts} figma={figma} contentsquare={contentsquare} />
+      )}
+    </div>
+  );
+}

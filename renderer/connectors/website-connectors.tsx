@@ -1,0 +1,68 @@
+import { useState } from 'react';
+import { connectorRequests, type SiteConnectorsView } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { useLoad, useNavigation } from '../window/index.ts';
+import { ConnectorSetting } from './connector-setting.tsx';
+
+/** Which accounts and properties a website uses. Give it a key of workspace and website. */
+export function WebsiteConnectors({ orgId, siteId }: { orgId: string; siteId: string }) {
+  const t = useT();
+  const { navigate } = useNavigation();
+  const [view, setView] = useState<SiteConnectorsView & { version: number }>();
+  const [reading, setReading] = useState(0);
+  const [failure, setFailure] = useState('');
+  const [notice, setNotice] = useState('');
+  const readAgain = () => setReading((count) => count + 1);
+
+  useLoad(async (isWanted) => {
+    try {
+      const answer = await ask(connectorRequests.ofWebsite, { org: orgId, site: siteId });
+      if (!isWanted()) return;
+      setView({ ...answer, version: reading });
+      setFailure('');
+    } catch (reason) {
+      if (isWanted()) setFailure((reason as Error).message);
+    }
+  }, `${reading}`);
+
+  if (!view)
+    return failure ? (
+      <Failure text={failure}>
+        <Button variant="outline" size="sm" onClick={readAgain}>
+          {t('connections.siteConnectorsTryAgain')}
+        </Button>
+      </Failure>
+    ) : (
+      <p role="status">{t('connections.siteConnectorsLoading')}</p>
+    );
+  const hint = view.disabled
+    ? t('connections.siteConnectorsDisabled')
+    : !view.connectors.length
+      ? t('connections.siteConnectorsEmpty')
+      : !view.canEdit && t('connections.siteConnectorsReadOnly');
+  return (
+    <section className="flex flex-col gap-4">
+      <h3 className="text-large text-strong">{t('connections.ConnectorsPanelConnectors')}</h3>
+      <p className="text-muted">{t('connections.siteConnectorsIntro')}</p>
+      {notice && <p role="status">{errorText(notice)}</p>}
+      {hint && <p>{hint}</p>}
+      {view.connectors.map((entry) => (
+        <ConnectorSetting
+          key={`${entry.provider} ${view.version}`}
+          place={{ org: orgId, site: siteId, provider: entry.provider }}
+          initial={entry}
+          canEdit={view.canEdit && !view.disabled}
+          onConflict={(text) => {
+            setNotice(text);
+            readAgain();
+          }}
+        />
+      ))}
+      <Button variant="link" className="self-start" onClick={() => navigate('connectors')}>
+        {t('connections.siteConnectorsManageAccounts')}
+      </Button>
+    </section>
+  );
+}

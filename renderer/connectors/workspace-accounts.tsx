@@ -1,0 +1,194 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import {
+  type ConnectorAccount,
+  connectorRequests,
+  type WorkspaceAccountCatalogue,
+} from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Badge, Button, Failure, formatDate } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useOperation, useWorkspace } from '../window/index.ts';
+import { accountAuthorizationUrl, attemptMessage } from './authorization.ts';
+import { DisconnectAccount } from './disconnect-account.tsx';
+
+type WorkspaceAccountsProps = {
+  connector: WorkspaceAccountCatalogue['connectors'][number];
+  canManage: boolean;
+  /** Resolves when the accounts have been read again. */
+  onChanged: () => Promise<unknown>;
+};
+type Pending = { attempt: string; account: ConnectorAccount | undefined };
+
+const READ_EVERY = 3000;
+const AFTER_FAILURE = 6000;
+
+/** The accounts of one service that every website of the workspace may use. */
+export function WorkspaceAccounts({ connector, canManage, onChanged }: WorkspaceAccountsProps) {
+  const t = useT();
+  const { orgId: org } = useWorkspace();
+  const { provider, available, accounts } = connector;
+  const { isBusy, failure, setFailure, operate } = useOperation();
+  const [notice, setNotice] = useState('');
+  const [pending, setPending] = useState<Pending>();
+  const [leaving, setLeaving] = useState<ConnectorAccount>();
+  const heading = useRef<HTMLHeadingElement>(null);
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+
+  const begin = (work: () => Promise<unknown>) => {
+    setNotice('');
+    return operate(work);
+  };
+  const signIn = (account?: ConnectorAccount) =>
+    begin(async () => {
+      const body = account ? { accountId: account.id } : {};
+      const answer = await ask(connectorRequests.signIn, { org, provider, body });
+      const address = accountAuthorizationUrl(provider, answer.url);
+      if (!isOpen.current) return;
+      setPending({ attempt: answer.attemptId, account });
+      window.open(address, '_blank', 'noopener,noreferrer');
+    });
+  const cancel = () =>
+    begin(async () => {
+      if (pending) await ask(connectorRequests.cancelSignIn, { org, attempt: pending.attempt });
+      setPending(undefined);
+      setNotice(t('connections.accountsSignInCancelled'));
+    });
+
+  /** Answers when to ask again; nothing when the sign-in has ended. */
+  const readAttempt = useEffectEvent(async ({ attempt, account }: Pending) => {
+    try {
+      const answer = await ask(connectorRequests.attempt, { org, attempt });
+      if (!isOpen.current) return undefined;
+      if (answer.status === 'pending') return READ_EVERY;
+      setPending(undefined);
+      if (answer.status !== 'connected') {
+        setFailure(attemptMessage(answer, account?.label));
+        return undefined;
+      }
+      const message = account ? 'connections.accountsReconnected' : 'connections.accountsConnected';
+      setNotice(t(message, { account: answer.account?.label ?? '' }));
+      await onChanged();
+    } catch (reason) {
+      if ((reason as { status?: number }).status !== 404) return AFTER_FAILURE;
+      setPending(undefined);
+      setFailure((reason as Error).message);
+    }
+    return undefined;
+  });
+  useEffect(() => {
+    if (!pending) return;
+    let timer: ReturnType<typeof setTimeout>;
+    let isWaiting = true;
+    const wait = (time: number) => {
+      timer = setTimeout(async () => {
+        const next = await readAttempt(pending);
+        if (next && isWaiting) wait(next);
+      }, time);
+    };
+    wait(READ_EVERY);
+    return () => {
+      isWaiting = false;
+      clearTimeout(timer);
+    };
+  }, [pending]);
+
+  const mayConnect = available && !isBusy && !pending;
+  return (
+    <section className="flex flex-col gap-3">
+      <div className="flex items-center gap-3">
+        <h3 ref={heading} tabIndex={-1} className="me-auto text-strong">
+          {t('connections.accountsHeading')}
+        </h3>
+        {canManage && (
+          <Button disabled={!mayConnect} onClick={() => signIn()}>
+            {t('connections.accountsAdd')}
+          </Button>
+        )}
+      </div>
+      <p className="text-muted">{t('connections.accountsSharing')}</p>
+      {!canManage && <p className="text-muted">{t('connections.accountsManagersOnly')}</p>}
+      {pending && (
+        <p role="status">
+          {t('connections.accountsFinishSignIn')}{' '}
+          <Button variant="link" disabled={isBusy} onClick={cancel}>
+            {t('connections.ConnectorsPanelCancel')}
+          </Button>
+        </p>
+      )}
+      <Failure text={failure} />
+      {notice && <p role="status">{notice}</p>}
+      {accounts.length ? (
+        <ul className="action-rows">
+          {accounts.map((account) => (
+            <li key={account.id}>
+              <strong className="text-strong">{account.label}</strong>
+              <span className="me-auto">
+                {account.status === 'reconnect' ? (
+                  <Badge variant="destructive">
+                    {t('connections.siteConnectorsReconnectNeeded')}
+                  </Badge>
+                ) : (
+                  t('connections.accountsConnectedOn', { date: formatDate(account.connectedAt) })
+                )}
+              </span>
+              {canManage && account.status === 'reconnect' && (
+                <Button
+                  size="sm"
+                  disabled={!mayConnect}
+                  aria-label={t('connections.accountsReconnectNamed', { account: account.label })}
+                  onClick={() => signIn(account)}
+                >
+                  {t('connections.accountsReconnect')}
+                </Button>
+              )}
+              {canManage && (
+                <Button
+                  size="sm"
+                  variant="outline"
+                  disabled={isBusy}
+                  aria-label={t('connections.accountsDisconnectNamed', { account: account.label })}
+                  onClick={() => {
+                    setFailure('');
+                    setNotice('');
+                    setLeaving(account);
+                  }}
+                >
+                  {t('connections.ConnectorsPanelDisconnect')}
+                </Button>
+              )}
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className="text-muted">{t('connections.accountsNone')}</p>
+      )}
+      {leaving && (
+        <DisconnectAccount
+          key={leaving.id}
+          account={leaving}
+          isBusy={isBusy}
+          onKeep={() => setLeaving(undefined)}
+          onConfirm={() =>
+            begin(async () => {
+              const { id, label, revision } = leaving;
+              try {
+                await ask(connectorRequests.disconnect, { org, account: id, body: { revision } });
+                setNotice(t('connections.accountsDisconnected', { account: label }));
+              } finally {
+                await onChanged();
+                setLeaving(undefined);
+              }
+            })
+          }
+          onGone={() => heading.current?.focus()}
+        />
+      )}
+    </section>
+  );
+}
