@@ -190,9 +190,12 @@ test('a person connects an account on its own sign-in page, and their website’
   await card.getByRole('combobox').click();
   await page.getByRole('option', { name: /harborbakery\.example/ }).click();
   await card.getByText('Saved', { exact: true }).waitFor();
+  const beside = page.locator('.inspector');
+  await beside.getByRole('tab', { name: 'Connectors' }).click();
+  await beside.getByText(`harborbakery.example · ${robin.email}`).waitFor();
   await card.getByLabel('Notes for this website').fill('Ask Robin first');
   // Typed just before the card goes away.
-  await page.getByRole('button', { name: 'Manage workspace accounts' }).click();
+  await page.getByRole('button', { name: 'Manage workspace accounts' }).first().click();
   await page.getByRole('link', { name: 'Google Search Console' }).waitFor();
   const index = async () =>
     connectorIndex(await person.ask(connectorRequests.ofWebsite, place), '/core');

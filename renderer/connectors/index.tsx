@@ -11,6 +11,7 @@ import { catalog } from './catalogue.ts';
 import { ConnectorPage } from './connector-page.tsx';
 import { Directory } from './directory.tsx';
 
+export { WebsiteConnectorList } from './website-connector-list.tsx';
 export { WebsiteConnectors } from './website-connectors.tsx';
 
 /** The page "connectors": the outside services that Trellane works with, and a page for each. */

@@ -14,7 +14,6 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
 import { isBuilt } from '../pages/index.ts';
 import { RepositoryExplorer } from '../website-source/index.ts';
 import { useLoad, useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
@@ -38,6 +37,10 @@ type WorkbenchInspectorProps = {
 
 const SkillsExplorer = lazy(async () => ({
   default: (await import('../skills/index.tsx')).SkillsExplorer,
+}));
+
+const WebsiteConnectorList = lazy(async () => ({
+  default: (await import('../connectors/index.tsx')).WebsiteConnectorList,
 }));
 
 /** What agents know of a website, to be searched and read beside the conversations. */
@@ -165,7 +168,9 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
         </TabsContent>
         <TabsContent value="connectors">
           {site ? (
-            <NotBuilt screen="The list of connectors" />
+            <Suspense>
+              <WebsiteConnectorList key={refreshKey} orgId={orgId} siteId={site.id} query={query} />
+            </Suspense>
           ) : (
             <p className="px-4 text-muted">{t('common.InspectorChooseAWebsiteForConnectors')}</p>
           )}

@@ -1,0 +1,63 @@
+import { useState } from 'react';
+import { connectorRequests, type SiteConnectorsView } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { useLoad, useNavigation } from '../window/index.ts';
+import { connectorInfo } from './catalogue.ts';
+import { connectorSummary } from './summary.ts';
+
+type WebsiteConnectorListProps = { orgId: string; siteId: string; query: string };
+
+/** A website's connectors in short. Give it a key of workspace and website. */
+export function WebsiteConnectorList({ orgId, siteId, query }: WebsiteConnectorListProps) {
+  const t = useT();
+  const { navigate } = useNavigation();
+  const [view, setView] = useState<SiteConnectorsView>();
+  const [failure, setFailure] = useState('');
+  useLoad(async (isWanted) => {
+    try {
+      const answer = await ask(connectorRequests.ofWebsite, { org: orgId, site: siteId });
+      if (isWanted()) setView(answer);
+    } catch (reason) {
+      if (isWanted()) setFailure((reason as Error).message);
+    }
+  }, '');
+
+  if (!view)
+    return (
+      <p role={failure ? 'alert' : 'status'} className="px-4 text-muted">
+        {failure ? errorText(failure) : t('connections.siteConnectorsLoading')}
+      </p>
+    );
+  const wanted = query.trim().toLowerCase();
+  const shown = view.connectors
+    .map((entry) => {
+      const info = connectorInfo(entry.provider);
+      const name = info?.name ?? entry.provider;
+      return { id: entry.provider, Icon: info?.icon, name, summary: connectorSummary(entry) };
+    })
+    .filter(({ name, summary }) => `${name} ${summary}`.toLowerCase().includes(wanted));
+  return (
+    <div className="flex flex-col gap-1 px-4">
+      {shown.map(({ id, Icon, name, summary }) => (
+        <button
+          key={id}
+          type="button"
+          className="flex items-center gap-3 rounded-md p-2 text-start hover:bg-hover"
+          onClick={() => navigate('website-settings', 'connectors')}
+        >
+          {Icon && <Icon size={18} aria-hidden />}
+          <span className="min-w-0">
+            <span className="block text-strong">{name}</span>
+            <span className="block text-muted text-small">{summary}</span>
+          </span>
+        </button>
+      ))}
+      {!shown.length && <p className="text-muted">{t('connections.siteConnectorsEmpty')}</p>}
+      <Button variant="link" className="self-start" onClick={() => navigate('connectors')}>
+        {t('connections.siteConnectorsManageAccounts')}
+      </Button>
+    </div>
+  );
+}
