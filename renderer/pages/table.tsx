@@ -12,7 +12,6 @@ import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { BrowserRequirement } from '../browser-extension/index.ts';
 import { t } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
 import { whenOpened } from './when-opened.tsx';
 
 export type PageEntry = {
@@ -51,21 +50,13 @@ export const hostingSections = ['connection', 'manual'] as const;
 export const connectorPage = /^[a-z][a-z-]{1,39}$/;
 const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
-const missing = new Set<ComponentType>();
-const notBuilt = (screen: string) => asMissing(() => <NotBuilt screen={screen} />);
-
-function asMissing(screen: ComponentType) {
-  missing.add(screen);
-  return screen;
-}
-
 const FirstStep = whenOpened(async () => (await import('../get-started/index.tsx')).GetStarted);
 /** No website is added without the browser extension. The steps after the first are missing. */
-const getStarted = asMissing(() => (
+const getStarted = () => (
   <BrowserRequirement>
     <FirstStep />
   </BrowserRequirement>
-));
+);
 const actions = whenOpened(async () => (await import('../actions/index.tsx')).Actions);
 const websiteAgents = whenOpened(
   async () => (await import('../website-agents/index.tsx')).WebsiteAgents,
@@ -173,4 +164,4 @@ export const PAGES = {
 export type Page = keyof typeof PAGES;
 
 /** Whether somebody may be led there without having asked for it. */
-export const isBuilt = (page: Page) => !missing.has(PAGES[page].screen);
+export const isBuilt = (page: Page) => PAGES[page].screen !== getStarted;
