@@ -1,0 +1,90 @@
+import { appendFileSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_HOSTINGS } from '../shared/example-websites.ts';
+import { placeAiTools } from './support/ai-tools.ts';
+import { startApp } from './support/app.ts';
+import { placeBrowser } from './support/browser.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
+import { talkIn } from './support/talk.ts';
+import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+
+const [{ hostname }] = EXAMPLE_HOSTINGS;
+const { folder } = placeAiTools();
+const browser = placeBrowser();
+const environment = {
+  TRELLANE_AI_TOOLS: folder,
+  HOME: browser.home,
+  TRELLANE_BROWSER_FOLDER: browser.folder,
+};
+
+let started: Awaited<ReturnType<typeof startSignedIn>>;
+let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
+beforeAll(async () => {
+  if (!hasSshServer) return;
+  started = await startSignedIn(environment);
+  example = await serveExampleWebsites(started.cloud);
+  await browser.start(started.cloud.origin);
+  await browser.popup.getByRole('button', { name: 'Enable browser connection' }).click();
+  await connectAiTool(started.app.page, 'Claude');
+});
+afterAll(async () => {
+  await started?.app.stop();
+  await browser.remove();
+  await started?.cloud.close();
+  await example?.close();
+});
+
+const { conversation, say, savedReply } = talkIn(() => started);
+const button = (name: string) => started.app.page.getByRole('button', { name, exact: true });
+
+test.skipIf(!hasSshServer)(
+  'a person adds a server and their AI finds its websites, also when the app is killed on the way',
+  async () => {
+    const { app, cloud } = started;
+    const { page } = app;
+    await button('Hostings').click();
+    await button('Add hosting').click();
+    await page.getByLabel('Provider').click();
+    await page.getByRole('option', { name: 'Other hosting / advanced' }).click();
+    await page.getByLabel('Hosting name').fill('Garden server');
+    await button('Continue').click();
+    await page.getByRole('tab', { name: 'Connection' }).click();
+    await page.getByLabel('Hosting server address').fill(hostname);
+    await page.getByLabel('SSH username').fill(example.servers[hostname]?.username ?? '');
+    await button('Create Trellane access key').click();
+    const key = await page.getByLabel(/^Add this public key/).inputValue();
+    mkdirSync(join(example.home, '.ssh'), { recursive: true });
+    appendFileSync(join(example.home, '.ssh/authorized_keys'), `${key}\n`);
+    await button('Check server identity').click();
+    await page.getByText(example.servers[hostname]?.fingerprint ?? '').waitFor();
+    await page.getByRole('checkbox').check();
+    await button('Verify access and find websites').click();
+
+    const observed = () =>
+      cloud.database.selectFrom('exploration_observations').select('request_id').execute();
+    await expect
+      .poll(async () => (await observed()).length, { timeout: 20_000 })
+      .toBeGreaterThan(2);
+    app.process.kill('SIGKILL');
+    await expect.poll(() => app.process.signalCode).toBe('SIGKILL');
+    started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+    const goOn = conversation().getByRole('button', { name: 'Continue work' });
+    await goOn.click();
+    await conversation().getByText('The hosting’s list has 4 websites now.').waitFor();
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'one of them is connected, and the next reply runs WP-CLI in its folder',
+  async () => {
+    await button('Hostings').click();
+    await button('Open Garden server hosting').click();
+    await button('Connect quietgarden.example').click();
+    await button('quietgarden.example').click();
+    const message =
+      '#command ssh -F .trellane/ssh-config trellane-site "pwd; wp option get blogname"';
+    await say(message);
+    expect((await savedReply(message)).content).toContain('not old\nQuiet Garden');
+  },
+);
