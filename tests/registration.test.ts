@@ -1,0 +1,63 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import { registrationRequests, SIGN_IN_PATHS } from '../shared/cloud/index.ts';
+import { SCHEME } from '../shared/product.ts';
+import { type RunningApp, startApp } from './support/app.ts';
+import { placeBrowser } from './support/browser.ts';
+
+const browser = placeBrowser();
+let cloud: TestCloud;
+let app: RunningApp;
+beforeAll(async () => {
+  cloud = await startTestCloud({
+    webFolder: new URL('../dist/renderer', import.meta.url).pathname,
+    isRegistrationOpen: true,
+  });
+  const { origin } = cloud;
+  [app] = await Promise.all([startApp({ apiOrigin: origin }), browser.start(origin)]);
+});
+afterAll(async () => {
+  await app?.stop();
+  await browser.remove();
+  await cloud?.close();
+});
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const answerTo = (page: Page, path: string) =>
+  page.waitForResponse((response) => response.url().endsWith(path)).then((found) => found.json());
+
+test('somebody makes an account on the web, follows the mail’s link, and the app opens their workspace', async () => {
+  const { origin, mails } = cloud;
+  const page = await browser.context.newPage();
+  await page.goto(`${origin}/sign-up`);
+  await page.getByLabel('Your name').fill('Dana Reed');
+  await page.getByLabel('Work email').fill('dana@new.example');
+  await page.getByLabel('Password', { exact: true }).fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'You’re in, Dana Reed' }).waitFor();
+  const getStarted = page.getByRole('button', { name: 'Get started' });
+  await page.getByRole('button', { name: 'Resend verification email' }).waitFor();
+  expect(await getStarted.isDisabled()).toBe(true);
+
+  await page.goto(/https?:\S+/.exec(mails.at(-1)?.text ?? '')?.[0] ?? '');
+  await getStarted.click();
+  await page.getByText('Extension detected.').waitFor();
+  await press(page, 'Continue');
+  const made = answerTo(page, registrationRequests.makeHandoff.path);
+  await press(page, 'Already installed? Open Trellane');
+  const { id } = await made;
+
+  await app.openLink(`${SCHEME}:/onboarding#intent=${id}`);
+  while (!app.opened().length) await pause(50);
+  const signIn = await browser.context.newPage();
+  await signIn.goto(app.opened()[0] ?? '');
+  const transfer = answerTo(signIn, SIGN_IN_PATHS.transfer);
+  await press(signIn, 'Connect desktop');
+  await app.openLink((await transfer).link);
+  await app.page.getByRole('heading', { name: 'Add browser extension' }).waitFor();
+  await page.getByRole('heading', { name: 'Trellane is open' }).waitFor();
+  await page.goto(origin);
+  await page.getByRole('heading', { name: 'Dana Reed', level: 1 }).waitFor();
+});
