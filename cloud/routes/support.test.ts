@@ -69,17 +69,22 @@ test('a mail that could not be sent goes out later, as the mail program takes it
   const draft = message({ attachments: [{ type: 'text/plain', data: note }] });
   await database.deleteFrom('support_messages').execute();
   const { reference } = await person.ask(supportRequests.submit, draft);
+  const mailedAt = async () =>
+    (await database.selectFrom('support_messages').select('mailed_at').executeTakeFirstOrThrow())
+      .mailed_at;
+  // The service mails it by itself first.
+  await expect.poll(mailedAt).not.toBeNull();
   const folder = mkdtempSync(join(tmpdir(), 'mail-'));
   const program = join(folder, 'sendmail');
-  const waits = async () => {
+  const mailedNow = async () => {
     const due = { mailed_at: null, mail_due: new Date(0) };
     await database.updateTable('support_messages').set(due).execute();
     await mailSupportMessages({ database, deliver: sendmail(program, 'cloud@example.com') });
-    return database.selectFrom('support_messages').select('mailed_at').executeTakeFirstOrThrow();
+    return mailedAt();
   };
-  expect(await waits()).toEqual({ mailed_at: null });
+  expect(await mailedNow()).toBeNull();
   writeFileSync(program, `#!/bin/sh\ncat > '${folder}/mail'\n`, { mode: 0o755 });
-  expect(await waits()).not.toEqual({ mailed_at: null });
+  expect(await mailedNow()).not.toBeNull();
   const mail = readFileSync(join(folder, 'mail'), 'utf8');
   expect(mail).toContain(reference);
   expect(mail).not.toContain('\r');
