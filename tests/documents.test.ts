@@ -62,6 +62,10 @@ const OTHER_TEXTS: Record<string, string[]> = {
   'what the person answers': ['Yes', 'No'],
   'the title that the service gives a conversation': ['Clone website to this laptop'],
   'a button of the browser extension': ['Enable browser connection'],
+  'names of providers': ['Hetzner VPS', 'Other hosting / advanced'],
+  'what stands in a host’s own panel': ['SSH', 'SSH key', 'SHA256:'],
+  'the end of every key that the service makes': ['Trellane by Brightfen'],
+  'what a running connection waits for': ['Waiting for the browser extension'],
   'refusals of tools and of the main process': [
     'A hosting connection is already running. Open Hostings to view or stop it.',
     'Nothing was saved.',
