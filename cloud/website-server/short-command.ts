@@ -38,12 +38,9 @@ export async function runShort(
     void connections.run(signIn, signalCommand(id, 'KILL')).catch(() => {});
     channel.close();
   }, limit);
+  // A quick command's code may come before anybody listens for it; the end of its channel names it again.
   const exitCode = await new Promise<number | null>((done) => {
-    let code: number | null = null;
-    channel.on('exit', (status: number | null) => {
-      code = status;
-    });
-    channel.on('close', () => done(code));
+    channel.on('close', (code?: number | null) => done(code ?? null));
   });
   clearTimeout(timer);
   return {
