@@ -404,8 +404,9 @@ test('a context whose every part takes longer than 5 seconds gets there in a few
   try {
     const press = () => availability({ orgId, siteId, action: 'refresh' });
     expect(await press()).toEqual({ pending: true, deferred: false });
+    // Each press gets at least one commit further, and the tests before this one made some twenty.
     let presses = 1;
-    while ((await press()).pending) expect(++presses).toBeLessThan(20);
+    while ((await press()).pending) expect(++presses).toBeLessThan(50);
   } finally {
     api = example.api;
     vi.useRealTimers();
