@@ -1,5 +1,12 @@
 import type { BrowserBridge } from '../browser-bridge/index.ts';
 import type { LocalRepositories, LocalRepositoriesOptions } from '../local-repositories/index.ts';
+import type {
+  CopyDatabaseRuntime,
+  CopyPreview,
+  RestoredDatabase,
+  SiteCopyReceipt,
+} from '../website-copies/index.ts';
+
 export type DesktopSystem = 'macos' | 'windows' | 'linux';
 export type AiTool = 'claude-code' | 'codex';
 
@@ -67,26 +74,28 @@ export interface LocalWordPress {
 export interface SiteCopyNative {
   /** Throws the sentence to show where verified copies cannot be made. */
   assertAvailable(): void;
-  runtime(): Promise<unknown>;
+  /** The programs that are installed already. */
+  runtime(): Promise<CopyDatabaseRuntime | null>;
+  /** Restores an export in a server that is thrown away, and answers the evidence. */
   verifyDatabase(
     sqlPath: string,
-    runtime: unknown,
-    signal: AbortSignal,
-    withRestoredDatabase?: unknown,
-  ): Promise<unknown>;
+    runtime: CopyDatabaseRuntime,
+    signal?: AbortSignal,
+    withRestoredDatabase?: (restored: RestoredDatabase) => Promise<void>,
+  ): Promise<string>;
+  /** Fetches the programs into the folder `root`. */
   prepareRuntime(options: {
     root: string;
     signal: AbortSignal;
-    fetch: typeof fetch;
-    onProgress: (progress: unknown) => void;
-  }): Promise<unknown>;
+    onProgress?: (progress: { bytes: number; total: number }) => void;
+  }): Promise<CopyDatabaseRuntime>;
   php(): Promise<string | null>;
   startPreview(options: {
-    receipt: unknown;
-    runtime: unknown;
+    receipt: SiteCopyReceipt;
+    runtime: CopyDatabaseRuntime;
     php: string;
     signal: AbortSignal;
-  }): Promise<unknown>;
+  }): Promise<CopyPreview>;
 }
 
 /** A process as the system lists it; `started` is in milliseconds, of which a system may know only the seconds. */
