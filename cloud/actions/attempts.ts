@@ -3,6 +3,7 @@ import { z } from 'zod';
 import {
   type attemptRequests,
   MODEL_UNAVAILABLE,
+  stagingRoute,
   UNCHANGED_SOURCE,
 } from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
@@ -10,7 +11,7 @@ import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { queue } from './decisions.ts';
 import { type Report, readReport } from './report.ts';
-import { goesOverStaging, sourcePathsOf } from './route.ts';
+import { sourcePathsOf } from './route.ts';
 import { changeTask, lockedTask, recordEvent, settingOf, type Task, taskRecord } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
@@ -185,7 +186,7 @@ async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary'
 
 /** What was reviewed on staging goes to production as it is, so there only its delivery can be mended. */
 function phaseThatMends({ delivery }: Task): Task['phase'] {
-  const wasReviewed = delivery?.stage === 'production' && goesOverStaging(delivery.mode);
+  const wasReviewed = delivery?.stage === 'production' && stagingRoute(delivery.mode);
   return delivery?.artifact && !wasReviewed ? 'prepare' : 'execute';
 }
 

@@ -1,4 +1,4 @@
-import { type DeliveryMode, isSafeSourcePath } from '../../shared/cloud/index.ts';
+import { isSafeSourcePath, stagingRoute } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { boundRepository, filesAt, headOf, repositoryFolder, type Store } from '../github/index.ts';
 import { settingOf, type Task } from './tasks.ts';
@@ -14,7 +14,7 @@ export async function firstPhase(
 ): Promise<Pick<Task, 'phase' | 'delivery'>> {
   const { delivery } = await settingOf(open, site_id);
   const { mode, stagingSiteId } = delivery;
-  const overStaging = goesOverStaging(mode);
+  const overStaging = stagingRoute(mode);
   const prepares = mode.startsWith('local-') || sourcePaths.has(target);
   return {
     phase: prepares ? 'prepare' : 'execute',
@@ -27,8 +27,6 @@ export async function firstPhase(
     },
   };
 }
-
-export const goesOverStaging = (mode: DeliveryMode) => mode === 'staging' || mode === 'local-first';
 
 /** The files of a website's repository that Actions may change. Read before a transaction, which waits for no file. */
 export async function sourcePathsOf(

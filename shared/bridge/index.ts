@@ -12,3 +12,4 @@ export * from './terminals.ts';
 export type { UpdateRequest, UpdateState } from './updates.ts';
 export * from './website-source.ts';
 export type { TrellaneBridge } from './window.ts';
+export * from './workflow-setup.ts';

@@ -13,6 +13,7 @@ import { type DeviceSettings, deviceSettingsUpdate } from './device-settings.ts'
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
 import { type UpdateState, updateRequest } from './updates.ts';
 import { websiteSourceRequest } from './website-source.ts';
+import { type WorkflowSetupView, workflowSetupRequest } from './workflow-setup.ts';
 
 /** What one request carries: the schema of its argument, and the type of its answer. */
 export interface RequestRow<Argument, Answer> {
@@ -98,7 +99,7 @@ export const REQUESTS = {
   ),
   siteCopy: row<unknown>().takesRaw(),
   siteClone: row<unknown>().takesRaw(),
-  workflowSetup: row<unknown>().takesRaw(),
+  workflowSetup: row<WorkflowSetupView>().takes(workflowSetupRequest),
   runAttach: row<RunSnapshot | null>().takes(z.strictObject({ orgId: id, chatId: id })),
   serviceConnector: row<unknown>().takesRaw(),
   workflow: row<{ deviceId: string } | { busy: true } | unknown>().takes(

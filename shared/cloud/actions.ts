@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { providerId } from '../runs/index.ts';
 import { chat } from './chats.ts';
+import { delivery, deliveryMode } from './delivery.ts';
 import { objectId, savedHead, websiteRepositoryRequests } from './repositories.ts';
 import { id, request, time } from './request.ts';
 
@@ -83,9 +84,6 @@ const actionSource = z.object({
 });
 export type ActionSource = z.infer<typeof actionSource>;
 
-export const deliveryMode = z.enum(['production', 'staging', 'local-production', 'local-first']);
-export type DeliveryMode = z.infer<typeof deliveryMode>;
-
 const preparedFile = z.object({ path: z.string().min(1).max(240), content: z.string() });
 const check = z.object({ name: z.string(), passed: z.boolean(), evidence: z.string() });
 
@@ -132,11 +130,7 @@ export const workflowSetting = z.object({
   site_id: id,
   execute: z.boolean(),
   revision: z.int32().min(0),
-  delivery: z.object({
-    mode: deliveryMode,
-    stagingSiteId: id.nullable(),
-    instructions: z.string().max(6000),
-  }),
+  delivery,
   delivery_revision: z.int32().min(0),
 });
 export type WorkflowSetting = z.infer<typeof workflowSetting>;
