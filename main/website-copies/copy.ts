@@ -19,6 +19,10 @@ export const copyScope = z.object({
 });
 export type CopyScope = z.infer<typeof copyScope>;
 
+/** Both must have their members in one order, as everything has that was parsed here. */
+export const sameScope = (one: CopyScope, other: CopyScope) =>
+  JSON.stringify(one) === JSON.stringify(other);
+
 /** A copied file: "website/" and its path inside the website, or "database.sql". */
 export const copyEntry = z.object({ path: text, bytes: count, sha256 });
 export type CopyEntry = z.infer<typeof copyEntry>;

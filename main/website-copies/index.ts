@@ -12,4 +12,11 @@ export type {
   RestoredDatabase,
   SiteCopyReceipt,
 } from './copy.ts';
-export type { KnownCopy, SiteCopyJobs, SiteCopyJobsOptions } from './jobs.ts';
+export { type KnownCopy, SiteCopyJobs, type SiteCopyJobsOptions } from './jobs.ts';
+export { verifySiteCopyReceipt } from './receipt.ts';
+export {
+  CopyDatabaseError,
+  databaseRestoreFailure,
+  databaseRestoreRecovery,
+} from './restore-failure.ts';
+export { copySiteSnapshot, type SnapshotCopyRequest } from './snapshot-copy.ts';
