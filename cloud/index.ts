@@ -39,6 +39,7 @@ try {
     isRegistrationOpen: env.TRELLANE_OPEN_REGISTRATION === '1',
     gitFolder,
     gitHubFolder,
+    exportFolder: join(folder, 'exports'),
     keyFile: join(folder, 'server-access-key'),
     outsideClients: {
       ...clientNamed('google', env.TRELLANE_GOOGLE_CLIENT_ID, env.TRELLANE_GOOGLE_CLIENT_SECRET),

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { connectorPages, endInterruptedAttempts, type OutsideClients } from './connectors/index.ts';
+import { WebsiteExports } from './copies/index.ts';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
 import { gitHubPages, gitHubServer, websiteSourceProxy } from './github/index.ts';
 import { createApp } from './http/app.ts';
@@ -40,6 +41,8 @@ export interface CloudOptions {
   gitFolder: string;
   /** Where the repositories lie that the service keeps in GitHub's place. */
   gitHubFolder: string;
+  /** Where exports of websites wait for the desktop apps that copy them. */
+  exportFolder: string;
   /** The file of the key that seals what the service signs in to servers with. */
   keyFile: string;
   /** By what outside services know this one. */
@@ -76,6 +79,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const signIn = createSignIn({ database, origin, secret, deliver, isRegistrationOpen });
     const secrets = secretsWithKeyIn(options.keyFile);
     const servers = new WebsiteServers({ database, secrets, origin, user: signIn.user });
+    const exports = new WebsiteExports({ database, servers, folder: options.exportFolder });
     const services: Services = {
       database,
       origin,
@@ -86,6 +90,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       secrets,
       outsideClients: options.outsideClients ?? {},
       servers,
+      exports,
     };
     const app = createApp({
       services,
@@ -108,6 +113,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     }, 60_000).unref();
     // Nothing is awaited between the first connection and the listener: it would never get an answer.
     const prepared = (async () => {
+      exports.tidy();
       await endInterruptedAttempts(database);
       await tidyGitFolders(services);
       await updateInstalledSkills(services);
@@ -130,6 +136,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       secrets,
       async close() {
         clearInterval(dueWork);
+        await exports.close();
         servers.close();
         await new Promise((resolve) => {
           server.close(resolve);

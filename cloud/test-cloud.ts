@@ -51,6 +51,7 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     updateFolder: mkdtempSync(join(tmpdir(), 'updates-')),
     gitFolder: mkdtempSync(join(tmpdir(), 'repositories-')),
     gitHubFolder: mkdtempSync(join(tmpdir(), 'github-')),
+    exportFolder: mkdtempSync(join(tmpdir(), 'exports-')),
     keyFile: join(mkdtempSync(join(tmpdir(), 'keys-')), 'key'),
     deliver: async (mail) => {
       mails.push(mail);

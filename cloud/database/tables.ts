@@ -8,6 +8,7 @@ import type {
   appOperationRequests,
   Cadence,
   ConnectorResource,
+  CopyManifest,
   ExplorationStep,
   HostingConnection,
   HostingProvider,
@@ -464,6 +465,16 @@ export interface Tables {
     request_id: string | null;
   };
   ssh_channels: { id: string; run_id: string };
+  website_exports: {
+    id: string;
+    site_id: string;
+    user_id: string;
+    binding: string;
+    state: 'running' | 'interrupted' | 'complete' | 'gone';
+    error: string | null;
+    manifest: Json<CopyManifest | null>;
+    asked_at: Time;
+  };
   repositories: {
     id: Generated<string>;
     workspace_id: string;

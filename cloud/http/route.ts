@@ -1,6 +1,7 @@
 import type { z } from 'zod';
 import type { AnswerOf, CloudRequest, PathPartsOf, User } from '../../shared/cloud/index.ts';
 import type { OutsideClients } from '../connectors/index.ts';
+import type { WebsiteExports } from '../copies/index.ts';
 import type { Database } from '../database/index.ts';
 import type { DeliverMail } from '../mail.ts';
 import type { Secrets } from '../secrets.ts';
@@ -22,6 +23,7 @@ export interface Services {
   /** By what outside services know this one. */
   outsideClients: OutsideClients;
   servers: Pick<WebsiteServers, 'endRun' | 'endLapsed' | 'run'>;
+  exports: Pick<WebsiteExports, 'source' | 'operate'>;
 }
 
 /** A request on its way in, before anything but its path was read. */

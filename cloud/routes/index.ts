@@ -7,6 +7,7 @@ import {
   chatRequests,
   connectorRequests,
   contextTemplateRequests,
+  copyRequests,
   documentRequests,
   explorationRequests,
   gitHubRequests,
@@ -33,6 +34,7 @@ import { appOperationRoutes } from './app-operations.ts';
 import { chatRoutes } from './chats.ts';
 import { connectorRoutes } from './connectors.ts';
 import { contextTemplateRoutes } from './context-template.ts';
+import { copyRoutes } from './copies.ts';
 import { documentRoutes } from './documents.ts';
 import { explorationRoutes } from './explorations.ts';
 import { hostingRoutes } from './hostings.ts';
@@ -75,6 +77,7 @@ export const ROUTES = [
   ...family(connectorRequests, connectorRoutes),
   ...family(documentRequests, documentRoutes),
   ...family(contextTemplateRequests, contextTemplateRoutes),
+  ...family(copyRequests, copyRoutes),
   ...family(actionRequests, actionRoutes),
   ...family(attemptRequests, attemptRoutes),
   ...family(appOperationRequests, appOperationRoutes),

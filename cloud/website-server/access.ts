@@ -22,6 +22,7 @@ import {
   transferCommand,
 } from './commands.ts';
 import { NothingStarted, ServerConnections } from './connections.ts';
+import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
 import { type ServerPlace, serverOf } from './place.ts';
 import { type CommandResult, runShort, type ShortCommand } from './short-command.ts';
 
@@ -53,6 +54,7 @@ export class WebsiteServers {
   readonly #options: Options;
   readonly #servers = new ServerConnections();
   readonly #channels = new Map<string, OpenChannel>();
+  readonly #watchers: (() => void)[] = [];
   readonly #sweep: NodeJS.Timeout;
   readonly #sockets = new WebSocketServer({
     noServer: true,
@@ -91,6 +93,12 @@ export class WebsiteServers {
   endLapsed() {
     // What cannot be found out now is found out by the next sweep.
     void this.#findLapsed().catch(() => {});
+    for (const look of this.#watchers) look();
+  }
+
+  /** Calls `look` whenever somebody may have lost an access, and once a minute. */
+  onAccessChange(look: () => void) {
+    this.#watchers.push(look);
   }
 
   /** Runs a command of the service's own, which ends soon. */
@@ -98,6 +106,24 @@ export class WebsiteServers {
     if (!command.anew) return runShort(this.#servers, server, command);
     const own = new ServerConnections();
     return runShort(own, server, command).finally(() => own.close());
+  }
+
+  /** Runs a command of the service's own whose output is read as it comes. */
+  runLong(server: ServerPlace, command: LongCommand): Promise<RunningCommand> {
+    return runLong(this.#servers, server, command);
+  }
+
+  /** Where the person's rights lead, or why they lead nowhere. */
+  async placeFor(userId: string, org: string, siteId: string): Promise<ServerPlace | string> {
+    const { database } = this.#options;
+    const access = await readAccess(database, org, userId);
+    const site = await database
+      .selectFrom('websites')
+      .select(['id', 'hosting_id'])
+      .where('id', '=', siteId)
+      .executeTakeFirst();
+    if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
+    return (await serverOf(this.#options, site.id)) ?? NO_SERVER;
   }
 
   close() {
@@ -125,7 +151,7 @@ export class WebsiteServers {
   async #open(request: OpenSshChannel, socket: WebSocket, parts: Parts, headers: Headers) {
     const user = await this.#options.user(headers);
     const siteId = user && (await this.#siteOf(user.id, parts));
-    const place = siteId ? await this.#placeFor(user.id, parts.org, siteId) : ACCESS_ENDED;
+    const place = siteId ? await this.placeFor(user.id, parts.org, siteId) : ACCESS_ENDED;
     const known = this.#channels.get(parts.channel);
     if (!siteId || typeof place === 'string') {
       const answer = known ? UNKNOWN : { type: 'refused', reason: place };
@@ -151,19 +177,6 @@ export class WebsiteServers {
   async #siteOf(userId: string, { org, run }: Parts): Promise<string | undefined> {
     const live = await liveProjectRun(this.#options.database, run, userId);
     return live?.workspace_id === org ? live.site_id : undefined;
-  }
-
-  /** Where the person's rights lead, or why they lead nowhere. */
-  async #placeFor(userId: string, org: string, siteId: string): Promise<ServerPlace | string> {
-    const { database } = this.#options;
-    const access = await readAccess(database, org, userId);
-    const site = await database
-      .selectFrom('websites')
-      .select(['id', 'hosting_id'])
-      .where('id', '=', siteId)
-      .executeTakeFirst();
-    if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
-    return (await serverOf(this.#options, site.id)) ?? NO_SERVER;
   }
 
   async #start(channel: RemoteChannel, request: OpenSshChannel, parts: Parts, place: ServerPlace) {
@@ -213,7 +226,7 @@ export class WebsiteServers {
 
   async #findLapsed() {
     for (const { channel, parts, userId, siteId } of [...this.#channels.values()]) {
-      const isAllowed = typeof (await this.#placeFor(userId, parts.org, siteId)) !== 'string';
+      const isAllowed = typeof (await this.placeFor(userId, parts.org, siteId)) !== 'string';
       // Nobody renews the access of a desktop that is gone, and its command still runs to its end.
       const isHeld = channel.finishesAlone || (await this.#siteOf(userId, parts)) !== undefined;
       if (!isAllowed || !isHeld) channel.hangUp();

@@ -2,6 +2,7 @@ export { WebsiteServers } from './access.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
 export { NothingStarted } from './connections.ts';
 export { identityOf } from './identity.ts';
+export type { LongCommand, RunningCommand } from './long-command.ts';
 export {
   type ServerPlace,
   type ServerSecret,

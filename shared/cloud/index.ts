@@ -6,6 +6,7 @@ export * from './app-operations.ts';
 export * from './chat-images.ts';
 export * from './chats.ts';
 export * from './connectors.ts';
+export * from './copies.ts';
 export * from './delivery.ts';
 export * from './documents.ts';
 export * from './explorations.ts';

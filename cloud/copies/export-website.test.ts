@@ -1,0 +1,179 @@
+import { spawn } from 'node:child_process';
+import {
+  chmodSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { COPY_CHUNK, COPY_PAGE } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
+import { exportWebsite } from './export-website.ts';
+import { batchOf, chunkOf, filePage, folderPage } from './stored-export.ts';
+import type { Run } from './website-files.ts';
+
+let home: string;
+let website: string;
+let folder: string;
+beforeEach(() => {
+  const root = mkdtempSync(join(tmpdir(), 'website export '));
+  home = join(root, 'home');
+  website = join(home, 'public_html');
+  folder = join(root, 'export');
+  mkdirSync(website, { recursive: true });
+  mkdirSync(join(root, 'bin'));
+  program('wp', 'echo "CREATE TABLE wp_posts;" > "$3"');
+  writeFileSync(join(website, 'index.php'), '<?php');
+});
+
+/** Stands in the way of the system's own. */
+function program(name: string, commands: string) {
+  const file = join(home, '../bin', name);
+  writeFileSync(file, `#!/bin/sh\n${commands}\n`);
+  chmodSync(file, 0o755);
+}
+
+/** The website's server is this computer. */
+const run: Run = async ({ command, input }) => {
+  const shell = spawn('sh', ['-c', command], {
+    cwd: website,
+    env: { HOME: home, PATH: `${join(home, '../bin')}:${process.env.PATH}` },
+  });
+  shell.stdin.end(input);
+  const stderr = text(shell.stderr);
+  const exit = new Promise<number | null>((done) => shell.on('close', done));
+  return {
+    output: shell.stdout,
+    ended: Promise.all([exit, stderr]).then(([exitCode, errors]) => ({ exitCode, stderr: errors })),
+  };
+};
+const exported = () =>
+  exportWebsite(run, { folder, php: '', progress: { filesCopied: 0, bytesCopied: 0 } });
+
+describe.skipIf(process.platform === 'win32')('an export', () => {
+  test('holds every file and folder, however it is called and however large it is', async () => {
+    const long = `${'deep/'.repeat(30)}${'ї'.repeat(60)}.txt`;
+    const contents: Record<string, Buffer> = {
+      'index.php': Buffer.from('<?php'),
+      'empty.txt': Buffer.alloc(0),
+      'line\nbreak \'"$(id)`.txt': Buffer.from('odd'),
+      [long]: Buffer.from('long'),
+      'exact.bin': Buffer.alloc(COPY_CHUNK, 1),
+      'large.bin': Buffer.alloc(2 * COPY_CHUNK + 7, 2),
+    };
+    for (let number = 0; number < COPY_PAGE; number++)
+      contents[`uploads/${number}`] = Buffer.from(`${number}`);
+    mkdirSync(join(website, 'deep/'.repeat(30)), { recursive: true });
+    mkdirSync(join(website, 'uploads'));
+    mkdirSync(join(website, 'nothing here'));
+    for (const [path, content] of Object.entries(contents))
+      writeFileSync(join(website, path), content);
+    linkSync(join(website, 'index.php'), join(website, 'same.php'));
+    contents['same.php'] = contents['index.php'] as Buffer;
+    symlinkSync('/etc', join(website, 'elsewhere'));
+
+    const manifest = await exported();
+    const received: Record<string, Buffer> = {};
+    const entries = [];
+    for (let page = 0; page < manifest.pages; page++) {
+      const files = await filePage(folder, page);
+      entries.push(...files);
+      for (let index = 0; index < files.length; ) {
+        const { items, next } = await batchOf(folder, page, index);
+        for (const item of items)
+          received[files[item.index]?.path ?? ''] = Buffer.from(item.data, 'base64');
+        if (next > index) {
+          index = next;
+          continue;
+        }
+        const file = files[index];
+        const chunks: Buffer[] = [];
+        for (let offset = 0; offset < (file?.bytes ?? 0); offset += COPY_CHUNK) {
+          const chunk = await chunkOf(folder, manifest, { page, index, offset, database: false });
+          chunks.push(Buffer.from(chunk?.bytes ?? '', 'base64'));
+        }
+        received[file?.path ?? ''] = Buffer.concat(chunks);
+        index++;
+      }
+    }
+    expect(Object.keys(received).sort()).toEqual(Object.keys(contents).sort());
+    for (const [path, content] of Object.entries(contents))
+      expect([path, received[path]?.equals(content)]).toEqual([path, true]);
+    expect(manifest).toMatchObject({
+      files: Object.keys(contents).length,
+      pages: 2,
+      fileBytes: Object.values(contents).reduce((sum, { length }) => sum + length, 0),
+      fileDigest: hashOf(entries.map((entry) => `${JSON.stringify(entry)}\n`).join('')),
+      directories: 32,
+    });
+    expect(await folderPage(folder, 0)).toContain('nothing here');
+  });
+
+  test('leaves nothing of the database on the server, and none of it in the web server’s reach', async () => {
+    program(
+      'wp',
+      'echo "$3" > "$HOME/../place"; ls -ld "$(dirname "$3")" > "$HOME/../mode"; echo x > "$3"',
+    );
+    await exported();
+    const place = readFileSync(join(home, '../place'), 'utf8');
+    expect(place.startsWith(home) && !place.startsWith(website)).toBe(true);
+    expect(readFileSync(join(home, '../mode'), 'utf8')).toMatch(/^drwx------/);
+    expect(readdirSync(home)).toEqual(['public_html']);
+    program('wp', 'echo half > "$3"; echo "Error: Access denied." >&2; exit 1');
+    await expect(exported()).rejects.toThrow('could not be exported (Error: Access denied.).');
+    expect(readdirSync(home)).toEqual(['public_html']);
+  });
+
+  test('takes over the newest state of a file that was written to meanwhile', async () => {
+    // As GNU tar tells of it; the first reading has caught half of an upload.
+    program(
+      'tar',
+      `case "$*" in
+        *-T*) echo '<?php // whole' > index.php; exec /bin/tar "$@" ;;
+        *) /bin/tar "$@"; echo 'tar: .: file changed as we read it' >&2
+          echo 'tar: ./index.php: file changed as we read it' >&2; exit 1 ;;
+      esac`,
+    );
+    await exported();
+    const { items } = await batchOf(folder, 0, 0);
+    expect(items.map(({ data }) => Buffer.from(data, 'base64').toString())).toEqual([
+      '<?php // whole\n',
+    ]);
+  });
+
+  test.each([
+    [
+      'differs in letter case alone',
+      () => writeFileSync(join(website, 'Index.php'), ''),
+      'the same',
+    ],
+    ['no Windows computer can name', () => writeFileSync(join(website, 'a\\b'), ''), 'Rename it'],
+    ['is no text', () => writeFileSync(Buffer.from(`${website}/\xff`, 'latin1'), ''), 'Rename it'],
+    [
+      'can’t be read',
+      () =>
+        program(
+          'tar',
+          '/bin/tar "$@"; echo "tar: ./a: Cannot open: Permission denied" >&2; exit 2',
+        ),
+      '(a: Cannot open: Permission denied)',
+    ],
+  ])('ends with a file that %s', async (_, place, problem) => {
+    place();
+    await expect(exported()).rejects.toThrow(problem);
+  });
+
+  test('ends when the archive is cut off', async () => {
+    truncateSync(join(website, 'index.php'), 200_000);
+    program('tar', '/bin/tar "$@" | head -c 100000');
+    await expect(exported()).rejects.toThrow();
+  });
+});

@@ -1,0 +1,92 @@
+import { statfs } from 'node:fs/promises';
+import type { CopyExport, CopyManifest } from '../../shared/cloud/index.ts';
+import { quoted } from '../website-server/index.ts';
+import { ExportFault } from './fault.ts';
+import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
+import { type Run, readFiles } from './website-files.ts';
+
+export type Progress = Pick<CopyExport, 'phase' | 'filesCopied' | 'bytesCopied'>;
+
+const GIB = 1024 ** 3;
+const CHECK_EVERY = GIB / 16;
+
+/** The service's own database may lie on the same disk. */
+async function demandRoom(folder: string) {
+  const { bavail, bsize } = await statfs(folder);
+  if (bavail * bsize < GIB)
+    throw new ExportFault('Trellane’s service has no room for a copy of this website now.');
+}
+
+/** Takes over a website's files, then its database, into a folder of the service. */
+export async function exportWebsite(
+  run: Run,
+  { folder, php, progress }: { folder: string; php: string; progress: Progress },
+): Promise<Omit<CopyManifest, 'jobId' | 'binding'>> {
+  await emptyFolder(folder);
+  let checkedAt = 0;
+  const counted = async function* (content: AsyncIterable<Buffer>) {
+    for await (const chunk of content) {
+      progress.bytesCopied += chunk.length;
+      if (progress.bytesCopied >= checkedAt) {
+        checkedAt = progress.bytesCopied + CHECK_EVERY;
+        await demandRoom(folder);
+      }
+      yield chunk;
+    }
+  };
+  progress.phase = 'copying-files';
+  const tree = await withFile(folder, 'content', (file) =>
+    readFiles(run, async (content) => {
+      const stored = await file.add(counted(content));
+      progress.filesCopied++;
+      return stored;
+    }),
+  );
+  progress.phase = 'exporting-database';
+  const capturedAt = new Date().toISOString();
+  const database = await withFile(folder, 'database.sql', (file) =>
+    readDatabase(run, php, (content) => file.add(counted(content))),
+  );
+  progress.phase = 'verifying-copy';
+  return {
+    schema: 1,
+    capturedAt,
+    ...(await saveInventory(folder, tree)),
+    database: { bytes: database.bytes, sha256: database.sha256 },
+  };
+}
+
+/**
+ * The export has to be whole before it is read, so it lies on the server for a moment: where no web server looks, and
+ * readable by the account alone. One that a power cut has left behind is removed by the next.
+ */
+const exportCommand = (php: string) => `umask 077
+command -v wp >/dev/null || exit 127
+here=$(pwd -P) place=$HOME
+case "$place/" in "$here/"*) place=\${TMPDIR:-/tmp};; esac
+find "$place" -maxdepth 1 -name '.trellane-export.*' -mmin +1440 -exec rm -rf {} + 2>/dev/null
+folder=$(mktemp -d "$place/.trellane-export.XXXXXX") || exit
+trap 'rm -rf "$folder"' EXIT
+trap 'exit 1' HUP INT TERM PIPE
+${php && php !== 'php' ? `${quoted(php)} "$(command -v wp)"` : 'wp'} db export "$folder/database.sql" --single-transaction >&2 && cat "$folder/database.sql"`;
+
+async function readDatabase(
+  run: Run,
+  php: string,
+  store: (content: AsyncIterable<Buffer>) => Promise<StoredContent>,
+) {
+  const { output, ended } = await run({ command: exportCommand(php) });
+  const database = await store(output);
+  const { exitCode, stderr } = await ended;
+  if (exitCode === null) throw new ExportFault('The connection to the website’s server was lost.');
+  if (exitCode === 127)
+    throw new ExportFault(
+      'The server has no WP-CLI for this account. Ask your host to install it.',
+    );
+  const reason = stderr.trim().split('\n').at(-1);
+  if (exitCode || !database.bytes)
+    throw new ExportFault(
+      `The website’s database could not be exported${reason && ` (${reason})`}.`,
+    );
+  return database;
+}

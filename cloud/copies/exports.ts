@@ -1,0 +1,278 @@
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type {
+  AnswerOf,
+  CopyAction,
+  CopyExport,
+  CopySource,
+  copyRequests,
+  InputOf,
+} from '../../shared/cloud/index.ts';
+import type { Database, Row } from '../database/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import { NothingStarted, type ServerPlace, type WebsiteServers } from '../website-server/index.ts';
+import { exportWebsite, type Progress } from './export-website.ts';
+import { ExportFault } from './fault.ts';
+import { copySourceOf } from './source.ts';
+import { batchOf, chunkOf, filePage, folderPage } from './stored-export.ts';
+
+interface Options {
+  database: Database;
+  servers: Pick<WebsiteServers, 'placeFor' | 'runLong' | 'onAccessChange'>;
+  /** Holds a folder for each export. */
+  folder: string;
+}
+
+/** Who asks, and of which website. */
+export interface Asking {
+  org: string;
+  siteId: string;
+  userId: string;
+}
+
+interface Running {
+  progress: Progress;
+  ending: AbortController;
+  done: Promise<void>;
+}
+
+type Known = Row<'website_exports'>;
+type Changes = Partial<Pick<Known, 'state' | 'error' | 'asked_at'>> & { manifest?: string | null };
+type Operation = InputOf<typeof copyRequests.operate>['body'];
+
+/** How long an export waits for somebody to ask for it. */
+const KEPT = 7 * 24 * 60 * 60_000;
+/** An export is asked for many times a second; the database need not hear of each. */
+const NOTED_EVERY = 60 * 60_000;
+
+const GONE = 'This export of the website is over. Begin a new copy.';
+const CHANGED = 'The connection to this website has changed. Begin a new copy.';
+const ENDED = 'The access to this website has ended.';
+const INTERRUPTED = 'Trellane was interrupted while it read the website.';
+
+/** Makes exports of websites, and hands them out piece by piece until they are released. */
+export class WebsiteExports {
+  readonly #options: Options;
+  readonly #running = new Map<string, Running>();
+  #isTidying = false;
+
+  constructor(options: Options) {
+    this.#options = options;
+    options.servers.onAccessChange(() => this.tidy());
+  }
+
+  /** What the person's own access leads to. */
+  async source(asking: Asking): Promise<CopySource> {
+    return (await this.#sourceFor(asking)).source;
+  }
+
+  async operate(
+    id: string,
+    asking: Asking,
+    { binding, request }: Operation,
+  ): Promise<AnswerOf<typeof copyRequests.operate>> {
+    const known = await this.#known(id, asking);
+    if (request.action === 'release') {
+      if (known) await this.#forget(id);
+      return { released: true };
+    }
+    const { source, place } = await this.#sourceFor(asking);
+    if (binding !== source.binding) throw new Refusal(409, CHANGED);
+    if (request.action === 'begin') {
+      await this.#begin(id, { known, binding, place, ...asking });
+      return {};
+    }
+    if (!known) throw notFound('copy');
+    if (known.state === 'gone' || known.binding !== binding) throw new Refusal(409, GONE);
+    return request.action === 'status' ? this.#status(known) : this.#read(known, request);
+  }
+
+  /** Removes what nobody may have any longer, what nobody wants, and what a sudden end has left behind. */
+  tidy() {
+    if (this.#isTidying) return;
+    this.#isTidying = true;
+    void this.#tidy()
+      .catch((error) => console.error('Exports of websites:', error))
+      .finally(() => {
+        this.#isTidying = false;
+      });
+  }
+
+  async close() {
+    const running = [...this.#running.values()];
+    for (const { ending } of running) ending.abort(new ExportFault(INTERRUPTED));
+    await Promise.all(running.map(({ done }) => done));
+  }
+
+  async #sourceFor({ userId, org, siteId }: Asking) {
+    const place = await this.#options.servers.placeFor(userId, org, siteId);
+    if (typeof place === 'string') throw new Refusal(409, place);
+    return { place, source: await copySourceOf(this.#options.database, siteId, place) };
+  }
+
+  /** An export is its maker's own: for everybody else there is none of that id. */
+  async #known(id: string, { siteId, userId }: Asking): Promise<Known | undefined> {
+    const known = await this.#options.database
+      .selectFrom('website_exports')
+      .selectAll()
+      .where('id', '=', id)
+      .executeTakeFirst();
+    if (known && (known.site_id !== siteId || known.user_id !== userId)) throw notFound('copy');
+    if (known && Date.now() - +known.asked_at > NOTED_EVERY)
+      await this.#change(id, { asked_at: new Date() });
+    return known;
+  }
+
+  async #begin(id: string, order: Asking & { known?: Known; binding: string; place: ServerPlace }) {
+    const { known, binding, place, siteId, userId } = order;
+    if (known?.state === 'gone') throw new Refusal(409, GONE);
+    if (known?.state === 'complete' || this.#running.has(id)) return;
+    const progress: Progress = { filesCopied: 0, bytesCopied: 0 };
+    const ending = new AbortController();
+    const running: Running = { progress, ending, done: Promise.resolve() };
+    this.#running.set(id, running);
+    try {
+      const begun = { binding, state: 'running' as const, error: null, asked_at: new Date() };
+      await this.#options.database
+        .insertInto('website_exports')
+        .values({ id, site_id: siteId, user_id: userId, ...begun })
+        .onConflict((conflict) =>
+          conflict.column('id').doUpdateSet(begun).where('website_exports.state', '!=', 'gone'),
+        )
+        .execute();
+    } catch (error) {
+      this.#running.delete(id);
+      throw error;
+    }
+    running.done = this.#export(id, running, order.binding, place).finally(() =>
+      this.#running.delete(id),
+    );
+  }
+
+  async #export(id: string, { progress, ending }: Running, binding: string, place: ServerPlace) {
+    const { signal } = ending;
+    const { servers } = this.#options;
+    const folder = this.#folderOf(id);
+    try {
+      const contents = await exportWebsite(
+        (command) => servers.runLong(place, { ...command, signal }),
+        { folder, php: place.php, progress },
+      );
+      signal.throwIfAborted();
+      const manifest = JSON.stringify({ ...contents, jobId: id, binding });
+      if (await this.#change(id, { state: 'complete', manifest })) return;
+    } catch (failure) {
+      const error = sentenceOf(signal.aborted ? signal.reason : failure);
+      await this.#change(id, { state: 'interrupted', error }).catch(() => {});
+    }
+    await rm(folder, { recursive: true, force: true });
+  }
+
+  #status({ id, binding, state, manifest, error }: Known): CopyExport {
+    const identity = { jobId: id, binding };
+    const running = this.#running.get(id);
+    if (running)
+      return {
+        identity,
+        state: running.progress.phase ? 'running' : 'starting',
+        ...running.progress,
+      };
+    if (state !== 'complete' || !manifest)
+      return {
+        identity,
+        state: 'interrupted',
+        filesCopied: 0,
+        bytesCopied: 0,
+        error: error ?? INTERRUPTED,
+      };
+    return {
+      identity,
+      state: 'complete',
+      phase: 'complete',
+      filesCopied: manifest.files,
+      bytesCopied: manifest.fileBytes + manifest.database.bytes,
+      expectedFiles: manifest.files,
+      fileBytes: manifest.fileBytes,
+      databaseBytes: manifest.database.bytes,
+      snapshot: manifest,
+    };
+  }
+
+  async #read(
+    { id, manifest }: Known,
+    request: Exclude<CopyAction, { action: 'begin' | 'status' | 'release' }>,
+  ) {
+    if (!manifest) throw new Refusal(409, 'This export of the website is not finished yet.');
+    const folder = this.#folderOf(id);
+    const pages = request.action === 'directory-page' ? manifest.directoryPages : manifest.pages;
+    if (request.page >= pages) throw notFound('part of the copy');
+    switch (request.action) {
+      case 'directory-page':
+        return folderPage(folder, request.page);
+      case 'page':
+        return filePage(folder, request.page);
+      case 'batch':
+        return batchOf(folder, request.page, request.index);
+      case 'chunk': {
+        const chunk = await chunkOf(folder, manifest, request);
+        if (!chunk) throw notFound('part of the copy');
+        return chunk;
+      }
+    }
+  }
+
+  async #tidy() {
+    const { database, servers, folder } = this.#options;
+    const kept = await database
+      .selectFrom('website_exports')
+      .innerJoin('websites', 'websites.id', 'site_id')
+      .select(['website_exports.id', 'user_id', 'site_id', 'workspace_id'])
+      .select(['state', 'binding', 'asked_at'])
+      .where('state', 'in', ['running', 'complete'])
+      .execute();
+    const wanted = new Set<string>();
+    for (const { id, user_id, site_id, workspace_id, state, binding, asked_at } of kept) {
+      // One that a former service has begun is made anew when somebody asks for it.
+      if (state === 'running' && !this.#running.has(id)) continue;
+      const place = await servers.placeFor(user_id, workspace_id, site_id);
+      const isAllowed =
+        typeof place !== 'string' &&
+        (await copySourceOf(database, site_id, place)).binding === binding;
+      const running = this.#running.get(id);
+      if (running && !isAllowed) running.ending.abort(new ExportFault(ENDED));
+      else if (!running && (!isAllowed || Date.now() - +asked_at > KEPT)) await this.#forget(id);
+      else wanted.add(id);
+    }
+    for (const name of await readdir(folder).catch(() => []))
+      if (!wanted.has(name) && !this.#running.has(name))
+        await rm(join(folder, name), { recursive: true, force: true });
+  }
+
+  async #forget(id: string) {
+    const running = this.#running.get(id);
+    running?.ending.abort(new ExportFault(GONE));
+    await running?.done;
+    await this.#change(id, { state: 'gone', manifest: null });
+    await rm(this.#folderOf(id), { recursive: true, force: true });
+  }
+
+  async #change(id: string, values: Changes): Promise<boolean> {
+    const changed = await this.#options.database
+      .updateTable('website_exports')
+      .set(values)
+      .where('id', '=', id)
+      .returning('id')
+      .executeTakeFirst();
+    return changed !== undefined;
+  }
+
+  #folderOf(id: string): string {
+    return join(this.#options.folder, id);
+  }
+}
+
+function sentenceOf(failure: unknown): string {
+  if (failure instanceof ExportFault || failure instanceof NothingStarted) return failure.message;
+  console.error('Export of a website:', failure);
+  return 'Trellane could not read the whole website. Try again.';
+}

@@ -1,0 +1,1 @@
+export { WebsiteExports } from './exports.ts';

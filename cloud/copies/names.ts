@@ -1,0 +1,25 @@
+import { copyPath } from '../../shared/cloud/index.ts';
+import { ExportFault } from './fault.ts';
+
+/** Stands where the bytes of a name are no text. */
+const UNREADABLE = '\ufffd';
+const DRIVE = /^[a-z]:/i;
+
+/** Finds the names that some computers could not keep, or not keep apart. */
+export class Names {
+  readonly #known = new Map<string, string>();
+
+  check(path: string) {
+    if (!copyPath.safeParse(path).success || path.includes(UNREADABLE) || DRIVE.test(path))
+      throw new ExportFault(
+        `The name of “${path}” can’t be kept on every computer. Rename it on the website’s server.`,
+      );
+    const folded = path.normalize('NFC').toLowerCase();
+    const other = this.#known.get(folded) ?? path;
+    if (other !== path)
+      throw new ExportFault(
+        `The names “${other}” and “${path}” are the same on many computers. Rename one of them on the website’s server.`,
+      );
+    this.#known.set(folded, path);
+  }
+}

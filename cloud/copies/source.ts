@@ -1,0 +1,32 @@
+import type { CopySource } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
+import { settingOf } from '../actions/index.ts';
+import type { Database } from '../database/index.ts';
+import type { ServerPlace } from '../website-server/index.ts';
+
+/**
+ * What a website is copied from. Its binding lives on when the server moves to another port, and ends with its address,
+ * its folder, its account there and the server's identity: from then on it may be another website.
+ */
+export async function copySourceOf(
+  database: Database,
+  siteId: string,
+  { signIn, folder }: ServerPlace,
+): Promise<CopySource> {
+  const { url, hosting_id, environment } = await database
+    .selectFrom('websites')
+    .leftJoin('site_environments', 'site_id', 'websites.id')
+    .select(['url', 'hosting_id', 'environment'])
+    .where('websites.id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  const { delivery } = await settingOf(database, siteId);
+  const bound = [siteId, hosting_id, url, folder, signIn.username, signIn.fingerprint];
+  return {
+    sourceId: siteId,
+    binding: hashOf(JSON.stringify(bound)),
+    environment: environment ?? 'unclassified',
+    url,
+    localFirst: delivery.mode === 'local-first',
+    policyRevision: 1,
+  };
+}

@@ -1,0 +1,124 @@
+import { once } from 'node:events';
+import { Parser, type ReadEntry } from 'tar';
+import type { LongCommand, RunningCommand } from '../website-server/index.ts';
+import { ExportFault } from './fault.ts';
+import { Names } from './names.ts';
+import type { StoredContent } from './stored-export.ts';
+
+export type Run = (command: Omit<LongCommand, 'signal'>) => Promise<RunningCommand>;
+
+export interface WebsiteTree {
+  files: Map<string, StoredContent>;
+  folders: Set<string>;
+}
+
+/** Busy files, like logs, may change for ever; every reading of them is as good as the next. */
+const MOST_READINGS = 3;
+
+const CHANGED = /^tar: (.+): file changed as we read it$/;
+const SHRUNK = /^tar: (.+): File shrank by \d+ bytes?; padding with zeros$/;
+const GONE = /: (?:File removed before we read it|Cannot stat: No such file or directory)$/;
+/** Follows the lines that say what has happened. */
+const SUMMARY = /^tar: Exiting with failure status/;
+
+/**
+ * Takes over every file below the website's folder, and every folder. Links are left out; what can't be read or
+ * named ends it, because nobody would miss such a file before it is needed.
+ */
+export async function readFiles(
+  run: Run,
+  store: (content: AsyncIterable<Buffer>) => Promise<StoredContent>,
+): Promise<WebsiteTree> {
+  const tree: WebsiteTree = { files: new Map(), folders: new Set() };
+  const names = new Names();
+  const links = new Set<string>();
+
+  async function take(entry: ReadEntry) {
+    const path = inside(entry.path);
+    switch (entry.type) {
+      case 'Directory':
+        if (path) {
+          names.check(path);
+          tree.folders.add(path);
+        }
+        break;
+      case 'File':
+      case 'OldFile':
+      case 'ContiguousFile':
+        names.check(path);
+        tree.files.set(path, await store(entry as AsyncIterable<Buffer>));
+        return;
+      case 'SymbolicLink':
+        links.add(path);
+        break;
+      case 'Link': {
+        // A second name of a file that came before, and a file like any other.
+        const first = inside(entry.linkpath ?? '');
+        const content = tree.files.get(first);
+        if (content) {
+          names.check(path);
+          tree.files.set(path, content);
+        } else if (!links.has(first)) throw unreadable(`${path}: its content is missing`);
+        break;
+      }
+      default:
+        throw unreadable(`${path}: it is not a file`);
+    }
+    entry.resume();
+  }
+
+  let busy: string[] | undefined;
+  for (let reading = 1; reading <= MOST_READINGS && busy?.length !== 0; reading++) {
+    const { output, ended } = await run(
+      busy
+        ? {
+            command: 'LC_ALL=C tar --no-recursion -cf - -T -',
+            input: busy.map((path) => `${path}\n`).join(''),
+          }
+        : { command: 'LC_ALL=C tar -cf - .' },
+    );
+    await readArchive(output, take);
+    const { exitCode, stderr } = await ended;
+    const isLast = reading === MOST_READINGS;
+    busy = [];
+    for (const line of stderr.split('\n').filter((text) => text.startsWith('tar: '))) {
+      const [, path] = CHANGED.exec(line) ?? (isLast ? null : SHRUNK.exec(line)) ?? [];
+      if (path) busy.push(path);
+      else if (!GONE.test(line) && !SUMMARY.test(line)) throw unreadable(line.slice(5));
+    }
+    if (exitCode === null)
+      throw new ExportFault('The connection to the website’s server was lost.');
+    if (exitCode > 2) throw unreadable(stderr.trim().split('\n').at(-1) ?? '');
+  }
+  if (!tree.files.size) throw new ExportFault('The website’s folder holds no files.');
+  return tree;
+}
+
+const unreadable = (what: string) =>
+  new ExportFault(`The website’s files could not all be read (${what.replace(/^\.\//, '')}).`);
+
+/** The archive names everything from its own folder on. */
+const inside = (path: string) => path.replace(/^\.\/?/, '').replace(/\/$/, '');
+
+/** Hands out what an archive holds, one after another. */
+async function readArchive(
+  archive: AsyncIterable<Buffer>,
+  take: (entry: ReadEntry) => Promise<void>,
+) {
+  let taken = Promise.resolve();
+  const parser = new Parser({
+    strict: true,
+    onReadEntry(entry) {
+      taken = taken.then(() => take(entry));
+      taken.catch((error) => parser.emit('error', error));
+    },
+  });
+  const failed = new Promise<never>((_, reject) => parser.on('error', reject));
+  failed.catch(() => {});
+  for await (const chunk of archive)
+    if (!parser.write(chunk)) await Promise.race([once(parser, 'drain'), failed]);
+  const whole = once(parser, 'end');
+  parser.end();
+  await Promise.race([whole, failed]);
+  await taken;
+}

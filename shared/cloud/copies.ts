@@ -1,0 +1,125 @@
+import { z } from 'zod';
+import { id, request, time } from './request.ts';
+
+// A copy is pulled by the desktop app, piece by piece, out of an export that the service makes once and keeps
+// until it is released. Everything is counted and hashed, so that no piece is taken on trust.
+
+/** Entries of one page. */
+export const COPY_PAGE = 100;
+/** Larger files come in chunks of this size, and as much fits into one answer. */
+export const COPY_CHUNK = 1024 * 1024;
+/** The base64 form of so much. */
+const MOST_BASE64 = 4 * Math.ceil(COPY_CHUNK / 3);
+
+export const MOST_COPY_FILES = 500_000;
+export const MOST_COPY_FOLDERS = 100_000;
+
+const count = z.number().int().min(0).max(Number.MAX_SAFE_INTEGER);
+const digest = z.string().regex(/^[0-9a-f]{64}$/);
+
+/** Of a file or folder inside the website. */
+export const copyPath = z
+  .string()
+  .min(1)
+  .max(4096)
+  .refine(
+    (path) =>
+      !/[\\\0]/.test(path) && path.split('/').every((step) => !['', '.', '..'].includes(step)),
+  );
+
+/** Digests are taken over its JSON text, in this order of the keys. */
+export const copyFile = z.strictObject({ path: copyPath, bytes: count, sha256: digest });
+export type CopyFile = z.infer<typeof copyFile>;
+
+export const copySource = z.strictObject({
+  sourceId: id,
+  /** Another one is another website to copy: its address, folder or access has changed. */
+  binding: digest,
+  environment: z.enum(['unclassified', 'production', 'staging']),
+  url: z.url(),
+  localFirst: z.boolean(),
+  policyRevision: count,
+});
+export type CopySource = z.infer<typeof copySource>;
+
+/** What a finished export holds. */
+export const copyManifest = z.object({
+  schema: z.literal(1),
+  jobId: id,
+  binding: digest,
+  capturedAt: time,
+  files: count.min(1).max(MOST_COPY_FILES),
+  fileBytes: count,
+  pages: count.max(MOST_COPY_FILES / COPY_PAGE),
+  fileDigest: digest,
+  directories: count.max(MOST_COPY_FOLDERS),
+  directoryPages: count.max(MOST_COPY_FOLDERS / COPY_PAGE),
+  directoryDigest: digest,
+  database: z.object({ bytes: count.min(1), sha256: digest }),
+});
+export type CopyManifest = z.infer<typeof copyManifest>;
+
+export const copyExport = z.object({
+  identity: z.object({ jobId: id, binding: digest }),
+  state: z.enum(['starting', 'running', 'interrupted', 'complete']),
+  phase: z.enum(['copying-files', 'exporting-database', 'verifying-copy', 'complete']).optional(),
+  filesCopied: count,
+  bytesCopied: count,
+  expectedFiles: count.optional(),
+  fileBytes: count.optional(),
+  databaseBytes: count.optional(),
+  snapshot: copyManifest.optional(),
+  /** Why an interrupted one has ended, in one sentence. */
+  error: z.string().optional(),
+});
+export type CopyExport = z.infer<typeof copyExport>;
+
+const base64 = z.string().max(MOST_BASE64);
+const position = count.max(COPY_PAGE - 1);
+
+export const copyFolderPage = z.array(copyPath).min(1).max(COPY_PAGE);
+export const copyFilePage = z.array(copyFile).min(1).max(COPY_PAGE);
+/** No items: the file at this place is too large, and comes in chunks. */
+export const copyBatch = z.strictObject({
+  items: z.array(z.strictObject({ index: position, data: base64 })).max(COPY_PAGE),
+  next: count.max(COPY_PAGE),
+});
+export const copyChunk = z.strictObject({ offset: count, bytes: base64, total: count });
+export const copyReleased = z.strictObject({ released: z.boolean() });
+
+const page = count.max(MOST_COPY_FILES / COPY_PAGE - 1);
+export const copyAction = z.discriminatedUnion('action', [
+  /** Begins the export, or makes one anew that was interrupted. */
+  z.strictObject({ action: z.literal('begin'), resume: z.boolean() }),
+  z.strictObject({ action: z.literal('status') }),
+  z.strictObject({ action: z.literal('directory-page'), page }),
+  z.strictObject({ action: z.literal('page'), page }),
+  z.strictObject({ action: z.literal('batch'), page, index: position }),
+  z.strictObject({
+    action: z.literal('chunk'),
+    page,
+    index: position,
+    offset: count,
+    database: z.boolean(),
+  }),
+  /** The copy is saved: the service need not keep the export any longer. */
+  z.strictObject({ action: z.literal('release') }),
+]);
+export type CopyAction = z.infer<typeof copyAction>;
+
+export const copyRequests = {
+  source: request('GET', '/api/workspaces/{org}/sites/{site}/copy/source', { answer: copySource }),
+  /** The caller makes the operation's id. What comes back depends on the action. */
+  operate: request('POST', '/api/workspaces/{org}/sites/{site}/copy/{operation}', {
+    body: z.strictObject({ binding: digest, request: copyAction }),
+    answer: z.union([
+      copyExport,
+      copyBatch,
+      copyChunk,
+      copyReleased,
+      copyFilePage,
+      copyFolderPage,
+      z.strictObject({}),
+    ]),
+  }),
+};
