@@ -10,9 +10,24 @@ export interface PageOrder {
   name: keyof PageActions;
   values: unknown[];
   /** URL patterns of the pages on which it may be carried out. */
-  pages: string[];
+  pages: readonly string[];
+  /** Of those, the ones on which people sign in. Nothing is read there. */
+  signIn: readonly string[];
   /** A page that was busy for longer must not do any more what was given up. */
   until: number;
+}
+
+/** What is meant on a page. Expressions ignore case; nothing that stands in a field leaves the page through them. */
+export interface Mark {
+  selector: string;
+  /** Of what a control is called. */
+  label?: string;
+  /** Of all that it says. */
+  text?: string;
+  /** Of what stands in a field. */
+  value?: string;
+  /** Looked for only in this, which has to be there once. */
+  within?: Mark;
 }
 
 interface Control {
@@ -59,14 +74,73 @@ const actions = {
     control.element.click();
     return { clicked: control.label };
   },
+
+  /** How often each of the marks is there. */
+  count: <Name extends string>(marks: Record<Name, Mark>) =>
+    Object.fromEntries(
+      Object.entries<Mark>(marks).map(([name, mark]) => [name, find(mark).length]),
+    ) as Record<Name, number>,
+
+  texts: (mark: Mark) => find(mark).map(textOf),
+
+  /** Presses what is meant, where it is there once and all the rest is as often there as it should be. */
+  press(control: Mark, expected: [Mark, number][] = []) {
+    const [element, ...others] = find(control);
+    const isExpected = expected.every(([mark, times]) => find(mark).length === times);
+    if (!element || others.length || !isExpected || isOff(element)) return;
+    element.click();
+    return true;
+  },
+
+  /** What stands in the one field or line that is meant. */
+  read(mark: Mark) {
+    const [element, ...others] = find(mark);
+    return element && !others.length ? standingIn(element) : undefined;
+  },
+
+  /** Writes into the one field that is meant, as a person would. */
+  write(mark: Mark, value: string) {
+    const [field, ...others] = find(mark);
+    const isField = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
+    if (!isField || others.length || isOff(field)) return;
+    // The page's own framework may watch the property of its elements, and not of ours.
+    const { prototype } =
+      field instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
+    Object.getOwnPropertyDescriptor(prototype, 'value')?.set?.call(field, value);
+    for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
+    return field.value === value;
+  },
 };
 
 /** The page is checked where it is read: it may have moved on since anybody else looked. */
-globalThis.trellanePage ??= ({ name, values, pages, until }) => {
-  const isKnown = pages.some((page) => new URLPattern(page).test(location.href));
-  if (!isKnown || Date.now() > until) return;
+globalThis.trellanePage ??= ({ name, values, pages, signIn, until }) => {
+  const isOneOf = (known: readonly string[]) =>
+    known.some((page) => new URLPattern(page).test(location.href));
+  if (!isOneOf(pages) || isOneOf(signIn) || Date.now() > until) return;
   return (actions[name] as (...values: unknown[]) => unknown)(...values);
 };
+
+function find({ selector, label, text, value, within }: Mark): HTMLElement[] {
+  const [place, ...others] = within ? find(within) : [document.documentElement];
+  if (!place || others.length) return [];
+  const fits = (expression: string | undefined, said: () => string) =>
+    expression === undefined || new RegExp(expression, 'i').test(said());
+  return [...place.querySelectorAll<HTMLElement>(selector)].filter(
+    (element) =>
+      isShown(element) &&
+      fits(label, () => labelOf(element)) &&
+      fits(text, () => textOf(element)) &&
+      fits(value, () => standingIn(element)),
+  );
+}
+
+const standingIn = (element: HTMLElement) =>
+  'value' in element && typeof element.value === 'string'
+    ? element.value
+    : plain(element.textContent ?? '');
+
+const isOff = (element: HTMLElement) =>
+  element.matches(':disabled, [aria-disabled=true], [readonly]');
 
 const isShown = (element: HTMLElement) =>
   element.isConnected &&

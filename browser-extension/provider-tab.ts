@@ -1,5 +1,6 @@
-import type { PageActions, PageOrder } from './page.ts';
+import type { Mark, PageActions, PageOrder } from './page.ts';
 import type { Provider } from './providers/index.ts';
+import { Refusal } from './refusal.ts';
 
 const LOADED_WITHIN = 5000;
 const DONE_WITHIN = 10_000;
@@ -23,29 +24,40 @@ export class ProviderTab {
     this.id = tab?.id;
   }
 
-  /**
-   * Lets the tab's page do something, if it is one that the provider names. A tab that the person has closed
-   * before is opened again.
-   */
+  /** Lets the tab's page do something, if it is one that the provider names. */
   async act<Name extends keyof PageActions>(
     name: Name,
     ...values: Parameters<PageActions[Name]>
   ): Promise<NonNullable<ReturnType<PageActions[Name]>>> {
     const until = Date.now() + DONE_WITHIN;
+    const { pages, signIn = [] } = this.provider;
     const target = { tabId: await this.loaded() };
     await chrome.scripting.executeScript({ target, files: ['page.js'] });
     const [answer] = await chrome.scripting.executeScript({
       target,
       // It runs inside the page, where it finds nothing of this file.
       func: (order: PageOrder) => globalThis.trellanePage?.(order),
-      args: [{ name, values, pages: this.provider.pages, until }],
+      args: [{ name, values, pages, signIn, until }],
     });
     if (!answer?.result) throw new Error('The page cannot do this now.');
     return answer.result as NonNullable<ReturnType<PageActions[Name]>>;
   }
 
+  /** How often each mark is on the page. */
+  count = <Name extends string>(marks: Record<Name, Mark>) =>
+    this.act('count', marks) as Promise<Record<Name, number>>;
+
+  /** Whether the person has to sign in, which only the address of the page tells. */
+  async asksToSignIn(): Promise<boolean> {
+    const { url } = await chrome.tabs.get(await this.loaded());
+    return this.provider.signIn?.some((page) => new URLPattern(page).test(url)) ?? false;
+  }
+
   private async loaded(): Promise<number> {
-    if (!(await this.current())) await this.open();
+    if (!(await this.current())) {
+      if (!this.provider.comesBack) throw new Refusal();
+      await this.open();
+    }
     const until = Date.now() + LOADED_WITHIN;
     for (;;) {
       const tab = await this.current();

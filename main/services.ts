@@ -14,6 +14,7 @@ import { createCloudGate } from './cloud-gate/index.ts';
 import { createBackgroundUploads, createWaitingEdits } from './context-save/index.ts';
 import { createContextUpgrade } from './context-upgrade/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
+import { CONNECTORS, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
 import { notBuilt } from './not-built.ts';
 import { holdsNothing, type PersonalServices } from './personal-services/index.ts';
@@ -205,7 +206,7 @@ export function createServices(place: Place) {
       chatRuns.stopKeptReplies();
       waitingEdits.stop();
     },
-    forgetHostingConnectors: holdsNothing,
+    forgetHostingConnectors: () => hostingConnectors.forget(),
     clearActionNotices: actionNotices.clear,
     clearProviderSessions: () => aiTools.clearProviderSessions(),
     signedOut: holdsNothing,
@@ -266,6 +267,18 @@ export function createServices(place: Place) {
     push: tellWindow,
     showWindow: () => appWindow.show(),
   });
+  const hostingConnectors = createHostingConnectors({
+    state,
+    signedInPerson,
+    api: cloudCall,
+    browserBridge: platform.browserBridge,
+    workspace,
+    prepareCore: platform.bundledCore.prepare,
+    connectors: CONNECTORS,
+    chatBrowser: { progress: () => null, stop: async () => {} },
+    push: (event) => push(state.window?.webContents, 'onHostingConnectorEvent', event),
+    showWindow: () => appWindow.show(),
+  });
   const registration = createRegistration({
     state,
     api: cloudCall,
@@ -300,6 +313,7 @@ export function createServices(place: Place) {
     cloudGate,
     tabStripWindowDrag,
     appWindow,
+    hostingConnectors,
     registration,
     taskTick,
     tellWindow,

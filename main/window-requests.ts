@@ -68,7 +68,7 @@ export function serveWindow(
       siteClone: { guard: refuseWithoutCopies, serve: notBuilt },
       runAttach: (chat) => chatRuns.attach(chat, services.tellWindow),
       contextUpgrade: (request) => services.contextUpgrade(request, services.tellWindow),
-      hostingConnector: notBuilt,
+      hostingConnector: (request) => services.hostingConnectors.handle(request),
       providers: aiTools.providers,
       interfaceLanguage: createInterfaceLanguageRequest({
         languages: () => services.profile.languages,

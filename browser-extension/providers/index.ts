@@ -1,11 +1,16 @@
 import type { ProviderTab } from '../provider-tab.ts';
+import { admTools } from './adm-tools.ts';
 import { trellane } from './trellane.ts';
 
 export interface Provider {
   /** Where a run begins. */
   start: string;
   /** The pages that are read and pressed, as URL patterns. On every other page nothing happens. */
-  pages: string[];
+  pages: readonly string[];
+  /** Where people sign in: known by its address, and never read, also when it is one of the pages. */
+  signIn?: readonly string[];
+  /** A tab that the person closes is opened again for the next request. Elsewhere that ends the run. */
+  comesBack?: true;
   /** What the app may ask for, by the name of the operation. An answer that fails may be asked for again. */
   operations: Record<
     string,
@@ -13,4 +18,7 @@ export interface Provider {
   >;
 }
 
-export const providers: Partial<Record<string, Provider>> = { trellane };
+export const providers: Partial<Record<string, Provider>> = {
+  trellane,
+  'adm-tools': admTools,
+};

@@ -30,3 +30,7 @@ export class BrowserBridgeError extends Error {
     this.retryable = retryable;
   }
 }
+
+/** Whether the same request may succeed a little later. */
+export const isRetryable = (error: unknown): boolean =>
+  error instanceof BrowserBridgeError && error.retryable;

@@ -1,3 +1,3 @@
 export { ask, tell } from './ask.ts';
 export { boundTo } from './bound-to.ts';
-export { type CloudCall, createCloudCall } from './cloud-call.ts';
+export { type CloudCall, createCloudCall, EXTENSION_REQUIRED } from './cloud-call.ts';

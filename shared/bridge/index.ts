@@ -6,6 +6,7 @@ export {
   deviceSettings,
   deviceSettingsUpdate,
 } from './device-settings.ts';
+export * from './hosting-connector.ts';
 export * from './repositories.ts';
 export * from './table.ts';
 export * from './terminals.ts';

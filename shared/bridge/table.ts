@@ -10,6 +10,11 @@ import {
   selection,
 } from '../runs/index.ts';
 import { type DeviceSettings, deviceSettingsUpdate } from './device-settings.ts';
+import {
+  type HostingChatProgress,
+  type HostingConnectorState,
+  hostingConnectorRequest,
+} from './hosting-connector.ts';
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
 import { type UpdateState, updateRequest } from './updates.ts';
 import { websiteSourceRequest } from './website-source.ts';
@@ -48,14 +53,6 @@ const actionNoticeRequest = z.discriminatedUnion('action', [
   z.strictObject({ action: z.enum(['copy', 'dismiss']), id }),
 ]);
 export type ActionNoticeRequest = z.infer<typeof actionNoticeRequest>;
-
-const hostingConnectorRequest = z.discriminatedUnion('action', [
-  z.strictObject({ action: z.literal('start'), input: z.unknown() }),
-  z.strictObject({ action: z.enum(['status', 'chat-progress']), orgId: id, hostingId: id }),
-  z.strictObject({ action: z.enum(['stop', 'browser-setup', 'browser-connection']), runId: id }),
-  z.strictObject({ action: z.literal('stop-chat'), orgId: id, hostingId: id, chatId: id }),
-  z.strictObject({ action: z.literal('select'), runId: id, domain: z.string().max(253) }),
-]);
 
 export interface SignedInUser {
   id: string;
@@ -108,7 +105,9 @@ export const REQUESTS = {
   supportDiagnostics: row<unknown>().takes(none),
   repository: row<unknown>().takesRaw(),
   websiteSource: row<unknown>().takes(websiteSourceRequest),
-  hostingConnector: row<unknown>().takes(hostingConnectorRequest),
+  hostingConnector: row<
+    { started: true } | HostingConnectorState | HostingChatProgress | null
+  >().takes(hostingConnectorRequest),
   auth: row<SignedInUser | null>().takes(z.enum(['status', 'begin', 'sign-out'])),
   api: row<unknown>().takesRaw<WindowCloudRequest>(),
   copyInvitationLink: row<void>().takes(z.url().max(512)),
@@ -141,7 +140,7 @@ export const STUDY_REQUESTS = {
 /** What the main process pushes, by the name of the member that subscribes to it. */
 export interface Pushes {
   onTerminalEvent: TerminalEvent;
-  onHostingConnectorEvent: unknown;
+  onHostingConnectorEvent: HostingConnectorState;
   onActionNotices: ActionNoticeItem[];
   onRunEvent: RunEvent;
   onUpdateEvent: UpdateState;

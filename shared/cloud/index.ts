@@ -2,6 +2,7 @@
 // process and the window send the same rows.
 export * from './account.ts';
 export * from './actions.ts';
+export * from './adm-tools.ts';
 export * from './app-operations.ts';
 export * from './chat-images.ts';
 export * from './chats.ts';

@@ -1,0 +1,27 @@
+import { z } from 'zod';
+import { stepOutcome } from './hostings.ts';
+import { id, request } from './request.ts';
+
+const hosting = '/api/workspaces/{org}/hosting/{hosting}';
+
+/** Printable, and not the asterisks behind which a page hides it. */
+const token = z
+  .string()
+  .min(16)
+  .max(4096)
+  .regex(/^(?=.*[^*])[!-~]+$/);
+
+/** How a hosting is connected by the API of its ADM Tools account. */
+export const admToolsRequests = {
+  /** Only a token that ADM Tools accepts is saved; nobody reads it again. */
+  saveToken: request('POST', `${hosting}/adm-token`, {
+    body: z.strictObject({ token }),
+    answer: z.object({ connected: z.literal(true) }),
+  }),
+  /** Takes the token away when ADM Tools refuses it. */
+  recheck: request('POST', `${hosting}/adm-recheck`, { answer: stepOutcome }),
+  connectWebsite: request('POST', `${hosting}/adm-connect-website`, {
+    body: z.strictObject({ siteId: id }),
+    answer: stepOutcome,
+  }),
+};
