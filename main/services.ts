@@ -5,6 +5,7 @@ import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale } from '../shared/texts/index.ts';
 import { createActionNotices } from './action-notices/index.ts';
+import { createAiProcesses } from './ai-processes/index.ts';
 import { createReplyAttachments } from './attached-websites/index.ts';
 import { push, signal } from './bridge/index.ts';
 import { createChatRuns } from './chat-run/index.ts';
@@ -13,6 +14,7 @@ import { createCloudCall } from './cloud-call/index.ts';
 import { createCloudGate } from './cloud-gate/index.ts';
 import { createBackgroundUploads, createWaitingEdits } from './context-save/index.ts';
 import { createContextUpgrade } from './context-upgrade/index.ts';
+import { studyDevice } from './device-id/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
 import { CONNECTORS, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
@@ -38,6 +40,7 @@ import { createTerminals } from './terminals/index.ts';
 import { createUpdates } from './updates/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './website-source/index.ts';
 import { createAppWindow, createTabStripWindowDrag } from './window/index.ts';
+import { createWorkflowSetups } from './workflow-setups/index.ts';
 import { createWorkspacePreparation } from './workspaces/index.ts';
 
 export type Services = ReturnType<typeof createServices>;
@@ -104,6 +107,29 @@ export function createServices(place: Place) {
       checkoutGitHubSource({ cwd, endpoint, origin: apiOrigin, cookie, api: cloudCall, signal }),
     showInFolder: (path) => shell.showItemInFolder(path),
   });
+  const deviceId = () => studyDevice(workspace());
+  const isAnswering = (orgId: string, chatId: string) =>
+    state.activeChatRuns.has(`${orgId}:${chatId}`);
+  const aiProcesses = createAiProcesses({
+    folder: profileFile('ai-processes'),
+    hasFileModes: platform.os !== 'windows',
+    deviceId,
+    actor: signedInPerson,
+    api: cloudCall,
+    isAnswering,
+  });
+  const workflowSetups = createWorkflowSetups({
+    processes: aiProcesses,
+    deviceId,
+    api: cloudCall,
+    actor: signedInPerson,
+    isAnswering,
+    sources: websiteSources,
+    async startRun(run) {
+      if (!state.window) throw new Error('Open Trellane to continue setup.');
+      await chatRuns.run(run, tellWindow);
+    },
+  });
   const chatRuns = createChatRuns({
     state,
     apiOrigin,
@@ -119,6 +145,7 @@ export function createServices(place: Place) {
     sources: websiteSources,
     uploads: contextUploads,
     waitingEdits,
+    setups: workflowSetups,
     assess: ({ orgId, ...assessment }) =>
       runNextTask({
         ...assessment,
@@ -308,6 +335,8 @@ export function createServices(place: Place) {
     websiteSources,
     updates,
     actionNotices,
+    aiProcesses,
+    workflowSetups,
     personalServices,
     identity,
     cloudGate,

@@ -64,7 +64,10 @@ export function serveWindow(
       }),
       terminal: (request) => services.terminals.handle(request),
       siteCopy: { guard: refuseWithoutCopies, serve: notBuilt },
-      workflowSetup: notBuilt,
+      workflowSetup: {
+        guard: refuseDuringSignOut,
+        serve: (request) => services.workflowSetups.handle(request),
+      },
       siteClone: { guard: refuseWithoutCopies, serve: notBuilt },
       runAttach: (chat) => chatRuns.attach(chat, services.tellWindow),
       contextUpgrade: (request) => services.contextUpgrade(request, services.tellWindow),
@@ -89,7 +92,10 @@ export function serveWindow(
       run: (input) => chatRuns.run(input, services.tellWindow),
       async cancel(runId) {
         const run = state.runs.get(runId);
+        const reply = [...state.activeChatRuns.values()].find((live) => live.runId === runId);
         run?.cancel();
+        if (reply)
+          services.aiProcesses.stopRequested(reply.orgId, reply.chatId, runId).catch(() => {});
         await run?.settled;
         return null;
       },

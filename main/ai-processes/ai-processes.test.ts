@@ -143,7 +143,7 @@ test('a reply that hangs at its start knows its process, can be stopped, and is 
   const [{ orgId, chatId, runId, messageId }] = runs as [RunInput];
   const stopped = processes.stopRequested(orgId, chatId, runId);
   toolStarts.abort(new Error('Stopped.'));
-  expect(await launched).toMatchObject({ status: 'busy', error: new Error('Stopped.') });
+  expect(await launched).toMatchObject({ status: 'stopped' });
   await stopped;
 
   await processes.launch({ ...launch, resume: true });

@@ -77,7 +77,9 @@ export function createAiProcesses(options: AiProcessesOptions) {
     async launch(launch: ProcessLaunch): Promise<Launched> {
       const person = signedIn();
       const key = keyOf(await deviceId(), person, launch);
-      return inTurn(key, () => carryOn({ ...options, records }, launch, person, key));
+      return inTurn(key, () =>
+        carryOn({ ...options, records, isStopped: (id) => stops.has(id) }, launch, person, key),
+      );
     },
 
     /** Records how a reply ended. Only after the person's own Stop it counts as canceled. */

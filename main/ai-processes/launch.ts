@@ -33,12 +33,14 @@ export interface ProcessLaunch extends ProcessTarget {
 
 export type Launched =
   | { record: ProcessRecord; status: 'running' | 'settled' }
+  /** The person stopped the reply before the AI tool had started. */
+  | { record: ProcessRecord; status: 'stopped' }
   /** The reply could not start; the task stays saved for the next launch. */
   | { record: ProcessRecord; status: 'busy'; error: unknown };
 
 /** Goes on from the last saved state. Every step is recorded before anything outside is done for it. */
 export async function carryOn(
-  options: AiProcessesOptions & { records: ProcessRecords },
+  options: AiProcessesOptions & { records: ProcessRecords; isStopped: (runId: string) => boolean },
   launch: ProcessLaunch,
   person: string,
   key: string,
@@ -83,6 +85,7 @@ export async function carryOn(
           return { record, status: 'running' };
         } catch (error) {
           record = await change({ state: 'saved', runId: null });
+          if (options.isStopped(runId)) return { record, status: 'stopped' };
           return { record, status: 'busy', error };
         }
       }

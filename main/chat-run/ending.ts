@@ -27,6 +27,8 @@ interface EndingOptions {
   /** The id under which the reply is saved. */
   replyId: string;
   kept: KeptReply;
+  /** Whether the app itself began this work, and wants to know how it ends. */
+  isProcess: boolean;
 }
 
 /** Tells the cloud how a reply ended that did not end by itself. */
@@ -55,6 +57,7 @@ export function createEnding({
   folder,
   replyId,
   kept,
+  isProcess,
 }: EndingOptions) {
   const { options, input, reservation, reporter } = run;
   const { signal, live } = reservation;
@@ -120,6 +123,11 @@ export function createEnding({
       if (providerOptions.session) aiTools.forgetProviderSession(providerOptions.session.key);
       reporter.send({ type: 'warning', message: NOT_SAVED });
     }
+    // What isn't recorded now is read from the saved conversation by whoever goes on with the work.
+    if (isProcess)
+      await options.setups
+        .settle(input, failed() ? 'failed' : stopped ? 'canceled' : 'complete', lastLimit(signal))
+        .catch(() => {});
     return { text: closed.text, stopped, saved };
   }
 

@@ -50,7 +50,14 @@ export async function prepareReply(run: Run, api: CloudCall) {
   live.messageId = turn.answered.id;
 
   const userId = admission.userId ?? options.state.repositoryUser ?? '';
-  const kind = replyKind({ admission, api, orgId, chat: { ...chat, id: chatId }, userId });
+  const kind = replyKind({
+    admission,
+    api,
+    setups: options.setups,
+    orgId,
+    chat: { ...chat, id: chatId },
+    userId,
+  });
   // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
   kind.catch(() => {});
   const place = await prepareFolder(run, api, chat, turn.answered.id, { userId, kind });
@@ -164,7 +171,7 @@ async function prepareFolder(
     sshAttached,
     nativeContext,
     deviceSource: source && ((await source) ?? UNKNOWN_SOURCE),
-    attachWebsite: attachments.attach,
+    attachments,
     /** Brings the agent's edits to the cloud, while nobody prepares the folder anew. */
     upload: (background: AbortSignal) =>
       Promise.all([

@@ -49,7 +49,13 @@ export function turnRecord(options: {
       surface: kind.surface,
       taskId: task?.id ?? null,
     },
-    process: null,
+    process: kind.process
+      ? {
+          name: kind.process.process,
+          skill: kind.process.skill,
+          operationId: kind.process.operationId,
+        }
+      : null,
     taskDiscussion: task,
     websiteStudyWarning: studyWarning,
     workflowSetup,

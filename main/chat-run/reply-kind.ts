@@ -1,10 +1,17 @@
 import { type Admission, workspaceRequests } from '../../shared/cloud/index.ts';
 import { currentExploration } from '../agent-tools/index.ts';
+import type { ProcessRecord } from '../ai-processes/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
+import type { WorkflowSetups } from '../workflow-setups/index.ts';
+
+/** Work that the app itself began for the person in the conversation. */
+export type ReplyProcess = Pick<ProcessRecord, 'process' | 'skill' | 'operationId'>;
 
 /** What a reply is for, where that changes what its agent is told, gets and leaves behind. */
 export interface ReplyKind {
-  admits(place: Place): boolean | Promise<boolean>;
+  process?: ReplyProcess;
+  /** Its agent prepares a route by which changes reach the website. */
+  setsUpWorkflow?: boolean;
   /** Names to the agent where the person is. */
   surface: string;
   /** Tells the agent what to do besides what every reply is told. */
@@ -19,8 +26,14 @@ export interface ReplyKind {
   isGeneral: boolean;
 }
 
+type Admitted = boolean | ReplyProcess;
+interface Kind extends ReplyKind {
+  admits(place: Place): Admitted | Promise<Admitted>;
+}
+
 interface Place {
   admission: Admission;
+  setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor'>;
   /** Ends with the reply. */
   api: CloudCall;
   orgId: string;
@@ -36,7 +49,7 @@ const CONVERSATION = {
 };
 
 /** The first that admits a reply is its kind. */
-const KINDS: readonly ReplyKind[] = [
+const KINDS: readonly Kind[] = [
   {
     admits: ({ admission }) => admission.task !== null,
     surface: 'Actions task conversation',
@@ -54,6 +67,23 @@ const KINDS: readonly ReplyKind[] = [
     isGeneral: false,
   },
   {
+    admits: setsUpWorkflow,
+    setsUpWorkflow: true,
+    surface: 'Website workflow setup',
+    instruction:
+      'Use brightfen-website-ci-cd for the requested workflow setup. Read the operation guide to recover its saved state.',
+    hasContext: true,
+    hasSkills: false,
+    isGeneral: false,
+  },
+  {
+    ...CONVERSATION,
+    admits: recommendsWorkflow,
+    surface: 'Website workflow recommendation',
+    instruction:
+      'Use brightfen-website-ci-cd to recommend one workflow for this website, following its recommendation procedure. Inspect read-only and change nothing. The person picks the workflow in Get started and confirms it before anything is set up.',
+  },
+  {
     ...CONVERSATION,
     admits: explores,
     instruction:
@@ -63,8 +93,24 @@ const KINDS: readonly ReplyKind[] = [
 ];
 
 export async function replyKind(place: Place): Promise<ReplyKind> {
-  for (const kind of KINDS) if (await kind.admits(place)) return kind;
+  for (const { admits, ...kind } of KINDS) {
+    const admitted = await admits(place);
+    if (admitted) return admitted === true ? kind : { ...kind, process: admitted };
+  }
   throw new Error('No kind of reply admits this one.');
+}
+
+async function setsUpWorkflow({ admission, setups, orgId, chat }: Place): Promise<Admitted> {
+  const { workflowSetup } = admission;
+  if (!chat.site_id || !workflowSetup || workflowSetup.state === 'active') return false;
+  const setup = await setups.forChat(orgId, chat.id).catch(() => undefined);
+  return setup?.operationId === workflowSetup.id && setup.siteId === chat.site_id && setup;
+}
+
+async function recommendsWorkflow({ setups, orgId, chat }: Place): Promise<Admitted> {
+  if (!chat.site_id) return false;
+  const recommendation = await setups.recommendationFor(orgId, chat.id).catch(() => undefined);
+  return recommendation?.siteId === chat.site_id && recommendation;
 }
 
 /** Without an answer of the cloud it is an ordinary conversation. */

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { actionRequests } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
-import { trellaneTools } from '../agent-tools/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../attached-websites/index.ts';
 import { ask, boundTo, type CloudCall } from '../cloud-call/index.ts';
 import type { BackgroundUploads, WaitingEdits } from '../context-save/index.ts';
@@ -13,15 +12,16 @@ import type {
   SessionDescriptor,
 } from '../providers/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
+import type { WorkflowSetups } from '../workflow-setups/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
 import type { KeptReplies } from './kept-replies.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
+import { replyTools } from './reply-tools.ts';
 import { createReporter } from './reporter.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './reservation.ts';
-import { toolOptions } from './tool-options.ts';
 import type { StartRelay, WebsiteAccess } from './website-access.ts';
 
 export interface ChatRunOptions {
@@ -44,6 +44,7 @@ export interface ChatRunOptions {
   uploads: Pick<BackgroundUploads, 'keep'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;
+  setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor' | 'tools' | 'settle'>;
 }
 
 export interface Assessment {
@@ -180,7 +181,7 @@ async function startReply(run: Run) {
     ...images,
     ...(nativeContext && { nativeContext }),
     instructions: turnInstructions(kind, website),
-    tools: continuation.wrap(trellaneTools(await toolOptions(run, prepared, api))),
+    tools: continuation.wrap(await replyTools(run, prepared, api)),
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {
@@ -215,6 +216,7 @@ async function startReply(run: Run) {
     upload: prepared.upload,
     folder: prepared.folder,
     kept,
+    isProcess: kind.process !== undefined,
   });
   await aiTools.startTurn(providerOptions).catch((error) => {
     kept.drop();

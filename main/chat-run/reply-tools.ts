@@ -1,20 +1,37 @@
 import { filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
-import type { AgentToolOptions } from '../agent-tools/index.ts';
+import { type AgentToolOptions, trellaneTools } from '../agent-tools/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
 import { studyDevice } from '../device-id/index.ts';
 import { SafeToolError } from '../errors/index.ts';
+import { combineTools } from '../tools/index.ts';
 import { importThemeSource } from '../website-source/index.ts';
 import { forPerson, type PreparedReply } from './preparation.ts';
 import type { Run } from './run.ts';
 
-/** What the agent's tools may know of the reply, and do for it. */
-export async function toolOptions(
+/** What the reply's agent can do by way of the app. */
+export async function replyTools(run: Run, prepared: PreparedReply, api: CloudCall) {
+  const tools = await toolOptions(run, prepared, api);
+  const own = trellaneTools(tools);
+  if (!prepared.kind.setsUpWorkflow || !run.access) return own;
+  const { attachments } = prepared;
+  const setup = run.options.setups.tools({
+    ...tools,
+    closeStaging() {
+      attachments.detachAll();
+      return attachments.flush();
+    },
+  });
+  return combineTools(setup, own);
+}
+
+/** What the tools may know of the reply, and do for it. */
+async function toolOptions(
   run: Run,
   prepared: PreparedReply,
   api: CloudCall,
 ): Promise<AgentToolOptions> {
   const { options, input, reservation, reporter } = run;
-  const { chat, turn, userId, attachWebsite } = prepared;
+  const { chat, turn, userId, attachments } = prepared;
   const { orgId, chatId, selection } = input;
   return {
     api,
@@ -30,7 +47,7 @@ export async function toolOptions(
     showStep: reporter.showStep,
     appAction: (action) =>
       reporter.send({ type: 'app-action', appAction: { ...action, actorId: userId } }),
-    attachWebsite,
+    attachWebsite: attachments.attach,
     ...sourceTools(run, prepared, api),
     runAssessment: assessmentOf(run, prepared),
   };

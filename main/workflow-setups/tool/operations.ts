@@ -1,0 +1,260 @@
+import { z } from 'zod';
+import {
+  localRoute,
+  setupAssessment,
+  stagingRoute,
+  workflowSetupRequests,
+} from '../../../shared/cloud/index.ts';
+import { ask } from '../../cloud-call/index.ts';
+import { SafeToolError } from '../../errors/index.ts';
+import { systemReference } from '../../runtime-content/index.ts';
+import { setupGuide, skillVersion } from '../guide.ts';
+import { type Operation, operation } from './operation.ts';
+import type { SetupCall } from './setup-call.ts';
+
+const PREPARE = 'Prepare website workflow';
+const PROVIDERS = ['adm-tools', 'cloudways', 'godaddy', 'manual', 'siteground'] as const;
+const GUIDE_USE =
+  'Use the procedures as starting points. Adapt the transfer or import method within the confirmed scope when needed. Workflow activation verifies the current route and environments; it does not require a fresh full-site backup. Use a verified backup when an import operation consumes it. Follow the website’s backup policy before actual production changes.';
+
+const revision = z.int().positive();
+const path = z.string().min(1).max(4096);
+const siteId = z.string().regex(/^[A-Za-z0-9_-]{1,200}$/);
+const local = z
+  .discriminatedUnion('provider', [
+    z.strictObject({ provider: z.literal('local'), siteId }),
+    z.strictObject({ provider: z.literal('mamp'), siteId, url: z.url().max(2048) }),
+  ])
+  .optional();
+const { outcome, criteria } = setupAssessment.shape;
+const { documents, contextSignature } = workflowSetupRequests.saveDocuments.body.shape;
+const localCopy = z
+  .string()
+  .regex(/^(?:new|[a-z0-9-]{1,40}-trellane-[0-9a-f]{12})$/)
+  .optional()
+  .describe(
+    'Only after asking the person about the copies local-create named: the folder name of the Trellane copy they chose to reuse, or "new" for a separate copy.',
+  );
+
+/** In the order in which the agent reads of them. */
+export const OPERATIONS: Readonly<Record<string, Operation>> = {
+  'adopt-source': operation(PREPARE, { revision, path, local }, async (call, args) => {
+    const { sources, signal, orgId } = call.options;
+    if (args.local) refuseLocal();
+    await call.undisturbed(args.revision);
+    const source = await sources.adopt({ orgId, siteId: call.siteId }, args.path, signal, () =>
+      call.undisturbed(args.revision),
+    );
+    return { source };
+  }),
+
+  'record-assessment': operation(
+    'Save setup checks',
+    { revision, previousAssessmentId: z.uuid().nullable(), outcome, criteria, local },
+    async (call, args) => {
+      if (args.local) refuseLocal();
+      await call.unchanged(args.revision);
+      return ask(call.options.api, workflowSetupRequests.recordAssessment, {
+        ...call.place,
+        body: {
+          ...call.sender(args.revision),
+          previousAssessmentId: args.previousAssessmentId,
+          assessment: { skillVersion, outcome: args.outcome, criteria: args.criteria },
+        },
+      });
+    },
+  ),
+
+  'activate-assessment': operation(
+    'Activate the assessed workflow',
+    { revision, assessmentId: z.uuid() },
+    async (call, args) => activate(call, args.revision, args.assessmentId),
+  ),
+
+  guide: operation(PREPARE, {}, async (call) => {
+    const context = await call.context();
+    return { ...context, guide: `${setupGuide(context.setup.target.mode)}\n\n${GUIDE_USE}` };
+  }),
+
+  'staging-guide': operation(
+    'Read staging setup instructions for this host',
+    { provider: z.enum(PROVIDERS) },
+    async (call, { provider }) => {
+      const { setup } = await call.context();
+      if (!stagingRoute(setup.target.mode))
+        throw new SafeToolError('This workflow setup does not use staging.');
+      const guide = `system-skills/brightfen-add-hosting/providers/${provider}/staging.md`;
+      return { provider, path: guide, guide: systemReference(guide) };
+    },
+  ),
+
+  status: operation(PREPARE, {}, async (call) => {
+    const setup = await call.active();
+    return setup ? { setup } : call.context();
+  }),
+
+  'production-check': operation(
+    'Check live website and source branch',
+    { revision },
+    async (call, args) => {
+      await call.unchanged(args.revision);
+      const findings = await preflight(call, args.revision);
+      await call.unchanged(args.revision);
+      return findings;
+    },
+  ),
+
+  source: operation(PREPARE, {}, async (call) => {
+    await call.context();
+    const { sources, orgId, signal } = call.options;
+    return { source: await sources.status(orgId, call.siteId, signal) };
+  }),
+
+  'staging-workspace': operation(
+    'Check and open selected staging workspace',
+    { revision },
+    async (call, args) => {
+      const { setup } = await call.unchanged(args.revision);
+      const { mode, stagingSiteId } = setup.target;
+      if (!stagingRoute(mode) || !stagingSiteId) throw new SafeToolError(NO_STAGING);
+      const granted = await ask(call.options.api, workflowSetupRequests.openStaging, {
+        ...call.place,
+        body: call.sender(args.revision),
+      });
+      return attached(call, granted, stagingSiteId);
+    },
+  ),
+
+  'staging-connect': operation(
+    'Verify and connect staging candidate',
+    { revision, stagingSiteId: z.uuid(), environmentRevision: revision },
+    async (call, args) => {
+      const { setup } = await call.unchanged(args.revision);
+      const { stagingSiteId, environmentRevision } = args;
+      if (!stagingRoute(setup.target.mode)) throw new SafeToolError(NO_STAGING);
+      const granted = await ask(call.options.api, workflowSetupRequests.checkStaging, {
+        ...call.place,
+        body: { ...call.sender(args.revision), stagingSiteId, environmentRevision },
+      });
+      return attached(call, granted, stagingSiteId);
+    },
+  ),
+
+  verify: operation('Verify and activate publishing workflow', { revision }, async (call, args) => {
+    await call.undisturbed(args.revision);
+    const { setup } = await call.context();
+    if (!setup.assessment) {
+      const { source } = await preflight(call, args.revision);
+      if (source.commit === null)
+        throw new SafeToolError('Import the verified theme source before verifying this workflow.');
+    }
+    return activate(call, args.revision);
+  }),
+
+  'local-place-source': localStep('Place existing theme in Local', {
+    theme: z.string().regex(/^[A-Za-z0-9_-]{1,100}$/),
+  }),
+
+  local: operation(PREPARE, {}, async (call) => {
+    await call.context();
+    return refuseLocal();
+  }),
+
+  backup: operation(
+    PREPARE,
+    { action: z.enum(['status', 'start', 'resume', 'refresh']), revision },
+    async (call, args) => {
+      await call.unchanged(args.revision);
+      throw new SafeToolError('Verified website backups are unavailable on this computer.');
+    },
+  ),
+
+  'local-create': localStep('Create Local website', { localCopy }),
+  'local-status': localStep('Check Local setup'),
+  'local-environment': localStep('Check Local services'),
+  'local-configure': localStep('Configure local WordPress'),
+  'local-verify': localStep('Check local website'),
+  'local-start': localStep('Start local WordPress'),
+  'local-prepare-files': localStep('Prepare website files'),
+  'local-prepare-database': localStep('Import local database'),
+  'local-retry-database': localStep('Retry local database import'),
+
+  'bind-source': operation('Connect website files', { revision, path }, async (call, args) => {
+    const { sources, signal, orgId } = call.options;
+    await call.undisturbed(args.revision);
+    const source = await sources.rebind({ orgId, siteId: call.siteId }, args.path, signal, () =>
+      call.undisturbed(args.revision),
+    );
+    return {
+      source,
+      ready: false,
+      note: 'Source binding updated; runtime and workflow verification remain required.',
+    };
+  }),
+
+  staging: operation(
+    'Connect staging website',
+    { revision, stagingSiteId: z.uuid() },
+    async (call, args) =>
+      ask(call.options.api, workflowSetupRequests.chooseStaging, {
+        ...call.place,
+        body: { ...call.sender(args.revision), stagingSiteId: args.stagingSiteId },
+      }),
+  ),
+
+  documents: operation(
+    'Prepare publishing instructions',
+    { revision, contextSignature, documents },
+    async (call, { revision: read, ...changes }) =>
+      ask(call.options.api, workflowSetupRequests.saveDocuments, {
+        ...call.place,
+        body: { ...call.sender(read), ...changes },
+      }),
+  ),
+};
+
+const NO_STAGING = 'Select the separate staging website in this setup first.';
+
+const preflight = (call: SetupCall, read: number) =>
+  ask(call.options.api, workflowSetupRequests.preflight, {
+    ...call.place,
+    body: call.sender(read),
+  });
+
+/** Puts the saved assessment into force; with an id only that one. */
+async function activate(call: SetupCall, read: number, wantedId?: string) {
+  await call.undisturbed(read);
+  const { assessment } = (await call.context()).setup;
+  if (!assessment || (wantedId && assessment.id !== wantedId))
+    throw new SafeToolError('Read the current saved assessment before activating.');
+  return ask(call.options.api, workflowSetupRequests.activate, {
+    ...call.place,
+    body: { ...call.sender(read), assessmentId: assessment.id },
+  });
+}
+
+/** The staging website becomes a second folder of the reply. */
+async function attached(
+  { options: { orgId, attachWebsite } }: SetupCall,
+  granted: { workspaceId: string; siteId: string },
+  expected: string,
+) {
+  if (granted.workspaceId !== orgId || granted.siteId !== expected)
+    throw new Error('The cloud service has opened another website than the one asked for.');
+  return { ...granted, workspace: await attachWebsite(orgId, expected) };
+}
+
+function localStep(label: string, fields: z.ZodRawShape = {}): Operation {
+  return operation(label, { revision, ...fields }, async (call, args) => {
+    const { setup } = await call.unchanged(Number(args.revision));
+    throw new SafeToolError(
+      localRoute(setup.target.mode)
+        ? 'Automatic Local creation is unavailable on this computer. Use the supported provider procedure.'
+        : 'This workflow does not require a local WordPress site.',
+    );
+  });
+}
+
+function refuseLocal(): never {
+  throw new SafeToolError('Local discovery is unavailable on this computer.');
+}
