@@ -32,6 +32,7 @@ import {
   keepsSecrets,
   keptInMemory,
   systemSecrets,
+  tellFailedSignIn,
 } from './sign-in/index.ts';
 import { createState } from './state.ts';
 import { SupportOutbox } from './support-outbox/index.ts';
@@ -68,6 +69,7 @@ export function createServices(place: Place) {
     secrets: persistent ? systemSecrets(safeStorage) : keptInMemory,
     openBrowser: (address) => shell.openExternal(address),
     onSignedIn: () => signal(state.window?.webContents, 'onAuthenticated'),
+    onFailed: () => void appWindow.opened.then(() => tellFailedSignIn(state.window)),
   });
   const cookie = authClient.getCookie;
   const signedInPerson = () => (state.signingOut || !cookie() ? undefined : state.repositoryUser);

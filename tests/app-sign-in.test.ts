@@ -56,6 +56,11 @@ async function beginSignIn(): Promise<string> {
   return app.opened().at(-1) ?? '';
 }
 
+async function dismissFailure() {
+  await app.page.getByText('The sign-in did not finish. Try again.').waitFor();
+  await app.page.getByRole('button', { name: 'OK' }).click();
+}
+
 async function signOut() {
   await app.page.getByRole('button', { name: 'Choose workspace' }).click();
   await app.page.getByRole('menuitem', { name: 'Sign out' }).click();
@@ -86,6 +91,7 @@ test('only the link that the app waits for signs somebody in, and only once', as
   const secret = () => randomBytes(32).toString('base64url');
   for (const foreign of [signInCallback(secret(), secret()), signInCallback(secret(), state)]) {
     await app.openLink(foreign);
+    await dismissFailure();
     await app.page.reload();
     await signInButton().waitFor();
   }
@@ -95,6 +101,7 @@ test('only the link that the app waits for signs somebody in, and only once', as
   await signOut();
   await beginSignIn();
   await app.openLink(link);
+  await dismissFailure();
   await app.page.reload();
   await signInButton().waitFor();
 });
@@ -147,6 +154,12 @@ test('the browser’s link to a website opens it in the app, once', async () => 
 });
 
 test('a link that starts the app leads its one window through the sign-in', async () => {
+  await app.stop();
+  app = await startApp({
+    apiOrigin: cloud.origin,
+    switches: [signInCallback('a'.repeat(43), 'b'.repeat(43))],
+  });
+  await dismissFailure();
   await app.stop();
   const link = `${SCHEME}:/onboarding#intent=${randomUUID()}`;
   app = await startApp({ apiOrigin: cloud.origin, switches: [link] });

@@ -15,6 +15,8 @@ import type { Secrets } from './secrets.ts';
 type SessionAnswer =
   { confirmed: true; user: SignedInUser | null } | { confirmed: false; status: number };
 
+type SignInCallback = NonNullable<ReturnType<typeof readSignInCallback>>;
+
 export type SignInClient = ReturnType<typeof createSignInClient>;
 
 const COOKIE = 'trellane_cookie';
@@ -28,10 +30,14 @@ export function createSignInClient(options: {
   secrets: Secrets;
   openBrowser: (address: string) => Promise<void>;
   onSignedIn: () => void;
+  /** A link should have signed somebody in, and nobody is. */
+  onFailed: () => void;
 }) {
-  const { apiOrigin, storage, secrets, openBrowser, onSignedIn } = options;
+  const { apiOrigin, storage, secrets, openBrowser, onSignedIn, onFailed } = options;
   /** Verifiers of the sign-ins that are open in the browser, by their state. */
   const attempts = new Map<string, string>();
+  /** The states of those that the cloud is asked about. */
+  const exchanging = new Set<string>();
   let opened = { sealed: '', cookie: '' };
 
   /** The session cookie's text; empty when nobody is signed in. */
@@ -60,6 +66,20 @@ export function createSignInClient(options: {
       body: body === undefined ? undefined : JSON.stringify(body),
       signal: AbortSignal.timeout(TIME_LIMIT),
     });
+
+  async function exchange(callback: SignInCallback) {
+    const verifier = attempts.get(callback.state);
+    if (!verifier) throw new Error('This process waits for no such sign-in.');
+    const response = await send(SIGN_IN_PATHS.token, '', { ...callback, code_verifier: verifier });
+    const cookie = sessionCookie(response);
+    await response.body?.cancel();
+    if (!response.ok || !cookie) throw new Error('The sign-in could not be completed.');
+    // The person may have signed out meanwhile, or another page was quicker.
+    if (!attempts.has(callback.state)) return;
+    attempts.clear();
+    storage.setItem(COOKIE, secrets.seal(cookie));
+    onSignedIn();
+  }
 
   return {
     getCookie,
@@ -91,22 +111,20 @@ export function createSignInClient(options: {
     /** Links that come back from now on, or are being exchanged, sign nobody in. */
     cancel: () => attempts.clear(),
 
-    /** Finishes a sign-in that this process began. Any other link, or the same one again, does nothing. */
+    /** Finishes a sign-in that this process began. No other link signs anybody in. */
     async complete(link: string) {
       const callback = readSignInCallback(link);
-      const verifier = callback && attempts.get(callback.state);
-      if (!verifier) return;
-      const response = await send(SIGN_IN_PATHS.token, '', {
-        ...callback,
-        code_verifier: verifier,
-      });
-      const cookie = sessionCookie(response);
-      await response.body?.cancel();
-      if (!response.ok || !cookie) throw new Error('The sign-in could not be completed.');
-      if (!attempts.has(callback.state)) return;
-      attempts.clear();
-      storage.setItem(COOKIE, secrets.seal(cookie));
-      onSignedIn();
+      // A second press on the page's button sends the link again while the first is on its way.
+      if (!callback || exchanging.has(callback.state)) return;
+      exchanging.add(callback.state);
+      try {
+        await exchange(callback);
+      } catch {
+        // Who is signed in already has only opened an old link again.
+        if (!getCookie()) onFailed();
+      } finally {
+        exchanging.delete(callback.state);
+      }
     },
 
     /** The cookie is gone from this computer at once, whatever the cloud says to it. */

@@ -47,6 +47,7 @@ beforeEach(() => {
 function start() {
   const pages: URL[] = [];
   const onSignedIn = vi.fn();
+  const onFailed = vi.fn();
   const storage = createAuthStorage();
   const client = createSignInClient({
     apiOrigin,
@@ -57,6 +58,7 @@ function start() {
     },
     openBrowser: async (address) => void pages.push(new URL(address)),
     onSignedIn,
+    onFailed,
   });
   const state = {
     repositoryUser: undefined as string | undefined,
@@ -89,13 +91,14 @@ function start() {
     calls,
     pages,
     onSignedIn,
+    onFailed,
     browserLink,
     signIn,
   };
 }
 
 test('signs in through the browser: the link of its own page, once', async () => {
-  const { auth, client, storage, pages, onSignedIn, browserLink } = start();
+  const { auth, client, storage, pages, onSignedIn, onFailed, browserLink } = start();
   expect(await auth('status')).toBeNull();
   expect(received).toEqual([]);
 
@@ -105,24 +108,27 @@ test('signs in through the browser: the link of its own page, once', async () =>
   await client.complete(signInCallback(code, 's'.repeat(43)));
   await client.complete(`${link}&more=1`);
   expect(received).toEqual([]);
+  expect(onFailed).toHaveBeenCalledOnce();
 
-  await client.complete(link);
+  await Promise.all([client.complete(link), client.complete(link)]);
   expect(client.getCookie()).toBe('session=one%3D');
   expect(storage.getItem('trellane_cookie')).toBe('D3%eno=noisses');
   await client.complete(link);
   expect(onSignedIn).toHaveBeenCalledOnce();
+  expect(onFailed).toHaveBeenCalledOnce();
   expect(received).toHaveLength(1);
   expect(await auth('status')).toEqual(person);
 });
 
 test('with two pages open, the first one still signs in; a refused code leaves the way open', async () => {
-  const { auth, client, pages, browserLink } = start();
+  const { auth, client, pages, onFailed, browserLink } = start();
   await auth('begin');
   await auth('begin');
   const link = browserLink(pages[0]);
   const right = challenge;
   challenge = 'another';
-  await expect(client.complete(link)).rejects.toThrow('The sign-in could not be completed.');
+  await client.complete(link);
+  expect(onFailed).toHaveBeenCalledOnce();
   expect(client.getCookie()).toBe('');
   challenge = right;
   await client.complete(link);

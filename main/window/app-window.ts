@@ -11,6 +11,10 @@ interface AppWindowOptions
 export function createAppWindow({ state, developerProfile, ...options }: AppWindowOptions) {
   /** Start-up opens the first window itself, however early a link or a second start asks for one. */
   let started = false;
+  let tellOpened = () => {};
+  const opened = new Promise<void>((resolve) => {
+    tellOpened = resolve;
+  });
 
   const open = () =>
     createMainWindow({
@@ -25,9 +29,13 @@ export function createAppWindow({ state, developerProfile, ...options }: AppWind
     });
 
   return {
+    /** Settles when the start has opened the first window. */
+    opened,
+
     async start() {
       started = true;
       await open();
+      tellOpened();
     },
 
     show() {
