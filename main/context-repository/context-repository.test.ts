@@ -1,6 +1,16 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { link, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  link,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate as immediate } from 'node:timers/promises';
@@ -295,6 +305,24 @@ test('what no repository takes stays here and is named, and all else is saved', 
   expect(await text('notes/b.md')).toBe('b');
   expect(await readFile(join(outside, 'b.md'), 'utf8')).toBe('secret');
 });
+
+// The system's administrator reads every file.
+test.skipIf(process.getuid?.() === 0 || process.platform === 'win32')(
+  'a file that may not be read stays here and is named, and all else is saved',
+  async () => {
+    cloud.commit({ 'a.md': 'a', 'b.md': 'b' });
+    await sync();
+    await write('a.md', 'closed');
+    await chmod(join(dir, 'a.md'), 0);
+    await write('good.md', 'saved');
+    expect(await leftFiles(dir)).toEqual([{ path: 'a.md', reason: 'closed' }]);
+    expect(await save()).toBe(1);
+    expect(await text('good.md')).toBe('saved');
+    cloud.commit({ 'b.md': 'newer' });
+    await sync();
+    expect(await text('b.md')).toBe('newer');
+  },
+);
 
 test('a link in Git’s own folder and an unsafe name from the cloud stop everything', async () => {
   cloud.commit({ 'a.md': 'a' });

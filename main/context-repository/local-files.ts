@@ -15,7 +15,12 @@ const KEEPS_EXECUTE_BITS = hasExecuteBit(fs.statSync(process.execPath).mode);
 export const isExecutable = (mode: number, known: TrackedFile | undefined) =>
   KEEPS_EXECUTE_BITS ? hasExecuteBit(mode) : known?.executable === true;
 
-/** A file on disk as Git would hold it; nothing where there is none, "other" where no file could stand. */
+/** The file is there, and the system lets nobody of this account read it. */
+export const isClosed = (error: unknown) => hasCode(error, 'EACCES', 'EPERM');
+
+/**
+ * A file on disk as Git would hold it; nothing where there is none, "other" where no file could stand or be read.
+ */
 export async function localFile(
   path: string,
   known?: TrackedFile,
@@ -25,7 +30,7 @@ export async function localFile(
     if (!state) return undefined;
     return { oid: blobId(await readFile(path)), executable: isExecutable(state.mode, known) };
   } catch (error) {
-    if (hasCode(error, 'ENOTDIR') || (await isFolder(path))) return 'other';
+    if (hasCode(error, 'ENOTDIR') || isClosed(error) || (await isFolder(path))) return 'other';
     throw error;
   }
 }

@@ -14,7 +14,7 @@ import { ask } from '../cloud-call/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { atomicFile } from '../files/index.ts';
 import type { RepositoryApi } from './download.ts';
-import { isExecutable, ownPath, walkFiles } from './local-files.ts';
+import { isClosed, isExecutable, ownPath, walkFiles } from './local-files.ts';
 import { linksOf } from './plain-tree.ts';
 import { cloudCommitOf, headOf, listCommit, openRepository, sameFile } from './repository.ts';
 import { syncContextRepository } from './sync.ts';
@@ -42,7 +42,7 @@ interface Change {
 /** A file that no repository takes, and why. */
 export interface LeftFile {
   path: string;
-  reason: 'link' | 'name' | 'size' | 'text' | 'taken';
+  reason: 'link' | 'name' | 'size' | 'closed' | 'text' | 'taken';
 }
 
 const keptLocally = new Set<string>();
@@ -162,7 +162,14 @@ async function changesSince(
       left.push({ path, reason: 'size' });
       continue;
     }
-    const data = await readFile(join(dir, path));
+    const data = await readFile(join(dir, path)).catch((error) => {
+      if (isClosed(error)) return undefined;
+      throw error;
+    });
+    if (!data) {
+      left.push({ path, reason: 'closed' });
+      continue;
+    }
     const known = baseline.files.get(path);
     const file = { oid: blobId(data), executable: isExecutable(state.mode, known) };
     const document = documents.get(path);

@@ -13,6 +13,7 @@ const REASONS: Record<LeftFile['reason'], string> = {
   link: 'a link, which could lead anywhere',
   name: 'its name has letters or signs that a repository does not take',
   size: 'larger than 8 MB',
+  closed: 'this account may not read it',
   text: 'not a text in UTF-8',
   taken: 'another file or folder has this name, perhaps in other letters',
 };
