@@ -105,6 +105,9 @@ test('a skill that an agent has written is saved, and gets a next version', asyn
   await tab('My skills').click();
   await button('Alt texts').click();
   await button('Create new version').click();
+  const upload = page.getByLabel('Upload Markdown or JSON package');
+  await upload.setInputFiles({ name: 'photo.md', mimeType: '', buffer: Buffer.from([0x89, 0xff]) });
+  await page.getByText('This file is not a text.').waitFor();
   await page.getByLabel('What changed').fill('Names of files');
   await page.getByLabel('Additional files').fill('{"../names.md": "x"}');
   await button('Save skill version').click();
@@ -128,6 +131,16 @@ test('a website’s own skill stands beside its conversations, with its folder o
   await page.getByTitle('Opening hours', { exact: true }).click();
   await page.getByText(/^Synced · Checked/).waitFor();
   await page.getByText('robin-vale/website-skills').waitFor();
+  await button('Configure / Run once').click();
+  await page.getByLabel('days', { exact: true }).press('ControlOrMeta+a');
+  await page.keyboard.type('-3');
+  await button('Save settings').click();
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  const days = cloud.database
+    .selectFrom('site_skills')
+    .select('parameters')
+    .where('revision', '>', 1);
+  expect(await days.execute()).toContainEqual({ parameters: { days: -3 } });
 });
 
 test('an Action is scheduled, run at once, paused and resumed', async () => {

@@ -1,4 +1,4 @@
-import { useId } from 'react';
+import { useId, useState } from 'react';
 import type { SkillParameters } from '../../shared/cloud/index.ts';
 import { Button, Label, Switch, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -54,13 +54,29 @@ function ParameterField({ name, standard, value, onChange }: ParameterFieldProps
         <Label htmlFor={id}>{name}</Label>
       </div>
     );
-  const isNumber = typeof standard === 'number';
+  if (typeof standard === 'number')
+    return <NumberField name={name} value={value} onChange={onChange} />;
   return (
     <TextField
       label={name}
-      type={isNumber ? 'number' : 'text'}
       value={String(value ?? '')}
-      onChange={({ target }) => onChange(isNumber ? Number(target.value) : target.value)}
+      onChange={({ target }) => onChange(target.value)}
+    />
+  );
+}
+
+function NumberField({ name, value, onChange }: Omit<ParameterFieldProps, 'standard'>) {
+  const [typed, setTyped] = useState(String(value));
+  return (
+    <TextField
+      label={name}
+      type="number"
+      // A minus sign alone is no number yet, and has to stay until the next key.
+      value={Number(typed) === value ? typed : String(value)}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        onChange(Number(target.value));
+      }}
     />
   );
 }

@@ -1,5 +1,10 @@
 import { useState } from 'react';
-import { SUGGESTED_CADENCES, skillRequests, type WorkflowSkill } from '../../shared/cloud/index.ts';
+import {
+  readableText,
+  SUGGESTED_CADENCES,
+  skillRequests,
+  type WorkflowSkill,
+} from '../../shared/cloud/index.ts';
 import { parsed } from '../../shared/parsed.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure, Modal, SelectField, TextareaField, TextField } from '../kit/index.ts';
@@ -89,6 +94,10 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
           label={label('actions.SkillLibraryUploadMarkdownOrJSONPackage')}
           type="file"
           accept=".md,.json"
+          // Else the same file, mended by now, would be no new choice.
+          onClick={({ currentTarget }) => {
+            currentTarget.value = '';
+          }}
           onChange={(event) => upload(event.target.files?.[0])}
         />
         <TextField label={label('actions.SkillLibraryName')} required {...field('name')} />
@@ -140,6 +149,8 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
 
 async function readUpload(file: File) {
   if (file.size > MOST_BYTES) throw new Error(t('actions.SkillLibraryPackageExceeds500KB'));
+  if (readableText(new Uint8Array(await file.arrayBuffer())) === undefined)
+    throw new Error('This file is not a text. A skill holds texts only.');
   const written = await file.text();
   if (file.name.endsWith('.json')) return formOf(parsed(skillPackage, JSON.parse(written)));
   return { instructions: written, name: file.name.replace(/\.md$/, '') };

@@ -1,6 +1,8 @@
 import { z } from 'zod';
 
-const text = z.string('A skill package holds texts here').default('');
+const text = z
+  .string('The name, description and instructions of a skill package are texts.')
+  .default('');
 
 /** A skill as one JSON object, uploaded or written by an agent. What else it holds is left aside. */
 export const skillPackage = z.object(

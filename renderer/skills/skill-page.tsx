@@ -10,8 +10,9 @@ import {
 } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime } from '../kit/index.ts';
-import { uiLabel, useT } from '../language/index.ts';
+import { useT } from '../language/index.ts';
 import { tellSkillsChanged, useOperation } from '../window/index.ts';
+import { cadenceWord } from './cadence-word.ts';
 import { SkillContents } from './skill-contents.tsx';
 import { SkillEditor } from './skill-editor.tsx';
 import { SkillSource } from './skill-source.tsx';
@@ -184,7 +185,7 @@ function WebsiteRow({ site, disabled, onConfigure }: WebsiteRowProps) {
             ? `v${site.skill_version} · ${t(site.enabled ? 'actions.SkillPageActive' : 'actions.SkillPagePaused')}`
             : t('actions.SkillPageNotAttached')}
           {' · '}
-          {isScheduled ? uiLabel(site.cadence ?? '') : t('actions.SkillPageRunOnceOnly')}
+          {isScheduled ? cadenceWord(site.cadence ?? '') : t('actions.SkillPageRunOnceOnly')}
           {isScheduled &&
             site.cadence === 'custom' &&
             t('common.SkillPageTemplate52', { value1: String(site.interval_hours) })}

@@ -24,6 +24,7 @@ import {
 } from '../kit/index.ts';
 import { t, uiLabel, useT } from '../language/index.ts';
 import { useAi, useOperation } from '../window/index.ts';
+import { cadenceWord } from './cadence-word.ts';
 import { ParameterFields } from './parameter-fields.tsx';
 
 type WebsiteSkillProps = {
@@ -237,7 +238,7 @@ async function runnerHere(orgId: string, selection: AiSelection | null) {
 function cadenceLabel(cadence: (typeof CADENCES)[number], { suggested_cadence }: WorkflowSkill) {
   if (cadence === 'off') return t('actions.SkillPageRunOnceOnly');
   const suffix = cadence === suggested_cadence ? t('common.suggestedSuffix') : '';
-  return uiLabel(cadence) + suffix;
+  return cadenceWord(cadence) + suffix;
 }
 
 type VersionComparisonProps = {
