@@ -68,7 +68,14 @@ find "$place" -maxdepth 1 -name '.trellane-export.*' -mmin +1440 -exec rm -rf {}
 folder=$(mktemp -d "$place/.trellane-export.XXXXXX") || exit
 trap 'rm -rf "$folder"' EXIT
 trap 'exit 1' HUP INT TERM PIPE
-${php && php !== 'php' ? `${quoted(php)} "$(command -v wp)"` : 'wp'} db export "$folder/database.sql" --single-transaction >&2 && cat "$folder/database.sql"`;
+${callWith(php)} db export "$folder/database.sql" --single-transaction >&2 && cat "$folder/database.sql"`;
+
+/** WP-CLI runs with the website's own PHP, unless it is a script of the host's that chooses one by itself. */
+const callWith = (php: string) =>
+  php
+    ? `run() { wp=$(command -v wp); case "$(head -n 1 "$wp")" in *php*) ${quoted(php)} "$wp" "$@";; *) wp "$@";; esac; }
+run`
+    : 'wp';
 
 async function readDatabase(
   run: Run,

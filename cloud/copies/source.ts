@@ -6,7 +6,7 @@ import type { ServerPlace } from '../website-server/index.ts';
 
 /**
  * What a website is copied from. Its binding lives on when the server moves to another port, and ends with its address,
- * its folder, its account there and the server's identity: from then on it may be another website.
+ * its purpose, its folder, its account there and the server's identity: from then on it may be another website.
  */
 export async function copySourceOf(
   database: Database,
@@ -20,11 +20,12 @@ export async function copySourceOf(
     .where('websites.id', '=', siteId)
     .executeTakeFirstOrThrow();
   const { delivery } = await settingOf(database, siteId);
-  const bound = [siteId, hosting_id, url, folder, signIn.username, signIn.fingerprint];
+  const kind = environment ?? 'unclassified';
+  const bound = [siteId, hosting_id, url, kind, folder, signIn.username, signIn.fingerprint];
   return {
     sourceId: siteId,
     binding: hashOf(JSON.stringify(bound)),
-    environment: environment ?? 'unclassified',
+    environment: kind,
     url,
     localFirst: delivery.mode === 'local-first',
     policyRevision: 1,

@@ -1,25 +1,36 @@
-/**
- * Runs work whose signal fires when the time is up, with a "TimeoutError", or when the caller cancels,
- * with the caller's reason. `AbortSignal.any` is no substitute: Node can collect such a signal while an
- * answer's body is still being read, and the work then never ends.
- */
+/** Runs work whose signal fires when the time is up, with a "TimeoutError", or when the caller cancels, with the caller's reason. */
 export async function withTimeLimit<Result>(
   milliseconds: number,
   caller: AbortSignal | undefined,
   work: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
-  const ending = new AbortController();
-  const cancel = () => ending.abort(caller?.reason);
+  const late = new AbortController();
   const timer = setTimeout(
-    () => ending.abort(new DOMException('The time limit has passed.', 'TimeoutError')),
+    () => late.abort(new DOMException('The time limit has passed.', 'TimeoutError')),
     milliseconds,
   );
-  caller?.addEventListener('abort', cancel, { once: true });
-  if (caller?.aborted) cancel();
+  try {
+    return await withSignals([late.signal, caller], work);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/**
+ * Runs work whose signal fires with the first of several, and with its reason. `AbortSignal.any` is no substitute: Node
+ * can collect such a signal while an answer's body is still being read, and the work then never ends.
+ */
+export async function withSignals<Result>(
+  signals: readonly (AbortSignal | undefined)[],
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const ending = new AbortController();
+  const cancel = () => ending.abort(signals.find((signal) => signal?.aborted)?.reason);
+  for (const signal of signals) signal?.addEventListener('abort', cancel, { once: true });
+  if (signals.some((signal) => signal?.aborted)) cancel();
   try {
     return await work(ending.signal);
   } finally {
-    clearTimeout(timer);
-    caller?.removeEventListener('abort', cancel);
+    for (const signal of signals) signal?.removeEventListener('abort', cancel);
   }
 }

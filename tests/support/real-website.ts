@@ -18,8 +18,8 @@ export interface Ran {
 export type RealWebsite = Awaited<ReturnType<typeof startRealWebsite>>;
 
 /** The example websites, one of them a real WordPress, and the way to its server that an agent has. */
-export async function startRealWebsite() {
-  const websites = await startServedWebsites();
+export async function startRealWebsite(options?: Parameters<typeof startServedWebsites>[0]) {
+  const websites = await startServedWebsites(options);
   const relay = await websites.openRelay();
   if (!files || !(await websites.server.startRealWebsite(files)))
     throw new Error('The real website did not start.');

@@ -1,0 +1,3 @@
+export type { BackupContext } from './call.ts';
+export { createCopyRequest } from './copy-request.ts';
+export { WebsiteBackups, type WebsiteBackupsOptions } from './website-backups.ts';

@@ -1,0 +1,53 @@
+import { statfs } from 'node:fs/promises';
+import type { CopyScope, SiteCopyJobs } from '../website-copies/index.ts';
+
+const GIB = 1024 ** 3;
+
+interface Room {
+  /** Where the copies lie. */
+  root: string;
+  jobs: Pick<SiteCopyJobs, 'ended' | 'remove'>;
+  actor: string;
+  /** The copy is still needed: by its Action, or by the website's setup. */
+  isNeeded(scope: CopyScope): Promise<boolean>;
+  removed(scope: CopyScope): Promise<void>;
+}
+
+/**
+ * Looks whether a copy of so many bytes fits beside its backup and the checks of both. Copies are kept for as long as
+ * there is room for a new one, and the oldest ones of ended Actions go first. Of each website the newest stays.
+ */
+export async function hasRoom(room: Room, bytes: number): Promise<boolean> {
+  const wanted = 4 * bytes + GIB;
+  if (!Number.isSafeInteger(wanted)) return false;
+  const free = await freeSpace(room.root);
+  const suffices = () => free.now >= wanted && free.now - 2 * bytes >= free.disk / 10;
+  if (!suffices())
+    for (const scope of await removable(room)) {
+      if (await room.jobs.remove(scope)) await room.removed(scope);
+      Object.assign(free, await freeSpace(room.root));
+      if (suffices()) break;
+    }
+  return free.now >= wanted;
+}
+
+async function freeSpace(root: string) {
+  const { bavail, blocks, bsize } = await statfs(root);
+  return { now: bavail * bsize, disk: blocks * bsize };
+}
+
+async function removable({ jobs, actor, isNeeded }: Room): Promise<CopyScope[]> {
+  const own = (await jobs.ended()).filter(({ scope }) => scope.accountId === actor);
+  const newest = new Map(
+    own.filter(({ capturedAt }) => capturedAt).map(({ scope }) => [scope.siteId, scope]),
+  );
+  const found: CopyScope[] = [];
+  for (const { scope } of own)
+    if (
+      !scope.sourceRevision.startsWith('clone:') &&
+      newest.get(scope.siteId) !== scope &&
+      !(await isNeeded(scope))
+    )
+      found.push(scope);
+  return found;
+}

@@ -1,0 +1,430 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import {
+  type SiteCopyRequest,
+  type SiteCopyView,
+  siteCopyRequest,
+} from '../../shared/bridge/index.ts';
+import {
+  type CopySource,
+  copyReleased,
+  copyRequests,
+  copySource,
+  filled,
+} from '../../shared/cloud/index.ts';
+import { exclusiveQueue } from '../files/index.ts';
+import type { SiteCopyNative } from '../platform/index.ts';
+import type {
+  CopyDatabaseRuntime,
+  CopyJobStatus,
+  CopyScope,
+  SiteCopyJobs,
+  SiteCopyReceipt,
+} from '../website-copies/index.ts';
+import { BackupCall, type BackupContext } from './call.ts';
+import {
+  type Catalogue,
+  copyKey,
+  demandPrivateFolder,
+  readCatalogue,
+  removeCatalogueOf,
+  saveCatalogue,
+} from './catalogue.ts';
+import { cloudCopySource, type ExportProgress } from './cloud-source.ts';
+import { CONTEXT_CHANGED, type CopyRequest } from './copy-request.ts';
+import { CopyPreviews } from './previews.ts';
+import { hasRoom } from './room.ts';
+
+export interface WebsiteBackupsOptions {
+  /** Holds what all copies of this computer are known by. */
+  root: string;
+  deviceId: string;
+  /** Keeps the copies in the folder "jobs" below it. */
+  jobs: SiteCopyJobs;
+  /** The signed-in person; nothing while they sign out. */
+  actor(): string | undefined;
+  request: CopyRequest;
+  native: SiteCopyNative;
+  showFolder(path: string): void;
+  installLocal(): void;
+  openPreview(url: string): Promise<void>;
+  closePreview(url: string): void;
+}
+
+interface Copy {
+  call: BackupCall;
+  source: CopySource;
+  known: Catalogue;
+  scope: CopyScope;
+}
+
+type Action = SiteCopyRequest['action'];
+const IN_SETUP: readonly Action[] = ['status', 'start', 'resume', 'refresh'];
+const LOCAL_ACTIONS: readonly Action[] = ['prepare-local', 'install-local', 'open-local'];
+
+const NO_ROOM = 'There is not enough free space for the website and verified recovery copies.';
+const NO_LOCAL = 'Install Local, then check the saved copy again.';
+const NOT_READY =
+  'The current website backup is not ready. Existing copies were preserved; finish website setup before retrying this task.';
+
+/** Keeps proven copies of websites on this computer, which the cloud service reads for it. */
+export class WebsiteBackups {
+  readonly #options: WebsiteBackupsOptions;
+  readonly #inOrder = exclusiveQueue();
+  readonly #previews: CopyPreviews;
+  readonly #exports = new Map<string, ExportProgress>();
+  readonly #tools = new Map<string, { bytes: number; total: number }>();
+  readonly #releases = new Map<string, Promise<void>>();
+  /** Why copies have stopped, for whoever waits for them. */
+  readonly #faults = new Map<string, string>();
+  #generation = 0;
+  #lifetime = new AbortController();
+  #runtime: CopyDatabaseRuntime | undefined;
+  /** The copy of the Action that is worked on. */
+  #inUse: string | undefined;
+
+  constructor(options: WebsiteBackupsOptions) {
+    this.#options = options;
+    this.#previews = new CopyPreviews(options.native.startPreview, options.closePreview);
+  }
+
+  /** Does what is asked for, and answers how things stand then. A copy goes on after the answer. */
+  async handle(raw: unknown, context?: BackupContext): Promise<SiteCopyView> {
+    const call = this.#call(siteCopyRequest.parse(raw), context);
+    const { orgId: org, siteId: site, action } = call.request;
+    if (context?.kind === 'setup' && !IN_SETUP.includes(action)) throw new Error(CONTEXT_CHANGED);
+    const answer = await call.ask(filled(copyRequests.source, { org, site }));
+    const source = copySource.parse(answer);
+    const localFirst =
+      context?.kind === 'setup' ? false : (context?.localFirst ?? source.localFirst);
+    return this.#inOrder(() => this.#answer(call, { ...source, localFirst }));
+  }
+
+  /** The saved copy of the website's setup. */
+  async savedReceipt(
+    { orgId, siteId }: { orgId: string; siteId: string },
+    signal: AbortSignal,
+    admit: () => Promise<void>,
+  ): Promise<SiteCopyReceipt | null> {
+    let saved: SiteCopyReceipt | null = null;
+    const receipt = (found: SiteCopyReceipt) => {
+      saved = found;
+    };
+    await this.handle(
+      { orgId, siteId, action: 'status' },
+      { kind: 'setup', signal, admit, receipt },
+    );
+    signal.throwIfAborted();
+    await admit();
+    return saved;
+  }
+
+  /** Resolves once a fresh copy of the website is saved and proven. */
+  async verifyForTask(task: {
+    orgId: string;
+    siteId: string;
+    attempt: string;
+    localFirst: boolean;
+    signal: AbortSignal;
+    onProgress(view: SiteCopyView): Promise<void>;
+  }): Promise<void> {
+    const { orgId, siteId, attempt, localFirst, signal, onProgress } = task;
+    const context = { kind: 'task', attempt, localFirst, signal } as const;
+    const ask = (action: SiteCopyRequest['action']) =>
+      this.handle({ orgId, siteId, action }, context);
+    let view = await ask('start');
+    for (;;) {
+      signal.throwIfAborted();
+      if (view.job?.state === 'complete' && view.local?.state === 'available')
+        view = await ask('prepare-local');
+      await onProgress(view);
+      if (view.ready) return;
+      if (view.job?.state !== 'running' && view.local?.state !== 'starting') {
+        const fault = this.#inUse && this.#faults.get(this.#inUse);
+        throw new Error(fault ? `${fault} ${NOT_READY}` : NOT_READY);
+      }
+      await pause(2000, undefined, { signal });
+      view = await ask('status');
+    }
+  }
+
+  /** Ends all work for the signed-in person. What is saved, or can go on later, stays. */
+  async stop() {
+    this.#generation++;
+    this.#lifetime.abort();
+    this.#lifetime = new AbortController();
+    this.#exports.clear();
+    this.#tools.clear();
+    await Promise.all(this.#releases.values());
+    await this.#previews.endAll();
+    await this.#options.jobs.stop();
+  }
+
+  #call(request: SiteCopyRequest, context: BackupContext | undefined): BackupCall {
+    const { actor, request: send } = this.#options;
+    const generation = this.#generation;
+    const person = actor() ?? '';
+    return new BackupCall({
+      request,
+      context,
+      actor: person,
+      isCurrent: () => person !== '' && generation === this.#generation && actor() === person,
+      lifetime: this.#lifetime.signal,
+      send,
+    });
+  }
+
+  async #answer(call: BackupCall, source: CopySource): Promise<SiteCopyView> {
+    const { root, jobs, native } = this.#options;
+    const { request, context, actor } = call;
+    const { orgId, siteId, action } = request;
+    await call.admit();
+    await demandPrivateFolder(root);
+    await demandPrivateFolder(join(root, 'jobs'));
+    const attempt = context?.kind === 'task' ? context.attempt : null;
+    const key = this.#keyOf({ actor, orgId, siteId, binding: source.binding, attempt });
+    const site = JSON.stringify([actor, orgId, siteId]);
+    if (context?.kind !== 'setup')
+      await this.#previews.end(site, source.localFirst && action !== 'refresh' ? key : undefined);
+
+    let known = await readCatalogue(root, key);
+    const scopeOf = ({ operationId }: Catalogue): CopyScope => ({
+      accountId: actor,
+      orgId,
+      siteId,
+      sourceId: source.sourceId,
+      sourceRevision: `${source.binding}:${operationId}`,
+      environment: source.environment,
+    });
+    if (known && action === 'pause') await jobs.cancel(scopeOf(known));
+    if (known && action === 'refresh') {
+      await jobs.stopOperation(scopeOf(known));
+      known = undefined;
+    }
+    const begins = ['start', 'resume', 'refresh'].includes(action);
+    if (!known && begins) {
+      known = { schema: 1, key, operationId: randomUUID() };
+      await saveCatalogue(root, known);
+    }
+    if (attempt && known) this.#inUse = known.operationId;
+
+    const copy = known && { call, source, known, scope: scopeOf(known) };
+    const runtime = this.#runtime ?? (await native.runtime()) ?? undefined;
+    let { job, receipt }: Awaited<ReturnType<SiteCopyJobs['inspect']>> = copy
+      ? await jobs.inspect(copy.scope)
+      : {};
+    if (copy && receipt && !copy.known.remoteReleased) this.#release(copy);
+    if (action === 'show-backup') {
+      if (!receipt) throw new Error(CONTEXT_CHANGED);
+      call.check();
+      this.#options.showFolder(receipt.backupDirectory);
+    }
+    if (copy && begins && (!job || (action === 'resume' && job.state !== 'complete')))
+      job = await this.#start(copy, runtime);
+    call.check();
+
+    const local = await this.#local(call, source, { site, key, receipt, runtime });
+    if (context?.kind === 'setup' && context.receipt && receipt) {
+      await call.admit();
+      context.receipt(structuredClone(receipt));
+    }
+    const tools = known && this.#tools.get(known.operationId);
+    const localReady = local?.state === 'ready';
+    const mayCount = context !== undefined || source.policyRevision > 0;
+    return {
+      source: {
+        url: source.url,
+        environment: source.environment,
+        localFirst: source.localFirst,
+      },
+      job: job ?? null,
+      export:
+        (known && job?.phase === 'checking-access' && this.#exports.get(known.operationId)) || null,
+      runtime: runtime ? 'available' : 'unavailable',
+      ...(tools && { tools }),
+      ...(receipt && {
+        saved: {
+          capturedAt: receipt.capturedAt,
+          workingDirectory: receipt.workingDirectory,
+          backupDirectory: receipt.backupDirectory,
+        },
+      }),
+      ...(local && { local }),
+      localReady,
+      ready: receipt !== undefined && mayCount && (!source.localFirst || localReady),
+    };
+  }
+
+  #keyOf(of: Omit<Parameters<typeof copyKey>[0], 'deviceId'>): string {
+    return copyKey({ ...of, deviceId: this.#options.deviceId });
+  }
+
+  async #start(copy: Copy, installed: CopyDatabaseRuntime | undefined): Promise<CopyJobStatus> {
+    const { native, jobs } = this.#options;
+    const { call, source, scope, known } = copy;
+    const { operationId } = known;
+    const { orgId: org, siteId: site, action } = call.request;
+    if (!(await this.#hasRoom(copy, 0)))
+      throw new Error('Free at least 1 GB before preparing the website backup.');
+    this.#faults.delete(operationId);
+    let runtime = installed;
+    const openSnapshot = cloudCopySource({
+      transport: {
+        current: async (signal) =>
+          copySource.parse(await call.ask(filled(copyRequests.source, { org, site }), signal)),
+        rpc: (request, signal) =>
+          call.ask(
+            filled(copyRequests.operate, {
+              org,
+              site,
+              operation: operationId,
+              body: { binding: source.binding, request },
+            }),
+            signal,
+          ),
+      },
+      source,
+      operationId,
+      resume: action === 'resume',
+      onExport: (progress) => this.#exports.set(operationId, progress),
+    });
+    /** The job keeps no sentence of a failure. */
+    const noted = <Result>(work: Promise<Result>) =>
+      work.catch((error) => {
+        if (error instanceof Error) this.#faults.set(operationId, error.message);
+        throw error;
+      });
+    return jobs.start({
+      scope,
+      openSnapshot: (previous, jobId, signal) =>
+        noted(
+          (async () => {
+            runtime ??= await this.#prepareRuntime(copy, signal);
+            call.check();
+            return openSnapshot(previous, jobId, signal);
+          })(),
+        ),
+      preflight: ({ expectedBytes = 0 }, signal) =>
+        noted(
+          (async () => {
+            await call.admit();
+            signal.throwIfAborted();
+            if (!(await this.#hasRoom(copy, expectedBytes))) throw new Error(NO_ROOM);
+          })(),
+        ),
+      verifyDatabase: (path, own) =>
+        call.during(own, async (signal) => {
+          if (!runtime) throw new Error(NO_LOCAL);
+          return native.verifyDatabase(path, runtime, signal);
+        }),
+    });
+  }
+
+  #hasRoom({ call: { actor }, scope: own }: Copy, bytes: number): Promise<boolean> {
+    const { root, jobs } = this.#options;
+    return hasRoom(
+      {
+        root,
+        jobs,
+        actor,
+        isNeeded: async (scope) => {
+          const [binding = '', operationId = ''] = scope.sourceRevision.split(':');
+          if (operationId === this.#inUse || scope.sourceRevision === own.sourceRevision)
+            return true;
+          const { orgId, siteId } = scope;
+          const key = this.#keyOf({ actor, orgId, siteId, binding, attempt: null });
+          return (await readCatalogue(root, key))?.operationId === operationId;
+        },
+        removed: ({ sourceRevision }) =>
+          removeCatalogueOf(root, sourceRevision.split(':')[1] ?? ''),
+      },
+      bytes,
+    );
+  }
+
+  async #prepareRuntime({ call, known: { operationId } }: Copy, own: AbortSignal) {
+    this.#tools.set(operationId, { bytes: 0, total: 0 });
+    try {
+      this.#runtime = await call.during(own, (signal) =>
+        this.#options.native.prepareRuntime({
+          root: join(this.#options.root, 'tools'),
+          signal,
+          onProgress: (progress) => this.#tools.set(operationId, progress),
+        }),
+      );
+      return this.#runtime;
+    } finally {
+      this.#tools.delete(operationId);
+    }
+  }
+
+  /** Tells the service, until it has heard, that it need not keep the export of a saved copy. */
+  #release({ call, source, known }: Copy) {
+    const { operationId, key } = known;
+    if (this.#releases.has(operationId)) return;
+    const { root } = this.#options;
+    const { orgId: org, siteId: site } = call.request;
+    // The copy outlives the Action that it was made for.
+    const own = this.#call({ ...call.request, action: 'status' }, undefined);
+    const body = { binding: source.binding, request: { action: 'release' } as const };
+    const released = async () => {
+      for (;;) {
+        const answer = await own.ask(
+          filled(copyRequests.operate, { org, site, operation: operationId, body }),
+        );
+        if (copyReleased.parse(answer).released) break;
+        await own.during(undefined, (signal) => pause(500, undefined, { signal }));
+      }
+      await this.#inOrder(async () => {
+        const current = await readCatalogue(root, key);
+        if (current?.operationId === operationId)
+          await saveCatalogue(root, { ...current, remoteReleased: true });
+      });
+    };
+    // The next request for the copy tries again.
+    const ended = released()
+      .catch(() => {})
+      .finally(() => this.#releases.delete(operationId));
+    this.#releases.set(operationId, ended);
+  }
+
+  /** The copy as a website on this computer, where the website's route begins with one. */
+  async #local(
+    call: BackupCall,
+    { localFirst }: CopySource,
+    shown: {
+      site: string;
+      key: string;
+      receipt: SiteCopyReceipt | undefined;
+      runtime: CopyDatabaseRuntime | undefined;
+    },
+  ): Promise<SiteCopyView['local']> {
+    const { action } = call.request;
+    const { site, key, receipt, runtime } = shown;
+    if (!localFirst) {
+      if (LOCAL_ACTIONS.includes(action)) throw new Error(CONTEXT_CHANGED);
+      return;
+    }
+    const php = await this.#options.native.php();
+    const preview = this.#previews.of(site);
+    call.check();
+    switch (action) {
+      case 'install-local':
+        if (!receipt) throw new Error(CONTEXT_CHANGED);
+        this.#options.installLocal();
+        break;
+      case 'prepare-local':
+        if (!receipt || !runtime || !php) throw new Error(NO_LOCAL);
+        await this.#previews.show(site, key, { receipt, runtime, php }, call.signal);
+        break;
+      case 'open-local':
+        if (!receipt || preview?.state !== 'ready' || !preview.url)
+          throw new Error(CONTEXT_CHANGED);
+        await this.#options.openPreview(preview.url);
+        break;
+      default:
+    }
+    return this.#previews.of(site) ?? { state: php ? 'available' : 'missing' };
+  }
+}

@@ -1,0 +1,46 @@
+import { z } from 'zod';
+
+export const siteCopyRequest = z.strictObject({
+  orgId: z.uuid(),
+  siteId: z.uuid(),
+  action: z.enum([
+    'status',
+    'start',
+    'resume',
+    'pause',
+    'refresh',
+    'show-backup',
+    'prepare-local',
+    'install-local',
+    'open-local',
+  ]),
+});
+export type SiteCopyRequest = z.infer<typeof siteCopyRequest>;
+
+/** A website’s copy and backup on this computer. */
+export interface SiteCopyView {
+  source: { url: string; environment: string; localFirst: boolean };
+  job: {
+    state: 'running' | 'complete' | 'interrupted' | 'cancelled';
+    phase: string;
+    filesCopied: number;
+    bytesCopied: number;
+    expectedFiles: number | null;
+    expectedBytes: number | null;
+  } | null;
+  /** While the service still reads the website. */
+  export: {
+    state: string;
+    phase?: string | undefined;
+    filesCopied: number;
+    bytesCopied: number;
+  } | null;
+  runtime: 'available' | 'unavailable';
+  /** The programs that prove a backup are being fetched. */
+  tools?: { bytes: number; total: number };
+  saved?: { capturedAt: string; workingDirectory: string; backupDirectory: string };
+  /** The copy as a website on this computer, where the website's route begins with one. */
+  local?: { state: 'available' | 'missing' | 'starting' | 'ready' | 'failed'; url?: string };
+  localReady: boolean;
+  ready: boolean;
+}
