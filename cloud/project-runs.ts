@@ -5,15 +5,13 @@ const LEASE = 15 * 60_000;
 
 const leaseStart = () => new Date(Date.now() - LEASE);
 
-/** The person's own access to a website, while it is still renewed. */
+/** Accesses to websites that are still renewed. */
+export const liveProjectRuns = (database: Database) =>
+  database.selectFrom('project_runs').selectAll().where('renewed_at', '>', leaseStart());
+
+/** The person's own access to a website. */
 export const liveProjectRun = (database: Database, id: string, userId: string) =>
-  database
-    .selectFrom('project_runs')
-    .selectAll()
-    .where('id', '=', id)
-    .where('user_id', '=', userId)
-    .where('renewed_at', '>', leaseStart())
-    .executeTakeFirst();
+  liveProjectRuns(database).where('id', '=', id).where('user_id', '=', userId).executeTakeFirst();
 
 /** Work that ended without a word leaves its access behind. */
 export const endExpiredRuns = (database: Database) =>

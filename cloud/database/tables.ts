@@ -9,6 +9,7 @@ import type {
   Cadence,
   ConnectorResource,
   CopyManifest,
+  Delivery,
   ExplorationStep,
   HostingConnection,
   HostingProvider,
@@ -17,12 +18,14 @@ import type {
   ProblemDetails,
   RepositoryFile,
   RunnerPolicy,
+  SetupDocument,
   SkillParameters,
   SupportMessage,
   TaskEvent,
   ToolStep,
   Website,
   WorkflowSetting,
+  WorkflowSetup,
   WorkflowTask,
   WorkspaceRole,
 } from '../../shared/cloud/index.ts';
@@ -221,6 +224,20 @@ export interface Tables {
     revision: Generated<number>;
     delivery: Json<WorkflowSetting['delivery']>;
     delivery_revision: Generated<number>;
+  };
+  workflow_setups: {
+    id: string;
+    site_id: string;
+    user_id: string;
+    device_id: string;
+    chat_id: string | null;
+    revision: Generated<number>;
+    state: Generated<WorkflowSetup['state']>;
+    target: JSONColumnType<Delivery>;
+    assessment: Json<NonNullable<WorkflowSetup['assessment']> | null>;
+    assessed_revision: number | null;
+    documents: Json<SetupDocument[] | null>;
+    created_at: Time;
   };
   tasks: {
     id: Generated<string>;

@@ -9,4 +9,4 @@ export {
 export { moveAndExplore, verifyAndExplore } from './explored-access.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
 export { addWebsite } from './websites.ts';
-export { verifyWordPress } from './wordpress.ts';
+export { verifyWordPress, wpCommand } from './wordpress.ts';

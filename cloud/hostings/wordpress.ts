@@ -81,6 +81,13 @@ export async function signInOf(
   return fingerprint && secret ? { ...ssh, fingerprint, secret } : undefined;
 }
 
+/** Lets a command "ask" WP-CLI by the website's own PHP. A broken plugin or theme is left out. */
+export const wpCommand = (phpBinary: string) => {
+  const run =
+    phpBinary === 'php' ? 'wp "$@"' : `${quoted(phpBinary)} "$(command -v wp || echo wp)" "$@"`;
+  return `ask() { ${run} --skip-plugins --skip-themes; }`;
+};
+
 /** Asks WP-CLI in the folder, without the website's own code: a broken plugin hides no WordPress. */
 export async function look(
   { servers }: Services,
@@ -89,10 +96,8 @@ export async function look(
   options: Omit<ShortCommand, 'command'> = { limit: 45_000 },
 ): Promise<Found> {
   const place: ServerPlace = { signIn, folder: sitePath, php: phpBinary };
-  const run =
-    phpBinary === 'php' ? 'wp "$@"' : `${quoted(phpBinary)} "$(command -v wp || echo wp)" "$@"`;
   const command = `command -v wp >/dev/null || exit 127
-ask() { ${run} --skip-plugins --skip-themes; }
+${wpCommand(phpBinary)}
 ask core version && ask cli version && ask option get home`;
   try {
     const { exitCode, stdout, stderr } = await servers.run(place, { command, ...options });

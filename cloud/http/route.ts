@@ -22,7 +22,7 @@ export interface Services {
   isRegistrationOpen: boolean;
   /** By what outside services know this one. */
   outsideClients: OutsideClients;
-  servers: Pick<WebsiteServers, 'endRun' | 'endLapsed' | 'run'>;
+  servers: Pick<WebsiteServers, 'endRun' | 'endLapsed' | 'run' | 'runsAlone'>;
   exports: Pick<WebsiteExports, 'source' | 'operate'>;
 }
 

@@ -17,3 +17,4 @@ export {
   SavedElsewhere,
   saveFiles,
 } from './save.ts';
+export { saveOnTop } from './save-on-top.ts';

@@ -27,6 +27,7 @@ import {
   websiteRepositoryRequests,
   websiteRequests,
   websiteSourceRequests,
+  workflowSetupRequests,
   workspaceRepositoryRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -206,6 +207,79 @@ const REPEATING_CASES: readonly Case[] = [
     body: { revision: 1, enabled: true },
   }),
   refusal(websiteAgentRequests.openSetupChat, ownerOnly, ofAgent),
+];
+
+const editorsOfSite = { reviewer: 403, guest: 403, stranger: 404 } as const;
+const setup = { id: entry, deviceId: entry, chatId: chat };
+const sender = { ...setup, revision: 1 };
+const target = { mode: 'production', stagingSiteId: null, instructions: '' } as const;
+const SETUP_CASES: readonly Case[] = [
+  refusal(workflowSetupRequests.read, ownerOnly, {
+    org,
+    site: otherSite,
+    query: { deviceId: entry },
+  }),
+  refusal(workflowSetupRequests.start, editorsOfSite, {
+    org,
+    site,
+    body: { operationId: entry, deviceId: entry, revision: 0, target },
+  }),
+  refusal(workflowSetupRequests.change, editorsOfSite, {
+    org,
+    site,
+    body: { action: 'attach', ...setup },
+  }),
+  refusal(workflowSetupRequests.context, editorsOfSite, {
+    org,
+    site,
+    query: { deviceId: entry, chatId: chat },
+  }),
+  refusal(workflowSetupRequests.runtime, ownerOnly, { org, site: otherSite, query: setup }),
+  refusal(workflowSetupRequests.activeRuntime, ownerOnly, {
+    org,
+    site: otherSite,
+    query: { deviceId: entry },
+  }),
+  refusal(workflowSetupRequests.openStaging, editorsOfSite, { org, site, body: sender }),
+  refusal(workflowSetupRequests.checkStaging, editorsOfSite, {
+    org,
+    site,
+    body: { ...sender, stagingSiteId: otherSite, environmentRevision: 1 },
+  }),
+  refusal(workflowSetupRequests.preflight, editorsOfSite, { org, site, body: sender }),
+  refusal(workflowSetupRequests.recordAssessment, editorsOfSite, {
+    org,
+    site,
+    body: {
+      ...sender,
+      previousAssessmentId: null,
+      assessment: {
+        skillVersion: '1',
+        outcome: 'ready',
+        criteria: [
+          { id: 'x', status: 'pass', observedAt: '2026-01-01T00:00:00Z', observation: 'x' },
+        ],
+      },
+    },
+  }),
+  refusal(workflowSetupRequests.activate, editorsOfSite, {
+    org,
+    site,
+    body: { ...sender, assessmentId: entry },
+  }),
+  refusal(workflowSetupRequests.chooseStaging, editorsOfSite, {
+    org,
+    site,
+    body: { ...sender, stagingSiteId: otherSite },
+  }),
+  refusal(workflowSetupRequests.saveDocuments, editorsOfSite, {
+    org,
+    site,
+    body: {
+      ...sender,
+      documents: Array.from({ length: 8 }, () => ({ path: 'ci-cd.md', content: 'x' })),
+    },
+  }),
 ];
 
 const ofTask = { org, task };
@@ -425,6 +499,7 @@ const CONNECTOR_CASES: readonly Case[] = [
 const CASES: readonly Case[] = [
   ...HOSTING_CASES,
   ...ACTION_CASES,
+  ...SETUP_CASES,
   ...SOURCE_CASES,
   ...SKILL_CASES,
   refusal(workspaceRequests.snapshot, { stranger: 404 }, { org }),

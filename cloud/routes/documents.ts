@@ -6,13 +6,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import {
-  openRepository,
-  type Repository,
-  type RepositoryPlace,
-  type RepositoryStore,
-  saveFiles,
-} from '../repositories/index.ts';
+import { openRepository, saveFiles, saveOnTop } from '../repositories/index.ts';
 import { inWorkspace } from '../rights/index.ts';
 
 const FIELDS = [
@@ -63,20 +57,3 @@ export const documentRoutes: Routes<typeof documentRequests> = {
     return saved;
   }),
 };
-
-/** Tries again when somebody else has saved meanwhile: only who changes the same document is in the way. */
-async function saveOnTop(
-  store: RepositoryStore,
-  place: RepositoryPlace,
-  save: (repository: Repository) => Promise<void>,
-) {
-  for (;;) {
-    const repository = await openRepository(store, place);
-    try {
-      return await save(repository);
-    } catch (error) {
-      const { head } = await openRepository(store, place);
-      if (head === repository.head) throw error;
-    }
-  }
-}

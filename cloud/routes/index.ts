@@ -24,6 +24,7 @@ import {
   websiteRepositoryRequests,
   websiteRequests,
   websiteSourceRequests,
+  workflowSetupRequests,
   workspaceRepositoryRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -50,6 +51,7 @@ import { teamRoutes } from './team.ts';
 import { websiteAgentRoutes } from './website-agents.ts';
 import { gitHubRoutes, websiteSourceRoutes } from './website-source.ts';
 import { websiteRoutes } from './websites.ts';
+import { workflowSetupRoutes } from './workflow-setups.ts';
 import { workspaceRoutes } from './workspaces.ts';
 
 /** Each row of a family with its route. */
@@ -80,6 +82,7 @@ export const ROUTES = [
   ...family(copyRequests, copyRoutes),
   ...family(actionRequests, actionRoutes),
   ...family(attemptRequests, attemptRoutes),
+  ...family(workflowSetupRequests, workflowSetupRoutes),
   ...family(appOperationRequests, appOperationRoutes),
   ...family(problemReportRequests, problemReportRoutes),
   ...family(supportRequests, supportRoutes),

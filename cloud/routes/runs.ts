@@ -7,6 +7,7 @@ import { liveProjectRun } from '../project-runs.ts';
 import { atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
 import { connectionRecord, grantTerminalAccess, grantWebsiteAccess } from '../website-access.ts';
 import { serverOf } from '../website-server/index.ts';
+import { setupOfChat } from '../workflow-setups/index.ts';
 
 export const runRoutes: Routes<typeof runRequests> = {
   admit: inWorkspace('see', async ({ database, parts, user }) => {
@@ -20,7 +21,7 @@ export const runRoutes: Routes<typeof runRequests> = {
       task: await taskOfChat(database, parts.chat),
       skillDraft: drafts_skill,
       studyWarning: null,
-      workflowSetup: null,
+      workflowSetup: await setupOfChat(database, parts.chat),
     };
   }),
 

@@ -125,7 +125,7 @@ async function seedWebsites(
         verified_at: daysAgo(39),
         last_check_at: daysAgo(1),
         verification: JSON.stringify(verification),
-        connection: JSON.stringify({ sitePath, phpBinary: '/usr/bin/php' }),
+        connection: JSON.stringify({ sitePath, phpBinary: 'php' }),
         production_site_id: (stagingOf && websites.get(stagingOf)) ?? null,
         ...(studied && {
           study_status: 'ready',

@@ -96,6 +96,13 @@ export class WebsiteServers {
     for (const look of this.#watchers) look();
   }
 
+  /** Whether a command still runs on the website whose desktop has gone. */
+  runsAlone(siteId: string): boolean {
+    return [...this.#channels.values()].some(
+      (open) => open.siteId === siteId && open.channel.finishesAlone,
+    );
+  }
+
   /** Calls `look` whenever somebody may have lost an access, and once a minute. */
   onAccessChange(look: () => void) {
     this.#watchers.push(look);

@@ -65,7 +65,7 @@ function placeWebsite(
     ],
     users: [{ ID: 1, user_login: 'robin', display_name: 'Robin Vale', roles: 'administrator' }],
   };
-  write('wp-config.php', "<?php\ndefine( 'DB_NAME', 'example' );\n");
+  write('wp-config.php', `<?php\ndefine( 'DB_NAME', '${host.replace(/\W/g, '_')}' );\n`);
   write('wp-includes/version.php', `<?php\n$wp_version = '${wordpress}';\n`);
   write('index.php', "<?php\nrequire __DIR__ . '/wp-blog-header.php';\n");
   write('wp-admin/index.php', '<?php\n');

@@ -30,6 +30,12 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
   'cli info': () => print(`PHP binary:\t/usr/bin/php\nWP-CLI version:\t${VERSION}`),
   'core version': () => print(/\$wp_version = '(.+?)'/.exec(read('wp-includes/version.php'))?.[1]),
   'core is-installed': () => void site(),
+  'config get': (name = '') => {
+    const found = new RegExp(`define\\( '${name}', '(.+?)' \\)`).exec(read('wp-config.php'))?.[1];
+    if (!found)
+      fail(`The constant or variable '${name}' is not defined in the 'wp-config.php' file.`);
+    print(found);
+  },
   'option get': (name = '') => {
     const value = data().options[name];
     if (value === undefined) fail(`Could not get '${name}' option. Does it exist?`);

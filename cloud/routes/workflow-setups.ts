@@ -1,0 +1,169 @@
+import { randomUUID } from 'node:crypto';
+import { localRoute, type workflowSetupRequests } from '../../shared/cloud/index.ts';
+import { transaction } from '../database/index.ts';
+import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import type { Routes, Services } from '../http/route.ts';
+import { inWorkspace } from '../rights/index.ts';
+import {
+  activateSetup,
+  agentsSetup,
+  beginSetup,
+  changeSetup,
+  currentSetup,
+  demandStaging,
+  openedStaging,
+  preflight,
+  type Sender,
+  saved,
+  setupContext,
+  setupRecord,
+  signatureOf,
+} from '../workflow-setups/index.ts';
+
+interface Request extends Services {
+  user: { id: string };
+  parts: { site: string };
+}
+
+export const workflowSetupRoutes: Routes<typeof workflowSetupRequests> = {
+  read: inWorkspace('see', async ({ database, query, ...request }) => {
+    const asking = { ...placeOf(request), ...query };
+    const setup = await currentSetup(database, asking.siteId);
+    return { setup: setup && setupRecord(setup, asking) };
+  }),
+
+  start: inWorkspace('edit', async ({ database, body, ...request }) => {
+    const asking = { ...placeOf(request), deviceId: body.deviceId };
+    return { setup: setupRecord(await beginSetup(database, asking, body), asking) };
+  }),
+
+  change: inWorkspace('edit', async ({ database, body, ...request }) => {
+    const asking = { ...placeOf(request), deviceId: body.deviceId };
+    return { setup: setupRecord(await changeSetup(database, asking, body), asking) };
+  }),
+
+  context: inWorkspace('edit', (request) =>
+    setupContext(request as Services, request.access, { ...placeOf(request), ...request.query }),
+  ),
+
+  runtime: inWorkspace('work', async ({ database, query, ...request }) => {
+    const asking = { ...placeOf(request), deviceId: query.deviceId };
+    const setup = await currentSetup(database, asking.siteId);
+    const isOwn = setup?.id === query.id && setup.chat_id === query.chatId;
+    if (!isOwn || setup.state === 'canceled' || !localRoute(setup.target.mode))
+      throw notFound('local website');
+    const website = await database
+      .selectFrom('websites')
+      .select(['id', 'url'])
+      .where('id', '=', asking.siteId)
+      .executeTakeFirstOrThrow();
+    return { setup: setupRecord(setup, asking), website };
+  }),
+
+  activeRuntime: inWorkspace('work', async ({ database, query, ...request }) => {
+    const asking = { ...placeOf(request), ...query };
+    const setups = await database
+      .selectFrom('workflow_setups')
+      .selectAll()
+      .where('site_id', '=', asking.siteId)
+      .where('state', '!=', 'canceled')
+      .execute();
+    const active = setups.find(({ state }) => state === 'active');
+    const pendingLocal = setups.some(
+      (setup) =>
+        setup !== active && setup.device_id === query.deviceId && localRoute(setup.target.mode),
+    );
+    return {
+      setup: active ? setupRecord(active, asking) : null,
+      ...(pendingLocal && { pendingLocal }),
+    };
+  }),
+
+  openStaging: inWorkspace('edit', async ({ access, body, ...request }) => {
+    const setup = await setupOf(request, body);
+    const { stagingSiteId } = setup.target;
+    if (!stagingSiteId)
+      throw new Refusal(409, 'Select the separate staging website in this setup first.');
+    await demandStaging(request, access, setup, { siteId: stagingSiteId });
+    return openedStaging(access.workspaceId, stagingSiteId);
+  }),
+
+  checkStaging: inWorkspace('edit', async ({ access, body, ...request }) => {
+    const { stagingSiteId: siteId, environmentRevision, ...sender } = body;
+    const setup = await setupOf(request, sender);
+    await demandStaging(request, access, setup, { siteId, environmentRevision });
+    return openedStaging(access.workspaceId, siteId);
+  }),
+
+  preflight: inWorkspace('edit', async (request) => {
+    await setupOf(request as Services & typeof request, request.body);
+    return preflight(request as Services, request.parts.site, request.user.id);
+  }),
+
+  recordAssessment: inWorkspace('edit', ({ database, body, ...request }) => {
+    const { previousAssessmentId, assessment, ...sender } = body;
+    if (
+      assessment.outcome === 'ready' &&
+      assessment.criteria.some(({ status }) => status === 'fail')
+    )
+      throw new Refusal(409, 'A route with a failed check is not ready. Record what is missing.');
+    return transaction(database, async (open) => {
+      const setup = await agentsSetup(open, placeOf(request), sender);
+      if ((setup.assessment?.id ?? null) !== previousAssessmentId)
+        throw changedElsewhere('assessment');
+      const recorded = await saved(open, setup, {
+        assessment: { id: randomUUID(), ...assessment },
+        assessed_revision: setup.revision + 1,
+      });
+      return answerOf(recorded, request, sender);
+    });
+  }),
+
+  activate: inWorkspace('edit', async ({ access, body, ...request }) => {
+    const { assessmentId, ...sender } = body;
+    const place = placeOf(request);
+    const setup = await activateSetup(request, { ...place, access, sender, assessmentId });
+    return answerOf(setup, request, sender);
+  }),
+
+  chooseStaging: inWorkspace('edit', async ({ access, body, ...request }) => {
+    const { stagingSiteId, ...sender } = body;
+    const known = await setupOf(request, sender);
+    await demandStaging(request, access, known, { siteId: stagingSiteId });
+    return transaction(request.database, async (open) => {
+      const setup = await agentsSetup(open, placeOf(request), sender);
+      const target = { ...setup.target, stagingSiteId };
+      return answerOf(await saved(open, setup, { target }), request, sender);
+    });
+  }),
+
+  saveDocuments: inWorkspace('edit', async ({ access, body, ...request }) => {
+    const { documents, contextSignature, ...sender } = body;
+    const { chatId, deviceId } = sender;
+    const known = await setupContext(request, access, { ...placeOf(request), chatId, deviceId });
+    if (contextSignature && contextSignature !== known.contextSignature)
+      throw changedElsewhere('publishing document');
+    return transaction(request.database, async (open) => {
+      const setup = await agentsSetup(open, placeOf(request), sender);
+      return {
+        ...answerOf(await saved(open, setup, { documents }), request, sender),
+        contextSignature: signatureOf(documents),
+      };
+    });
+  }),
+};
+
+const placeOf = ({ parts, user }: Pick<Request, 'parts' | 'user'>) => ({
+  siteId: parts.site,
+  userId: user.id,
+});
+
+/** As the agent has read it; what takes long is checked against it before anything is changed. */
+const setupOf = (request: Request, sender: Sender) =>
+  transaction(request.database, (open) => agentsSetup(open, placeOf(request), sender));
+
+const answerOf = (
+  setup: Parameters<typeof setupRecord>[0],
+  request: Pick<Request, 'parts' | 'user'>,
+  { deviceId }: Sender,
+) => ({ setup: setupRecord(setup, { ...placeOf(request), deviceId }) });

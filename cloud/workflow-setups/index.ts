@@ -1,0 +1,15 @@
+export { activateSetup } from './activation.ts';
+export { setupContext } from './context.ts';
+export { signatureOf } from './documents.ts';
+export { preflight } from './preflight.ts';
+export {
+  agentsSetup,
+  beginSetup,
+  changeSetup,
+  currentSetup,
+  type Sender,
+  saved,
+  setupOfChat,
+  setupRecord,
+} from './setups.ts';
+export { demandStaging, openedStaging } from './staging.ts';

@@ -1,0 +1,194 @@
+import type { z } from 'zod';
+import {
+  type Delivery,
+  isPending,
+  type WorkflowSetup,
+  type workflowSetupRequests,
+} from '../../shared/cloud/index.ts';
+import { settingOf } from '../actions/index.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
+import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import type { Sendable } from '../http/route.ts';
+
+export type Setup = Row<'workflow_setups'>;
+
+/** A person on one of their computers, and the website that they ask about. */
+export interface Asking {
+  siteId: string;
+  userId: string;
+  deviceId: string;
+}
+
+const ELSEWHERE = 'Continue the pending setup from the account and computer that started it.';
+
+export function setupRecord(setup: Setup, asking: Asking): Sendable<WorkflowSetup> {
+  const { id, revision, state, target, assessment } = setup;
+  return {
+    id,
+    revision,
+    state,
+    owned: isOwn(setup, asking),
+    chatId: setup.chat_id,
+    target,
+    ...(assessment && { assessment }),
+  };
+}
+
+const isOwn = (setup: Setup, { userId, deviceId }: Asking) =>
+  setup.user_id === userId && setup.device_id === deviceId;
+
+const setupsOf = (database: Database, siteId: string) =>
+  database.selectFrom('workflow_setups').selectAll().where('site_id', '=', siteId);
+
+/** The pending setup; without one that of the route in force, and else the last that was canceled. */
+export const currentSetup = async (database: Database, siteId: string) => {
+  const setups = await setupsOf(database, siteId).orderBy('created_at', 'desc').execute();
+  return (
+    setups.find(isPending) ?? setups.find(({ state }) => state === 'active') ?? setups[0] ?? null
+  );
+};
+
+/** What a conversation is told of the setup that it serves; nothing once that was canceled. */
+export async function setupOfChat(database: Database, chatId: string) {
+  const setups = await database
+    .selectFrom('workflow_setups')
+    .select(['id', 'state'])
+    .where('chat_id', '=', chatId)
+    .orderBy('created_at', 'desc')
+    .execute();
+  const [current] = setups.flatMap(({ id, state }) => (state === 'canceled' ? [] : { id, state }));
+  return current ?? null;
+}
+
+/** Begins to prepare a route that the person has confirmed. The same operation again answers the same setup. */
+export const beginSetup = (
+  database: Database,
+  asking: Asking,
+  { operationId, revision, target }: { operationId: string; revision: number; target: Delivery },
+): Promise<Setup> =>
+  transaction(database, async (open) => {
+    const { siteId, userId, deviceId } = asking;
+    const begun = async () => {
+      const setup = await open
+        .selectFrom('workflow_setups')
+        .selectAll()
+        .where('id', '=', operationId)
+        .executeTakeFirst();
+      if (setup && (setup.site_id !== siteId || !isOwn(setup, asking)))
+        throw new Refusal(409, ELSEWHERE);
+      return setup;
+    };
+    const earlier = await begun();
+    if (earlier) return earlier;
+    if ((await settingOf(open, siteId)).revision !== revision) throw changedElsewhere('workflow');
+    const setup = await open
+      .insertInto('workflow_setups')
+      .values({
+        id: operationId,
+        site_id: siteId,
+        user_id: userId,
+        device_id: deviceId,
+        target: JSON.stringify(target),
+      })
+      .onConflict((conflict) => conflict.doNothing())
+      .returningAll()
+      .executeTakeFirst();
+    if (setup) return setup;
+    const same = await begun();
+    if (same) return same;
+    throw new Refusal(
+      409,
+      'Another workflow change of this website is being prepared. Finish or cancel it first.',
+    );
+  });
+
+type Change = z.infer<typeof workflowSetupRequests.change.body>;
+
+/** Ends a pending setup, or follows the replies that carry it on. The latter leave its revision alone. */
+export const changeSetup = (database: Database, asking: Asking, change: Change): Promise<Setup> =>
+  transaction(database, async (open) => {
+    const setup = await lockedSetup(open, asking, change.id);
+    switch (change.action) {
+      case 'cancel':
+        if (setup.state === 'canceled') return setup;
+        assertCurrent(setup, change.revision);
+        return saved(open, setup, { state: 'canceled' });
+      case 'attach':
+        await assertChat(open, asking, change.chatId);
+        if (!isPending(setup)) throw new Refusal(409, ENDED);
+        return update(open, setup, { state: 'preparing', chat_id: change.chatId });
+      case 'settle':
+        if (!isPending(setup) || setup.chat_id !== change.chatId) return setup;
+        return update(open, setup, { state: 'attention' });
+    }
+  });
+
+const ENDED = 'This setup is no longer pending.';
+
+async function assertChat(open: Database, { siteId, userId }: Asking, chatId: string) {
+  const chat = await open
+    .selectFrom('chats')
+    .select('id')
+    .where('id', '=', chatId)
+    .where('user_id', '=', userId)
+    .where('site_id', '=', siteId)
+    .executeTakeFirst();
+  if (!chat) throw notFound('conversation');
+}
+
+function assertCurrent(setup: Setup, revision: number) {
+  if (!isPending(setup)) throw new Refusal(409, ENDED);
+  if (setup.revision !== revision) throw changedElsewhere('workflow setup');
+}
+
+/** The person's own setup, as nobody else changes it until the transaction ends. */
+async function lockedSetup(open: Database, asking: Asking, id: string): Promise<Setup> {
+  const setup = await setupsOf(open, asking.siteId)
+    .where('id', '=', id)
+    .forUpdate()
+    .executeTakeFirst();
+  if (!setup) throw notFound('workflow setup');
+  if (!isOwn(setup, asking)) throw new Refusal(403, ELSEWHERE);
+  return setup;
+}
+
+/** What the agent of a setup says of itself in every request that changes something. */
+export interface Sender {
+  id: string;
+  deviceId: string;
+  chatId: string;
+  revision: number;
+}
+
+/** The pending setup as its agent has read it, in the conversation that carries it on. */
+export async function agentsSetup(
+  open: Database,
+  place: { siteId: string; userId: string },
+  { id, deviceId, chatId, revision }: Sender,
+): Promise<Setup> {
+  const setup = await lockedSetup(open, { ...place, deviceId }, id);
+  if (setup.chat_id !== chatId) throw new Refusal(409, 'This conversation does not own the setup.');
+  assertCurrent(setup, revision);
+  return setup;
+}
+
+type Changes = Partial<Omit<Setup, 'id' | 'site_id' | 'revision'>>;
+
+/** A change that the agent has to read before its next one. */
+export const saved = (open: Database, setup: Setup, changes: Changes): Promise<Setup> =>
+  update(open, setup, { ...changes, revision: setup.revision + 1 });
+
+const JSON_COLUMNS = ['target', 'assessment', 'documents'] as const;
+
+function update(open: Database, { id }: Setup, changes: Partial<Setup>): Promise<Setup> {
+  const json = JSON_COLUMNS.filter((name) => changes[name]).map((name) => [
+    name,
+    JSON.stringify(changes[name]),
+  ]);
+  return open
+    .updateTable('workflow_setups')
+    .set({ ...(changes as object), ...Object.fromEntries(json) })
+    .where('id', '=', id)
+    .returningAll()
+    .executeTakeFirstOrThrow();
+}

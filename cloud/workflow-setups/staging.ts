@@ -1,0 +1,87 @@
+import type { AnswerOf, workflowSetupRequests } from '../../shared/cloud/index.ts';
+import { stagingRoute } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import type { Sendable, Services } from '../http/route.ts';
+import { type Access, demandWork } from '../rights/index.ts';
+import { demandSeparate } from './separation.ts';
+import type { Setup } from './setups.ts';
+
+/** An agent prepares a staging website at one go, and asks again for the next. */
+const GRANTED = 60 * 60_000;
+
+interface Candidate {
+  siteId: string;
+  /** Of its place, as the agent has read it. */
+  environmentRevision?: number;
+}
+
+/** Refuses whatever can't be the staging website of this setup. It gives nobody a right that they lack. */
+export async function demandStaging(
+  services: Services,
+  access: Access,
+  { site_id, target }: Pick<Setup, 'site_id' | 'target'>,
+  { siteId, environmentRevision }: Candidate,
+): Promise<void> {
+  const { database } = services;
+  if (!stagingRoute(target.mode))
+    throw new Refusal(409, 'This workflow setup does not use staging.');
+  if (siteId === site_id)
+    throw new Refusal(409, 'The live website can’t be its own staging website.');
+  await demandWork(database, access, siteId);
+  const staging = await placeOf(database, siteId);
+  if (environmentRevision && staging.revision !== environmentRevision)
+    throw changedElsewhere('staging website');
+  if (staging.environment === 'production')
+    throw new Refusal(
+      409,
+      'This website is marked as a live website. Change that in its settings before using it as staging.',
+    );
+  const { production_site_id: production } = staging;
+  if (production && production !== site_id && !staging.staging_detached_at)
+    throw new Refusal(409, 'This staging website belongs to another website.');
+  await demandSeparate(services, site_id, siteId);
+}
+
+const placeOf = (database: Database, siteId: string) =>
+  database
+    .selectFrom('websites')
+    .leftJoin('site_environments', 'site_id', 'websites.id')
+    .select(['environment', 'revision', 'production_site_id', 'staging_detached_at'])
+    .where('websites.id', '=', siteId)
+    .executeTakeFirstOrThrow();
+
+/** What an agent is told of a staging website that passed the checks. The person's own rights open it. */
+export const openedStaging = (
+  workspaceId: string,
+  siteId: string,
+): Sendable<AnswerOf<typeof workflowSetupRequests.openStaging>> => ({
+  workspaceId,
+  siteId,
+  ready: false,
+  expiresAt: new Date(Date.now() + GRANTED),
+  isolated: true,
+  note: 'Its folder and database are its own. Mail, payments, scheduled jobs and private access remain to be checked before the route is ready.',
+});
+
+/** Makes this the one staging website of a live one. A former one stays in the workspace, on its own. */
+export async function linkStaging(open: Database, productionId: string, stagingId: string) {
+  await open
+    .updateTable('websites')
+    .set({ staging_detached_at: new Date() })
+    .where('production_site_id', '=', productionId)
+    .where('id', '!=', stagingId)
+    .where('staging_detached_at', 'is', null)
+    .execute();
+  await open
+    .updateTable('websites')
+    .set({ production_site_id: productionId, staging_detached_at: null })
+    .where('id', '=', stagingId)
+    .execute();
+  await open
+    .updateTable('site_environments')
+    .set((row) => ({ environment: 'staging', revision: row('revision', '+', 1) }))
+    .where('site_id', '=', stagingId)
+    .where('environment', '!=', 'staging')
+    .execute();
+}
