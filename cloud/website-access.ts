@@ -1,6 +1,6 @@
-import { deliveryRoutes } from '../content/index.ts';
 import type { AnswerOf, runRequests, User } from '../shared/cloud/index.ts';
 import { settingOf } from './actions/index.ts';
+import { deliveryRecord } from './delivery-record.ts';
 import { boundRepository } from './github/index.ts';
 import { Refusal } from './http/refusal.ts';
 import type { Services } from './http/route.ts';
@@ -16,13 +16,6 @@ interface Request {
   /** The caller's own id: asked again, it gets the same access while that lives. */
   requestId?: string;
 }
-
-/** Read by agents: how changes reach the live website. */
-const DIRECT_TO_PRODUCTION = {
-  workflow: deliveryRoutes.production,
-  files: 'Changed on the live website itself, one at a time, after a copy.',
-  database: 'Changed on the live website itself. It is never replaced by that of another copy.',
-};
 
 /** Gives a piece of work its access to a website, as far as the person themselves has it. */
 export async function grantWebsiteAccess(
@@ -41,7 +34,7 @@ export async function grantWebsiteAccess(
     .executeTakeFirstOrThrow();
   const level = access.toSite(site);
   const bound = await boundRepository(database, siteId);
-  const { mode } = (await settingOf(database, siteId)).delivery;
+  const { delivery } = await settingOf(database, siteId);
   return {
     id,
     tools: [],
@@ -50,7 +43,7 @@ export async function grantWebsiteAccess(
         ...website,
         ...(kind && { kind }),
         hostingId: site.hosting_id,
-        ...(mode === 'production' && { delivery: DIRECT_TO_PRODUCTION }),
+        delivery: deliveryRecord(delivery),
         connection: { sshAvailable: (await serverOf(services, siteId)) !== undefined },
       },
       websiteWritesAvailable: atLeast(level, 'operate'),

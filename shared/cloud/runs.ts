@@ -13,6 +13,8 @@ const projectRun = z.object({
       status: z.string(),
       kind: z.string().optional(),
       hostingId: id,
+      /** How changes reach the website, in words for its agents. */
+      delivery: z.record(z.string(), z.string()).optional(),
       /** Stands in the key of the AI session: it must not change from reply to reply. */
       connection: z.object({ sshAvailable: z.boolean() }),
     }),

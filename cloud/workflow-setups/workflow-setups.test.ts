@@ -1,0 +1,217 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import {
+  actionRequests,
+  chatRequests,
+  type Delivery,
+  documentRequests,
+  runRequests,
+  type SetupAssessment,
+  type WorkflowSetup,
+  workflowSetupRequests,
+} from '../../shared/cloud/index.ts';
+import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
+import {
+  type Caller,
+  PASSWORD,
+  type Person,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../test-cloud.ts';
+
+let cloud: TestCloud;
+let owner: Caller;
+let colleague: Person;
+let place: { org: string; site: string };
+const deviceId = randomUUID();
+/** As a person may well type it. */
+const direct: Delivery = {
+  mode: 'production',
+  stagingSiteId: null,
+  instructions: '  Never on Fridays.\r\n\n',
+};
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  colleague = await cloud.person('colleague@example.com');
+  const { id, workspace_id } = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  place = { org: workspace_id, site: id };
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id, user_id: colleague.user.id, role: 'admin' })
+    .execute();
+}, 60_000);
+afterAll(() => cloud.close());
+beforeEach(async () => {
+  await cloud.database.deleteFrom('workflow_setups').execute();
+});
+
+const setting = async () =>
+  (
+    await owner.ask(actionRequests.list, { org: place.org, query: { siteId: place.site } })
+  ).settings.find(({ site_id }) => site_id === place.site);
+const start = async (target = direct, operationId = randomUUID()) => {
+  const revision = (await setting())?.revision ?? 0;
+  return { operationId, deviceId, revision, target };
+};
+
+/** A setup in its conversation, as its agent works on it. */
+async function prepared() {
+  const body = await start();
+  let { setup } = await owner.ask(workflowSetupRequests.start, { ...place, body });
+  const { id: chatId } = await owner.ask(chatRequests.create, {
+    org: place.org,
+    body: { title: 'Set up website workflow', siteId: place.site },
+  });
+  const asker = { id: setup.id, deviceId, chatId };
+  await owner.ask(workflowSetupRequests.change, { ...place, body: { action: 'attach', ...asker } });
+  const sender = () => ({ ...asker, revision: setup.revision });
+  const take = (answer: { setup: WorkflowSetup }) => {
+    setup = answer.setup;
+    return setup;
+  };
+  return {
+    asker,
+    sender,
+    take,
+    assess: async (outcome: SetupAssessment['outcome']) =>
+      take(
+        await owner.ask(workflowSetupRequests.recordAssessment, {
+          ...place,
+          body: {
+            ...sender(),
+            previousAssessmentId: setup.assessment?.id ?? null,
+            assessment: {
+              skillVersion: '2.4.0',
+              outcome,
+              criteria: [
+                {
+                  id: 'source',
+                  status: 'pass',
+                  observedAt: new Date().toISOString(),
+                  observation: 'The branch holds the live theme.',
+                },
+              ],
+            },
+          },
+        }),
+      ),
+    activate: () =>
+      owner.send(workflowSetupRequests.activate, {
+        ...place,
+        body: { ...sender(), assessmentId: setup.assessment?.id ?? randomUUID() },
+      }),
+    context: () =>
+      owner.ask(workflowSetupRequests.context, { ...place, query: { deviceId, chatId } }),
+  };
+}
+
+test('of two people who change the route at once, one goes on and the other reads why', async () => {
+  const staging = { ...direct, mode: 'staging' as const };
+  const [mine, theirs] = [await start(), await start(staging)];
+  const answers = await Promise.all([
+    owner.send(workflowSetupRequests.start, { ...place, body: mine }),
+    colleague.send(workflowSetupRequests.start, { ...place, body: theirs }),
+  ]);
+  expect(answers.map(({ status }) => status).sort()).toEqual([200, 409]);
+  expect(answers.find(({ status }) => status === 409)?.error).toContain('being prepared');
+});
+
+test('a start that is repeated answers the same setup, which nobody else can go on with', async () => {
+  const body = await start();
+  const begin = () => owner.ask(workflowSetupRequests.start, { ...place, body });
+  const [{ setup }, again] = await Promise.all([begin(), begin()]);
+  expect(again).toEqual({ setup });
+  expect(setup).toMatchObject({ id: body.operationId, owned: true, target: direct });
+  const cancel = { action: 'cancel', id: setup.id, deviceId, revision: 1 } as const;
+  const other = await colleague.send(workflowSetupRequests.change, { ...place, body: cancel });
+  expect(other.status).toBe(403);
+  const seen = await colleague.ask(workflowSetupRequests.read, { ...place, query: { deviceId } });
+  expect(seen.setup?.owned).toBe(false);
+});
+
+test('a route counts once its agent found it ready, with the documents that were prepared for it', async () => {
+  const { sender, take, assess, activate, context, asker } = await prepared();
+  const { documents, contextSignature } = (await context()) as unknown as {
+    documents: { path: string; content: string }[];
+    contextSignature: string;
+  };
+  expect(documents.length).toBeGreaterThanOrEqual(8);
+  const drafts = documents.map(({ path }) => ({ path, content: `# ${path} by hand` }));
+  const save = { ...place, body: { ...sender(), contextSignature, documents: drafts } };
+  take(await owner.ask(workflowSetupRequests.saveDocuments, save));
+  expect((await owner.send(workflowSetupRequests.saveDocuments, save)).status).toBe(409);
+  const published = async () => {
+    const all = await owner.ask(documentRequests.list, place);
+    return all.filter(({ content }) => content.endsWith('by hand')).length;
+  };
+  expect(await published()).toBe(0);
+
+  await assess('needs_user');
+  expect(await activate()).toMatchObject({ status: 409, error: expect.stringContaining('ready') });
+  await assess('ready');
+  const before = (await setting())?.delivery_revision ?? 0;
+  expect((await activate()).status).toBe(200);
+  expect(await setting()).toMatchObject({ delivery: direct, delivery_revision: before + 1 });
+  expect(await published()).toBe(drafts.length);
+  const { workflowSetup } = await owner.ask(runRequests.admit, {
+    org: place.org,
+    chat: asker.chatId,
+  });
+  expect(workflowSetup).toEqual({ id: asker.id, state: 'active' });
+});
+
+test('what was assessed counts no more once the setup has changed', async () => {
+  const { sender, take, assess, activate, context } = await prepared();
+  await assess('ready');
+  const { documents } = (await context()) as unknown as {
+    documents: { path: string; content: string }[];
+  };
+  take(
+    await owner.ask(workflowSetupRequests.saveDocuments, {
+      ...place,
+      body: { ...sender(), documents },
+    }),
+  );
+  expect(await activate()).toMatchObject({ status: 409, error: expect.stringContaining('again') });
+});
+
+test('a setup waits for other conversations’ replies, and not for its own or an open terminal', async () => {
+  const { context, asker } = await prepared();
+  const isWaiting = async () => (await context()).waitingForResponses;
+  await owner.ask(runRequests.createProjectRun, { org: place.org, chat: asker.chatId, body: {} });
+  await owner.ask(runRequests.terminalAccess, place);
+  expect(await isWaiting()).toBe(false);
+  const { id: chat } = await colleague.ask(chatRequests.create, {
+    org: place.org,
+    body: { title: 'Menu', siteId: place.site },
+  });
+  const run = await colleague.ask(runRequests.createProjectRun, {
+    org: place.org,
+    chat,
+    body: {},
+  });
+  expect(await isWaiting()).toBe(true);
+  await colleague.ask(runRequests.endProjectRun, { org: place.org, run: run.id });
+  expect(await isWaiting()).toBe(false);
+});
+
+test('the route in force is named again when a change to another one is canceled', async () => {
+  const { assess, activate, asker } = await prepared();
+  await assess('ready');
+  await activate();
+  const body = await start({ ...direct, mode: 'staging' });
+  const { setup } = await owner.ask(workflowSetupRequests.start, { ...place, body });
+  const cancel = { action: 'cancel', id: setup.id, deviceId, revision: 1 } as const;
+  const canceled = await owner.ask(workflowSetupRequests.change, { ...place, body: cancel });
+  expect(canceled.setup.state).toBe('canceled');
+  const now = await owner.ask(workflowSetupRequests.read, { ...place, query: { deviceId } });
+  expect(now.setup).toMatchObject({ id: asker.id, state: 'active' });
+});
