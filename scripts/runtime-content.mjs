@@ -39,7 +39,6 @@ function readContent() {
       ...companions.map((name) => posix.join(posix.dirname(path), name)),
     ]),
     ...manifest.references,
-    ...manifest.otherFiles,
     ...template,
     ...manifest.library.map(({ path }) => path),
     ...manifest.agents,
