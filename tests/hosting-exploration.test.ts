@@ -76,10 +76,17 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
-  'one of them is connected, and the next reply runs WP-CLI in its folder',
+  'one of them is connected while no exploration goes on, and the next reply runs WP-CLI in its folder',
   async () => {
+    const { page } = started.app;
     await button('Hostings').click();
     await button('Open Garden server hosting').click();
+    const inventory = page.getByRole('region', { name: 'Hosting inventory' });
+    await inventory.getByRole('button', { name: 'Explore websites' }).click();
+    await inventory.getByRole('region', { name: 'Setup chat' }).waitFor();
+    expect(await button('Connect quietgarden.example').isDisabled()).toBe(true);
+    await button('Cancel exploration').click();
+    await page.getByText('Website discovery was cancelled.').waitFor();
     await button('Connect quietgarden.example').click();
     await button('quietgarden.example').click();
     const message =

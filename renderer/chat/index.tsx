@@ -14,7 +14,7 @@ import { TaskConversation } from './task-conversation.tsx';
 import type { ThreadMessage } from './thread/messages.ts';
 
 export { BackgroundChatScope, forgetConversations } from './kept-conversations.tsx';
-export { queueConversationLaunch } from './launch/launch-queue.ts';
+export { queueConversationLaunch, queueDiscoveryLaunch } from './launch/launch-queue.ts';
 export { openHostingDiscovery } from './launch/open-hosting-discovery.ts';
 export { canWrite } from './may-send.ts';
 export { AiConnections } from './models/ai-connections.tsx';

@@ -1,5 +1,5 @@
-import { Check, LoaderCircle } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { ArrowLeft, Check, LoaderCircle } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
 import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import {
@@ -32,10 +32,12 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
   const { navigate } = useNavigation();
   const store = useWindowStore();
   const [tab, setTab] = useState<Tab>(section ? 'connection' : 'websites');
-  const connection = useConnection(hosting.id, tab);
+  const connection = useConnection(hosting.id, tab, () => setTab('websites'));
   const { context, busy, setBusy, error, setError, notice, run, reload } = connection;
   const [isRemoving, setRemoving] = useState(false);
   const removeButton = useRef<HTMLButtonElement>(null);
+  const heading = useRef<HTMLHeadingElement>(null);
+  useEffect(() => heading.current?.focus(), []);
   const isSiteGround = hosting.provider === 'siteground';
   const mayShare = data.role === 'owner' || data.role === 'admin';
 
@@ -62,9 +64,14 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
         disabled={busy !== ''}
         onClick={() => navigate('hostings')}
       >
+        <ArrowLeft />
         {t('websites.HostingConnectionHostings')}
       </Button>
-      <h2 className="font-semibold text-strong text-title">
+      <h2
+        ref={heading}
+        tabIndex={-1}
+        className="wrap-anywhere font-semibold text-strong text-title"
+      >
         {hosting.provider === 'adm-tools' ? 'ADM Tools' : hosting.name}
       </h2>
       <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>

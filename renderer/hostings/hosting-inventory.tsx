@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type Hosting, websiteRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, Input } from '../kit/index.ts';
+import { Button, Failure, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { websiteHealth } from '../websites/index.ts';
 import {
@@ -11,13 +11,11 @@ import {
   useWindowStore,
   useWorkspace,
 } from '../window/index.ts';
-import { hostingInventory, type InventoryAccount, type InventoryWebsite } from './inventory.ts';
-import { InventoryAccountList } from './inventory-account.tsx';
+import { CustomServerDiscovery } from './custom-server-discovery.tsx';
+import { hostingInventory, type InventoryWebsite } from './inventory.ts';
 import { InventoryRow } from './inventory-row.tsx';
-import { isCustomServerHosting } from './kinds.ts';
-
-/** Fewer than these are found by looking. */
-const SEARCHED_FROM = 6;
+import { InventoryWebsites } from './inventory-websites.tsx';
+import { isExploring } from './kinds.ts';
 
 type HostingInventoryProps = { hosting: Hosting; onConnection: () => void };
 
@@ -27,19 +25,15 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   const { orgId, data } = useWorkspace();
   const store = useWindowStore();
   const { navigate } = useNavigation();
-  const { selectWebsite, openWebsiteChat } = useSelectedWebsite();
-  const { isBusy, failure, operate } = useOperation();
+  const { selectWebsite } = useSelectedWebsite();
+  const own = useOperation();
+  const [isDiscovering, setDiscovering] = useState(false);
   const [connecting, setConnecting] = useState('');
-  const [search, setSearch] = useState('');
   const accounts = hostingInventory(hosting, data);
   const websites = accounts.flatMap((account) => account.websites);
   const grants = new Map(data.website_grants.map((grant) => [grant.site_id, grant]));
   const healthOf = ({ site }: InventoryWebsite) => site && websiteHealth(site, grants.get(site.id));
-  const filter = search.trim().toLowerCase();
-  const shown = accounts.flatMap((account) => {
-    const found = matching(account, filter);
-    return found ? [{ account, found }] : [];
-  });
+  const isBusy = own.isBusy || isDiscovering;
 
   function open(siteId: string) {
     selectWebsite(siteId);
@@ -49,30 +43,32 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   /** Only what was found on a server is added by itself; other hostings have a connector for it. */
   function connect({ id, customWebsiteId }: InventoryWebsite) {
     if (!customWebsiteId) return onConnection();
-    operate(async () => {
+    own.operate(async () => {
       setConnecting(id);
       try {
         const body = { hostingId: hosting.id, customWebsiteId };
-        const answer = await ask(websiteRequests.create, { org: orgId, body });
-        if (!answer.ok) throw new Error(answer.error);
-        await store.refresh();
-        await openWebsiteChat(answer.id);
+        const answer = await ask(websiteRequests.create, { org: orgId, body }).finally(() =>
+          store.refresh(),
+        );
+        if (!answer.ok)
+          throw new Error(
+            answer.error || t('websites.HostingInventoryTheWebsiteCouldNotBeVerified'),
+          );
+        open(answer.id);
       } finally {
         setConnecting('');
       }
     }, t('websites.HostingInventoryCouldNotCompleteThisActionTry'));
   }
 
-  const needsReview = websites.some(
-    ({ canConnect, site }) => !canConnect && site?.status !== 'verified',
-  );
   const isKnown = websites.length > 0 || hosting.connection.ssh?.fingerprint !== undefined;
   return (
     <section
       aria-label={t('websites.HostingInventoryHostingInventory')}
-      aria-busy={isBusy}
+      aria-busy={isBusy || isExploring(hosting)}
       className="flex flex-col gap-3"
     >
+      <CustomServerDiscovery hosting={hosting} isBusy={own.isBusy} onBusy={setDiscovering} />
       <div className="flex flex-wrap items-center gap-3">
         <h3 className="text-strong">{t('websites.HostingInventoryWebsites')}</h3>
         <p className="me-auto text-muted text-small">
@@ -94,61 +90,36 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
           )}
         </Button>
       </div>
-      <Failure text={failure} />
-      {websites.length >= SEARCHED_FROM && (
-        <Input
-          type="search"
-          aria-label={t('websites.HostingInventoryFindAWebsiteOrAccount')}
-          placeholder={t('websites.HostingInventorySearchWebsites')}
-          value={search}
-          onChange={({ target }) => setSearch(target.value)}
-        />
-      )}
-      {shown.map(({ account, found }) => (
-        <InventoryAccountList
-          key={account.id}
-          account={account}
-          websites={found}
-          isAlone={accounts.length === 1}
-          isOpen={accounts.length === 1 || filter !== ''}
-          row={(website) => (
-            <InventoryRow
-              key={website.id}
-              website={website}
-              health={healthOf(website)}
-              isBusy={isBusy}
-              isConnecting={connecting === website.id}
-              onOpen={open}
-              onConnect={connect}
-              onSetUp={onConnection}
-            />
-          )}
-        />
-      ))}
-      {!websites.length && (
-        <p className="text-muted">
-          {t('websites.HostingInventoryConnectThisHostingToDiscoverIts')}
-        </p>
-      )}
-      {filter && !shown.length && (
-        <p className="text-muted">{t('websites.HostingInventoryNoMatchingWebsitesOrAccounts')}</p>
-      )}
-      {needsReview && (
-        <p className="text-muted">
-          {t(
-            isCustomServerHosting(hosting)
-              ? 'websites.HostingInventoryTheseWebsitesNeedConnectionReviewCheck'
-              : 'websites.HostingInventoryTheseWebsitesHaveBeenFoundBut',
-          )}
-        </p>
-      )}
+      <Failure text={own.failure} />
+      <Tabs defaultValue="websites">
+        <TabsList variant="line" aria-label={t('websites.HostingInventoryHostingInventoryType')}>
+          <TabsTrigger value="websites">{t('websites.HostingInventoryWebsites')}</TabsTrigger>
+          <TabsTrigger value="domains">{t('websites.HostingInventoryDomains')}</TabsTrigger>
+        </TabsList>
+        <TabsContent value="websites" className="flex flex-col gap-3 pt-3">
+          <InventoryWebsites
+            hosting={hosting}
+            accounts={accounts}
+            row={(website) => (
+              <InventoryRow
+                key={website.id}
+                website={website}
+                health={healthOf(website)}
+                isBusy={isBusy || isExploring(hosting)}
+                isConnecting={connecting === website.id}
+                onOpen={open}
+                onConnect={connect}
+                onSetUp={onConnection}
+              />
+            )}
+          />
+        </TabsContent>
+        <TabsContent value="domains" className="pt-3">
+          <p className="text-muted">
+            {t('websites.HostingInventoryDomainInventoryIsNotAvailableFrom')}
+          </p>
+        </TabsContent>
+      </Tabs>
     </section>
   );
-}
-
-/** What an account holds of what is searched for: all of it where the account itself is meant. */
-function matching({ name, providerName = '', websites }: InventoryAccount, filter: string) {
-  if (`${name} ${providerName}`.toLowerCase().includes(filter)) return websites;
-  const found = websites.filter(({ hostname }) => hostname.toLowerCase().includes(filter));
-  return found.length ? found : undefined;
 }

@@ -23,7 +23,7 @@ export function InventoryAccountList(props: InventoryAccountProps) {
   return (
     <section className="flex flex-col gap-2">
       <header className="flex items-center gap-3">
-        <div className="me-auto">
+        <div className="wrap-anywhere me-auto min-w-0">
           {isAlone ? (
             <h4 className="text-strong">{name}</h4>
           ) : (
@@ -40,7 +40,7 @@ export function InventoryAccountList(props: InventoryAccountProps) {
             <p className="text-muted text-small">{providerName}</p>
           )}
         </div>
-        <span className="text-muted text-small">
+        <span className="whitespace-nowrap text-muted text-small">
           {count} {count === 1 ? 'website' : 'websites'}
         </span>
       </header>

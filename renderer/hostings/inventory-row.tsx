@@ -55,6 +55,7 @@ function Control(props: InventoryRowProps) {
   if (canConnect)
     return (
       <Button
+        variant="outline"
         size="sm"
         aria-label={t('common.HostingInventoryConnectTemplate15', { value1: hostname })}
         disabled={isBusy}

@@ -1,6 +1,6 @@
 import type { Hosting, Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { t } from '../language/index.ts';
-import { hasHostingInventory, isCustomServerHosting, isGoDaddy } from './kinds.ts';
+import { hasHostingInventory, isCustomServerHosting, isGoDaddy, isServerReady } from './kinds.ts';
 
 type Server = WorkspaceSnapshot['hosting_servers'][number];
 
@@ -162,12 +162,11 @@ function addProviderAccounts(build: Build) {
 
 function addExploredWebsites(build: Build) {
   const { hosting, sites, environments } = build;
-  const { ssh, customDiscovery } = hosting.connection;
-  const { current, lastSuccess } = customDiscovery ?? {};
+  const { current, lastSuccess } = hosting.connection.customDiscovery ?? {};
   if (!lastSuccess) return;
   const account = accountOf(build, CONNECTION, hosting.name);
   const isFresh = current?.sourceRevision === lastSuccess.sourceRevision;
-  const isVerified = Boolean(ssh?.fingerprint && (ssh.verifiedAt || hosting.status === 'verified'));
+  const isReady = isServerReady(hosting);
   const foundAt = groupedBy(lastSuccess.websites, ({ aliases }) => aliases);
   const sitesOf = groupedBy(sites, ({ connection: { customWebsiteId: id }, url }) => {
     const address = URL.parse(url);
@@ -200,7 +199,7 @@ function addExploredWebsites(build: Build) {
       site,
       canConnect:
         isFresh &&
-        isVerified &&
+        isReady &&
         Boolean(sitePath) &&
         !rootChanged &&
         matches.length <= 1 &&
@@ -249,12 +248,15 @@ function addObservedWebsites(build: Build) {
   const accessTo = groupedBy(access, ({ hostname, verifiedAt }) => (verifiedAt ? [hostname] : []));
   const isReached = (host: string) => isSiteGround && accessTo(`ssh.${host}`).length === 1;
   const knownAt = groupedBy(account.websites, ({ url }) => [identity(url)]);
+  const added = new Set<string>();
   for (const host of new Set(sitegroundInventory?.websites)) {
     const url = `https://${host}/`;
-    const known = knownAt(identity(url));
+    const key = identity(url);
+    const known = knownAt(key);
     const target = { canConnect: isReached(host), ...(isSiteGround && { browserTarget: host }) };
-    if (!known.length)
+    if (!known.length && !added.has(key))
       account.websites.push({ id: `observed:${host}`, hostname: host, url, ...target });
+    added.add(key);
     const [only] = known;
     if (only && known.length === 1 && URL.parse(only.url)?.hostname === host)
       Object.assign(only, target);

@@ -33,6 +33,18 @@ export const hasHostingInventory = ({ provider, connection }: Hosting) =>
       (provider === 'siteground' && connection.sitegroundInventory?.observedAt),
   );
 
+/** ADM Tools lists its websites, and connects them. */
+export const isAdmAuthorized = ({ provider, connection }: Hosting) =>
+  provider === 'adm-tools' && connection.api !== undefined;
+
+/** Trellane gets into its server, whose identity somebody has confirmed. */
+export const isServerReady = ({ status, connection: { ssh } }: Hosting) =>
+  Boolean(ssh?.fingerprint && (ssh.verifiedAt || status === 'verified'));
+
+/** The person's AI looks for its websites, or is about to. */
+export const isExploring = ({ connection: { customDiscovery } }: Hosting) =>
+  ['queued', 'running'].includes(customDiscovery?.current?.status ?? '');
+
 /** What a person types for an address; nothing when it leads to no website. */
 export function manualWebsiteInput(hostingId: string, typed: string) {
   const text = typed.trim();

@@ -1,10 +1,10 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type AnswerOf, hostingRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { openHostingDiscovery } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
-import { useWindowStore, useWorkspace } from '../window/index.ts';
+import { OnboardingChatContext, useWindowStore, useWorkspace } from '../window/index.ts';
 
 export type ConnectionContext = AnswerOf<typeof hostingRequests.connectionContext>;
 /** What a step answers; a refused one says why. */
@@ -27,8 +27,9 @@ export type RunStep = <Result extends Answer>(
  * How the hosting is connected, as the cloud has it, and the one way to change it: a step at a time, after which
  * everything is read again.
  */
-export function useConnection(hostingId: string, tab: string) {
+export function useConnection(hostingId: string, tab: string, showExploration: () => void) {
   const { orgId } = useWorkspace();
+  const isInline = useContext(OnboardingChatContext) !== undefined;
   const store = useWindowStore();
   const place = { org: orgId, hosting: hostingId };
   const [context, setContext] = useState<ConnectionContext>();
@@ -85,7 +86,8 @@ export function useConnection(hostingId: string, tab: string) {
         setError(answer.error || t('websites.HostingConnectionTheConnectionCouldNotBeVerified'));
       else {
         if (told) setNotice(typeof told === 'string' ? told : told(answer));
-        await openHostingDiscovery(orgId, answer);
+        await openHostingDiscovery(orgId, answer, isInline);
+        if (answer.chatId) showExploration();
       }
       return answer;
     } catch (failure) {

@@ -92,7 +92,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
       aria-label={t('common.ResourceSharingSharingForTemplate21', { value1: name })}
       className="flex flex-col gap-3"
     >
-      <h3 className="text-strong">
+      <h3 className="wrap-anywhere text-strong">
         {t('common.ResourceSharingShare')} {name}
       </h3>
       <Failure text={failure}>

@@ -1,0 +1,83 @@
+import { type ReactNode, useState } from 'react';
+import type { Hosting } from '../../shared/cloud/index.ts';
+import { Input } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import type { InventoryAccount, InventoryWebsite } from './inventory.ts';
+import { InventoryAccountList } from './inventory-account.tsx';
+import { isAdmAuthorized, isCustomServerHosting } from './kinds.ts';
+
+/** Fewer than these are found by looking. */
+const SEARCHED_FROM = 6;
+
+type InventoryWebsitesProps = {
+  hosting: Hosting;
+  accounts: readonly InventoryAccount[];
+  row: (website: InventoryWebsite) => ReactNode;
+};
+
+/** The websites of a hosting by account, those that a person searches for, and what some of them still need. */
+export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesProps) {
+  const t = useT();
+  const [search, setSearch] = useState('');
+  const websites = accounts.flatMap((account) => account.websites);
+  const filter = search.trim().toLowerCase();
+  const shown = accounts.flatMap((account) => {
+    const found = matching(account, filter);
+    return found ? [{ account, found }] : [];
+  });
+  const isAuthorized = isAdmAuthorized(hosting);
+  const needsReview =
+    !isAuthorized &&
+    websites.some(({ canConnect, site }) => !canConnect && site?.status !== 'verified');
+  return (
+    <>
+      {websites.length >= SEARCHED_FROM && (
+        <Input
+          type="search"
+          aria-label={t('websites.HostingInventoryFindAWebsiteOrAccount')}
+          placeholder={t('websites.HostingInventorySearchWebsites')}
+          value={search}
+          onChange={({ target }) => setSearch(target.value)}
+        />
+      )}
+      {shown.map(({ account, found }) => (
+        <InventoryAccountList
+          key={account.id}
+          account={account}
+          websites={found}
+          isAlone={accounts.length === 1}
+          isOpen={accounts.length === 1 || filter !== ''}
+          row={row}
+        />
+      ))}
+      {!accounts.length && (
+        <p className="text-muted">
+          {t(
+            isAuthorized
+              ? 'websites.HostingInventoryNoWebsitesFoundInThisHosting'
+              : 'websites.HostingInventoryConnectThisHostingToDiscoverIts',
+          )}
+        </p>
+      )}
+      {filter && !shown.length && (
+        <p className="text-muted">{t('websites.HostingInventoryNoMatchingWebsitesOrAccounts')}</p>
+      )}
+      {needsReview && (
+        <p className="text-muted">
+          {t(
+            isCustomServerHosting(hosting)
+              ? 'websites.HostingInventoryTheseWebsitesNeedConnectionReviewCheck'
+              : 'websites.HostingInventoryTheseWebsitesHaveBeenFoundBut',
+          )}
+        </p>
+      )}
+    </>
+  );
+}
+
+/** What an account holds of what is searched for: all of it where the account itself is meant. */
+function matching({ name, providerName = '', websites }: InventoryAccount, filter: string) {
+  if (`${name} ${providerName}`.toLowerCase().includes(filter)) return websites;
+  const found = websites.filter(({ hostname }) => hostname.toLowerCase().includes(filter));
+  return found.length ? found : undefined;
+}

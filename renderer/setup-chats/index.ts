@@ -1,0 +1,1 @@
+export { OnboardingConversation } from './onboarding-conversation.tsx';
