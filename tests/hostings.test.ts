@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, mkdirSync } from 'node:fs';
+import { appendFileSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { hostingRequests, SITEGROUND_PORT, websiteRequests } from '../shared/cloud/index.ts';
@@ -167,5 +167,12 @@ test.skipIf(!hasSshServer)(
     expect((await connection()).ssh?.fingerprint).toBe(fingerprint);
     // A trusted server needs no second consent, and the same folder no second website.
     expect(await addWebsite(false)).toMatchObject({ id: added.ok && added.id });
+
+    // Somebody has removed the key there, while a connection of before is still open.
+    rmSync(join(home, '.ssh/authorized_keys'));
+    const body = { fingerprint, trustServer: true };
+    expect(await person.ask(hostingRequests.verifyServer, { ...place, body })).toMatchObject({
+      ok: false,
+    });
   },
 );

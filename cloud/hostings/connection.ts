@@ -17,6 +17,9 @@ import { changeConnection } from './saved-connection.ts';
 
 type Ssh = NonNullable<HostingConnection['ssh']>;
 
+/** The app waits 20 seconds for an answer; what comes later is never told to the person. */
+const IN_TIME = 14_000;
+
 export const KEY_NAME = 'Trellane by Brightfen';
 const NO_ANSWER = 'No SSH server answers at this address. Check the address and the port.';
 const UNSURE =
@@ -74,9 +77,10 @@ export async function verifyServer(
   const secret = await serverSecretOf(services, hostingId);
   if (!fingerprint || !secret) return { ok: false, error: UNSURE };
   const signIn = { ...ssh, fingerprint, secret };
-  const problem = await signInProblem(services, signIn);
+  const signal = AbortSignal.timeout(IN_TIME);
+  const problem = await signInProblem(services, signIn, signal);
   if (problem) return { ok: false, error: problem };
-  const placed = ssh.method === 'password' ? await placeKey(services, signIn) : undefined;
+  const placed = ssh.method === 'password' ? await placeKey(services, signIn, signal) : undefined;
   await transaction(database, async (open) => {
     if (placed)
       await saveServerSecret({ ...services, database: open }, hostingId, {
@@ -130,13 +134,14 @@ export async function moveServer(
 ): Promise<StepOutcome & { identity?: 'same' | 'other' }> {
   const { database } = services;
   const ssh = await sshOf(database, hostingId);
-  const seen = await identityOf(server);
+  const signal = AbortSignal.timeout(IN_TIME);
+  const seen = await identityOf(server, IN_TIME);
   if (!seen) return { ok: false, error: NO_ANSWER };
   const isSame = seen === ssh.fingerprint;
   if (isSame) {
     const secret = await serverSecretOf(services, hostingId);
     const problem =
-      secret && (await signInProblem(services, { ...server, fingerprint: seen, secret }));
+      secret && (await signInProblem(services, { ...server, fingerprint: seen, secret }, signal));
     if (problem) return { ok: false, error: problem };
   }
   await transaction(database, async (open) => {
@@ -152,11 +157,11 @@ export async function moveServer(
 }
 
 /** Why the service can't work on the server; nothing when it can. */
-async function signInProblem({ servers }: Services, signIn: ServerSignIn) {
+async function signInProblem({ servers }: Services, signIn: ServerSignIn, signal?: AbortSignal) {
   try {
     const { exitCode, stdout } = await servers.run(
       { signIn, folder: '.', php: '' },
-      { command: 'echo trellane', limit: 10_000 },
+      { command: 'echo trellane', limit: 10_000, signal, anew: true },
     );
     if (exitCode === 0 && stdout.includes('trellane')) return;
     return 'The server lets Trellane in, but runs no commands for this account.';
@@ -167,20 +172,28 @@ async function signInProblem({ servers }: Services, signIn: ServerSignIn) {
 }
 
 /** A key of Trellane's own in place of the person's password, where the server takes one. */
-async function placeKey(services: Services, signIn: ServerSignIn & { secret: ServerSecret }) {
+async function placeKey(
+  services: Services,
+  signIn: ServerSignIn & { secret: ServerSecret },
+  signal?: AbortSignal,
+) {
   const key = newKey();
   const place = { signIn, folder: '.', php: '' };
-  const command = `umask 077; mkdir -p ~/.ssh && printf '%s\\n' ${quoted(key.public)} >> ~/.ssh/authorized_keys`;
-  const { exitCode } = await services.servers.run(place, { command, limit: 10_000 });
-  if (exitCode !== 0) return;
+  const add = `umask 077; mkdir -p ~/.ssh && printf '%s\\n' ${quoted(key.public)} >> ~/.ssh/authorized_keys`;
+  const written = await services.servers
+    .run(place, { command: add, limit: 10_000, signal })
+    .catch(nothingStarted);
+  if (written?.exitCode !== 0) return;
   const byKey = { ...signIn, secret: { privateKey: key.private } };
-  if (!(await signInProblem(services, byKey))) return key;
+  if (!(await signInProblem(services, byKey, signal))) return key;
   // A server that takes no keys has no use for the line.
   const blob = quoted(key.public.split(' ')[1] ?? '');
-  await services.servers.run(place, {
-    command: `f=~/.ssh/authorized_keys; grep -vF ${blob} "$f" > "$f.trellane"; cat "$f.trellane" > "$f"; rm -f "$f.trellane"`,
-    limit: 10_000,
-  });
+  const remove = `f=~/.ssh/authorized_keys; grep -vF ${blob} "$f" > "$f.trellane"; cat "$f.trellane" > "$f"; rm -f "$f.trellane"`;
+  await services.servers.run(place, { command: remove, limit: 3000 }).catch(nothingStarted);
+}
+
+function nothingStarted(error: unknown): undefined {
+  if (!(error instanceof NothingStarted)) throw error;
 }
 
 export async function sshOf(database: Database, hostingId: string): Promise<Ssh> {

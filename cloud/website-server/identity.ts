@@ -1,13 +1,11 @@
 import ssh2 from 'ssh2';
 import { fingerprintOf } from './place.ts';
 
-const LONGEST = 15_000;
-
 /** The identity that a server shows. Nobody signs in: the connection ends as soon as it is known. */
-export function identityOf(address: {
-  hostname: string;
-  port: number;
-}): Promise<string | undefined> {
+export function identityOf(
+  address: { hostname: string; port: number },
+  limit = 15_000,
+): Promise<string | undefined> {
   const client = new ssh2.Client();
   return new Promise((resolve) => {
     let fingerprint: string | undefined;
@@ -22,7 +20,7 @@ export function identityOf(address: {
       port: address.port,
       // Never sent: the verifier refuses the server before.
       username: 'trellane',
-      readyTimeout: LONGEST,
+      readyTimeout: limit,
       hostVerifier(key: Buffer) {
         fingerprint = fingerprintOf(key);
         return false;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import type { ClientChannel } from 'ssh2';
 import { commandOf, signalCommand } from './commands.ts';
-import type { ServerConnections } from './connections.ts';
+import { NothingStarted, type ServerConnections } from './connections.ts';
 import type { ServerPlace } from './place.ts';
 
 export interface ShortCommand {
@@ -10,6 +11,8 @@ export interface ShortCommand {
   limit?: number;
   /** What it writes beyond so many bytes is dropped. */
   mostBytes?: number;
+  /** Ends it, also while the service still signs in. */
+  signal?: AbortSignal | undefined;
   /** Signs in anew for it, which proves that the saved access still works. */
   anew?: boolean;
 }
@@ -25,30 +28,49 @@ export interface CommandResult {
 export async function runShort(
   connections: ServerConnections,
   { signIn, folder }: ServerPlace,
-  { command, limit = 60_000, mostBytes = 256 * 1024 }: ShortCommand,
+  { command, limit = 60_000, mostBytes = 256 * 1024, signal }: ShortCommand,
 ): Promise<CommandResult> {
   const id = randomUUID();
-  const channel = await connections.run(signIn, commandOf({ kind: 'exec', command }, id, folder));
+  const opened = connections.run(signIn, commandOf({ kind: 'exec', command }, id, folder));
+  const channel = await (signal ? unlessAborted(opened, signal) : opened);
   const [stdout, stderr] = [collected(mostBytes), collected(mostBytes)];
   channel.on('data', stdout.add);
   channel.stderr.on('data', stderr.add);
   let isLate = false;
-  const timer = setTimeout(() => {
+  const end = () => {
     isLate = true;
     void connections.run(signIn, signalCommand(id, 'KILL')).catch(() => {});
     channel.close();
-  }, limit);
+  };
+  const timer = setTimeout(end, limit);
+  signal?.addEventListener('abort', end);
   // A quick command's code may come before anybody listens for it; the end of its channel names it again.
   const exitCode = await new Promise<number | null>((done) => {
     channel.on('close', (code?: number | null) => done(code ?? null));
   });
   clearTimeout(timer);
+  signal?.removeEventListener('abort', end);
   return {
     exitCode: isLate ? null : exitCode,
     stdout: stdout.text(),
     stderr: isLate ? `${stderr.text()}\nThe command took too long and was ended.` : stderr.text(),
     truncated: stdout.isCut() || stderr.isCut(),
   };
+}
+
+function unlessAborted(opened: Promise<ClientChannel>, signal: AbortSignal) {
+  return new Promise<ClientChannel>((resolve, reject) => {
+    const giveUp = () => {
+      reject(new NothingStarted('The website’s server takes too long to answer. Try again later.'));
+      opened.then(
+        (channel) => channel.close(),
+        () => {},
+      );
+    };
+    if (signal.aborted) return giveUp();
+    signal.addEventListener('abort', giveUp, { once: true });
+    opened.then(resolve, reject).finally(() => signal.removeEventListener('abort', giveUp));
+  });
 }
 
 function collected(most: number) {
