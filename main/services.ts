@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { app, clipboard, safeStorage, screen, shell } from 'electron';
 import { hashOf } from '../shared/hash.ts';
+import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale } from '../shared/texts/index.ts';
@@ -16,6 +17,7 @@ import { createBackgroundUploads, createWaitingEdits } from './context-save/inde
 import { createContextUpgrade } from './context-upgrade/index.ts';
 import { studyDevice } from './device-id/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
+import { onFirstUse } from './first-use/index.ts';
 import { CONNECTORS, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
 import { notBuilt } from './not-built.ts';
@@ -39,6 +41,13 @@ import { SupportOutbox } from './support-outbox/index.ts';
 import { createTaskTick, runNextTask } from './task-runner/index.ts';
 import { createTerminals } from './terminals/index.ts';
 import { createUpdates } from './updates/index.ts';
+import {
+  backupProgress,
+  createCopyRequest,
+  verifyForTask,
+  WebsiteBackups,
+} from './website-backups/index.ts';
+import { SiteCopyJobs } from './website-copies/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './website-source/index.ts';
 import { createAppWindow, createTabStripWindowDrag } from './window/index.ts';
 import { createWorkflowSetups } from './workflow-setups/index.ts';
@@ -112,6 +121,30 @@ export function createServices(place: Place) {
   const deviceId = () => studyDevice(workspace());
   const isAnswering = (orgId: string, chatId: string) =>
     state.activeChatRuns.has(`${orgId}:${chatId}`);
+  const copiesFolder = profileFile('site-copies');
+  const copyRequest = createCopyRequest({ apiOrigin, cookie });
+  const copyJobs = (deviceId: string) =>
+    new SiteCopyJobs({ root: join(copiesFolder, 'jobs'), deviceId });
+  const websiteBackups = onFirstUse({
+    actor: signedInPerson,
+    signedOut: 'Sign in before preparing a website backup.',
+    changed: 'The signed-in website copy context changed.',
+    async build() {
+      const id = await deviceId();
+      return new WebsiteBackups({
+        root: copiesFolder,
+        deviceId: id,
+        jobs: copyJobs(id),
+        actor: signedInPerson,
+        request: copyRequest,
+        native: platform.siteCopyNative,
+        showFolder: (path) => shell.showItemInFolder(path),
+        installLocal: () => void shell.openExternal(LOCAL_GUIDE),
+        openPreview: notBuilt,
+        closePreview: holdsNothing,
+      });
+    },
+  });
   const aiProcesses = createAiProcesses({
     folder: profileFile('ai-processes'),
     hasFileModes: platform.os !== 'windows',
@@ -227,7 +260,7 @@ export function createServices(place: Place) {
     forgetWebsiteSources: websiteSources.forget,
     stopHostingChatBrowser: holdsNothing,
     stopLocalWordPress: () => platform.localWordPress.stop?.(),
-    stopWebsiteCopies: holdsNothing,
+    stopWebsiteCopies: () => websiteBackups.stop((backups) => backups.stop()),
     stopWebsiteClones: holdsNothing,
     finishContextUploads: contextUploads.finish,
     stopContextUploads: contextUploads.stop,
@@ -293,6 +326,18 @@ export function createServices(place: Place) {
     workspaces,
     startRelay,
     source: websiteSources.status,
+    async verifyCopy(orgId, siteId, attempt, signal, progress) {
+      platform.siteCopyNative.assertAvailable();
+      await verifyForTask(await websiteBackups.get(), {
+        orgId,
+        siteId,
+        attempt,
+        // The Action's own runtime on this computer is another thing than its way back.
+        localFirst: false,
+        signal,
+        onProgress: (view) => progress(backupProgress(view)),
+      });
+    },
     push: tellWindow,
     showWindow: () => appWindow.show(),
   });
@@ -339,6 +384,7 @@ export function createServices(place: Place) {
     actionNotices,
     aiProcesses,
     workflowSetups,
+    websiteBackups,
     personalServices,
     identity,
     cloudGate,

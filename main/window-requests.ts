@@ -9,6 +9,9 @@ import type { Place } from './place.ts';
 import type { Services } from './services.ts';
 import { createContextAvailabilityRequest } from './workspaces/index.ts';
 
+const COPY_UNFINISHED =
+  'The website backup could not finish. Existing copies were preserved. Resume when access and free space are available.';
+
 /** Registers every request of the window with the service that answers it. */
 export function serveWindow(
   { platform, packagedPage, developmentPage }: Place,
@@ -63,7 +66,16 @@ export function serveWindow(
         preparation: services.workspaces,
       }),
       terminal: (request) => services.terminals.handle(request),
-      siteCopy: { guard: refuseWithoutCopies, serve: notBuilt },
+      siteCopy: {
+        guard: refuseWithoutCopies,
+        async serve(request) {
+          try {
+            return await (await services.websiteBackups.get()).handle(request);
+          } catch {
+            throw new Error(COPY_UNFINISHED);
+          }
+        },
+      },
       workflowSetup: {
         guard: refuseDuringSignOut,
         serve: (request) => services.workflowSetups.handle(request),

@@ -1,18 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { cloudCopySource } from '../main/website-backups/cloud-source.ts';
-import { createCopyRequest } from '../main/website-backups/index.ts';
+import { createCopyRequest, verifyForTask, WebsiteBackups } from '../main/website-backups/index.ts';
+import { SiteCopyJobs } from '../main/website-copies/index.ts';
+
 import { copyRequests, copySource, filled, websiteRequests } from '../shared/cloud/index.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
-
-async function all<Item>(items: AsyncIterable<Item> | undefined): Promise<Item[]> {
-  const found: Item[] = [];
-  for await (const item of items ?? []) found.push(item);
-  return found;
-}
 
 describe.skipIf(!hasRealWebsite)('a website’s export', () => {
   const exportFolder = mkdtempSync(join(tmpdir(), 'exports-'));
@@ -56,32 +52,78 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     return { operationId, source, snapshot: await open(undefined, randomUUID(), signal) };
   }
 
-  test('holds all files and the database, as they are on the server', async () => {
-    mkdirSync(join(website.siteFolder, 'wp-content/empty'));
-    symlinkSync('/etc/hostname', join(website.siteFolder, 'wp-content/link'));
-    const { snapshot } = await openExport();
-    const paths: string[] = [];
-    const folders = await all(snapshot.directories);
-    let bytes = 0;
-    for await (const file of snapshot.files) {
-      const content = Buffer.concat(
-        file.bytes instanceof Uint8Array ? [file.bytes] : await all(file.bytes),
-      );
-      if (!content.equals(readFileSync(join(website.siteFolder, file.path))))
-        throw new Error(`${file.path} has another content.`);
-      paths.push(file.path);
-      bytes += content.length;
-    }
-    const database = Buffer.concat(
-      await all((await snapshot.database(signal)) as AsyncIterable<Uint8Array>),
-    );
-    const there = readdirSync(website.siteFolder, { recursive: true, withFileTypes: true });
-    expect(paths).toHaveLength(there.filter((entry) => entry.isFile()).length);
-    expect(folders).toContain('wp-content/empty');
-    expect(snapshot.expectedBytes).toBe(bytes + database.length);
-    expect(database.toString()).toMatch(/CREATE TABLE `wp_posts`[\s\S]*Dump completed/);
-    expect(await snapshot.currentRevision(signal)).toBe(snapshot.revision);
-  }, 60_000);
+  /** The service of the app, on a profile of its own. The restore check has tests of its own. */
+  function startBackups(root = join(mkdtempSync(join(tmpdir(), 'profile-')), 'site-copies')) {
+    const { person, cloud } = website;
+    const unavailable = async () => {
+      throw new Error('There is no such program.');
+    };
+    const checked: string[] = [];
+    const backups = new WebsiteBackups({
+      root,
+      deviceId: 'this computer',
+      jobs: new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: 'this computer' }),
+      actor: () => 'robin',
+      request: createCopyRequest({
+        apiOrigin: cloud.origin,
+        cookie: () => person.cookie,
+        spacing: 0,
+      }),
+      native: {
+        assertAvailable() {},
+        runtime: async () => ({ server: 'server', client: 'client' }),
+        async verifyDatabase(file) {
+          checked.push(readFileSync(file, 'utf8').includes('wp_posts') ? 'restored' : '');
+          return checked.at(-1) ?? '';
+        },
+        prepareRuntime: unavailable,
+        php: async () => null,
+        startPreview: unavailable,
+      },
+      showFolder() {},
+      installLocal() {},
+      openPreview: unavailable,
+      closePreview() {},
+    });
+    return { root, backups, checked };
+  }
+  const place = () => ({ orgId: ids.org, siteId: ids.site });
+
+  test('becomes a proven backup of all files and the database before an Action', async () => {
+    const { siteFolder } = website;
+    mkdirSync(join(siteFolder, 'wp-content/empty'));
+    symlinkSync('/etc/hostname', join(siteFolder, 'wp-content/link'));
+    const { backups, checked, root } = startBackups();
+    let backup = '';
+    await verifyForTask(backups, {
+      ...place(),
+      attempt: 'first',
+      localFirst: false,
+      signal,
+      async onProgress({ saved }) {
+        backup = saved?.backupDirectory ?? '';
+      },
+    });
+    // Of the copy, and of the backup beside it.
+    expect(checked).toEqual(['restored', 'restored']);
+    const filesIn = (folder: string) =>
+      readdirSync(folder, { recursive: true, withFileTypes: true })
+        .filter((entry) => !entry.isSymbolicLink())
+        .map(({ parentPath, name }) => relative(folder, join(parentPath, name)))
+        .sort();
+    const files = filesIn(siteFolder);
+    expect(filesIn(join(backup, 'website'))).toEqual(files);
+    for (const file of files.filter((name) => name.endsWith('.php')))
+      if (!readFileSync(join(siteFolder, file)).equals(readFileSync(join(backup, 'website', file))))
+        throw new Error(`${file} has another content.`);
+    // The service keeps an export no longer than until the copy is saved.
+    await expect.poll(() => readdirSync(exportFolder)).toEqual([]);
+    await backups.stop();
+    // The website's setup has a copy of its own.
+    const again = startBackups(root).backups;
+    const view = await again.handle({ ...place(), action: 'status' }, { kind: 'setup' });
+    expect(view).toMatchObject({ job: null, ready: false });
+  }, 120_000);
 
   test('ends with the access to the website, and nothing of it is kept', async () => {
     const { operationId } = await openExport();

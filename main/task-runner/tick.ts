@@ -5,7 +5,7 @@ import type { AppState } from '../state.ts';
 import { runNextTask } from './index.ts';
 import type { TaskRunnerParts } from './options.ts';
 
-interface TickOptions extends Omit<TaskRunnerParts, 'source'> {
+interface TickOptions extends Omit<TaskRunnerParts, 'source' | 'verifyCopy'> {
   state: Pick<
     AppState,
     'runs' | 'pollingRuns' | 'connectorRunId' | 'signingOut' | 'changingProviderAccount'
@@ -16,6 +16,10 @@ interface TickOptions extends Omit<TaskRunnerParts, 'source'> {
     siteId: string,
     signal: AbortSignal,
   ) => ReturnType<NonNullable<TaskRunnerParts['source']>>;
+  verifyCopy: (
+    orgId: string,
+    ...copy: Parameters<NonNullable<TaskRunnerParts['verifyCopy']>>
+  ) => Promise<unknown>;
   providerRequestWaits: (id: string) => boolean;
   push: (event: RunEvent) => void;
   /** Brings the window before a person who is elsewhere. */
@@ -24,7 +28,7 @@ interface TickOptions extends Omit<TaskRunnerParts, 'source'> {
 
 /** Answers the window's regular question whether there is work: takes up one Action, unless the AI is at work already. */
 export function createTaskTick(options: TickOptions) {
-  const { state, workspace, source, push, showWindow, ...parts } = options;
+  const { state, workspace, source, verifyCopy, push, showWindow, ...parts } = options;
   const questions = createOpenQuestions(options.providerRequestWaits);
   let current: string | undefined;
 
@@ -56,6 +60,7 @@ export function createTaskTick(options: TickOptions) {
         root: workspace(),
         signal: ending.signal,
         source: (site, signal) => source(orgId, site, signal),
+        verifyCopy: (...copy) => verifyCopy(orgId, ...copy),
         claimed: () => pollingRuns.delete(runId),
         interaction(request) {
           tell({ runId, type: 'provider-request', request });

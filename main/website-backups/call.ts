@@ -44,11 +44,11 @@ export class BackupCall {
     return this.context?.signal;
   }
 
-  check() {
+  readonly check = () => {
     this.#options.lifetime.throwIfAborted();
     this.signal?.throwIfAborted();
     if (!this.#options.isCurrent()) throw new Error(CONTEXT_CHANGED);
-  }
+  };
 
   /** Asks the caller as well. */
   async admit() {

@@ -1,3 +1,4 @@
 export type { BackupContext } from './call.ts';
 export { createCopyRequest } from './copy-request.ts';
+export { backupProgress, verifyForTask } from './for-task.ts';
 export { WebsiteBackups, type WebsiteBackupsOptions } from './website-backups.ts';

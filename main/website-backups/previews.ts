@@ -1,5 +1,8 @@
+import type { SiteCopyRequest, SiteCopyView } from '../../shared/bridge/index.ts';
 import type { SiteCopyNative } from '../platform/index.ts';
-import type { CopyPreview } from '../website-copies/index.ts';
+import type { CopyDatabaseRuntime, CopyPreview, SiteCopyReceipt } from '../website-copies/index.ts';
+import type { BackupCall } from './call.ts';
+import { CONTEXT_CHANGED } from './copy-request.ts';
 
 interface Entry {
   /** Of the copy that is shown. */
@@ -12,19 +15,65 @@ interface Entry {
 
 type Order = Omit<Parameters<SiteCopyNative['startPreview']>[0], 'signal'>;
 
+export interface PreviewOptions {
+  native: Pick<SiteCopyNative, 'php' | 'startPreview'>;
+  /** Shows how to install the program that runs WordPress on this computer. */
+  installLocal(): void;
+  openPreview(url: string): Promise<void>;
+  closePreview(url: string): void;
+}
+
+const LOCAL_ACTIONS: readonly SiteCopyRequest['action'][] = [
+  'prepare-local',
+  'install-local',
+  'open-local',
+];
+const NO_LOCAL = 'Install Local, then check the saved copy again.';
+
 /** Saved copies that this computer serves as websites, one for each website. */
 export class CopyPreviews {
-  readonly #start: SiteCopyNative['startPreview'];
-  readonly #closeWindow: (url: string) => void;
+  readonly #options: PreviewOptions;
   readonly #entries = new Map<string, Entry>();
 
-  constructor(start: SiteCopyNative['startPreview'], closeWindow: (url: string) => void) {
-    this.#start = start;
-    this.#closeWindow = closeWindow;
+  constructor(options: PreviewOptions) {
+    this.#options = options;
+  }
+
+  /** Does what was asked for, and answers how the copy stands as a website; nothing where no route begins with it. */
+  async answer(
+    { request: { action }, signal, check }: BackupCall,
+    copy: {
+      site: string;
+      key: string;
+      receipt: SiteCopyReceipt | undefined;
+      runtime: CopyDatabaseRuntime | undefined;
+    },
+    { localFirst }: { localFirst: boolean },
+  ): Promise<SiteCopyView['local']> {
+    const { site, key, receipt, runtime } = copy;
+    if (!localFirst) {
+      if (LOCAL_ACTIONS.includes(action)) throw new Error(CONTEXT_CHANGED);
+      return;
+    }
+    const php = await this.#options.native.php();
+    check();
+    if (action === 'prepare-local') {
+      if (!receipt || !runtime || !php) throw new Error(NO_LOCAL);
+      await this.#show(site, key, { receipt, runtime, php }, signal);
+    } else if (LOCAL_ACTIONS.includes(action)) {
+      if (!receipt) throw new Error(CONTEXT_CHANGED);
+      if (action === 'install-local') this.#options.installLocal();
+      else {
+        const { state, url } = this.#of(site) ?? {};
+        if (state !== 'ready' || !url) throw new Error(CONTEXT_CHANGED);
+        await this.#options.openPreview(url);
+      }
+    }
+    return this.#of(site) ?? { state: php ? 'available' : 'missing' };
   }
 
   /** What is shown of a website; nothing where nothing was asked for. */
-  of(site: string): { state: Entry['state']; url?: string } | undefined {
+  #of(site: string): { state: Entry['state']; url?: string } | undefined {
     const entry = this.#entries.get(site);
     if (!entry) return;
     if (entry.state === 'ready' && !entry.preview?.alive()) entry.state = 'failed';
@@ -32,8 +81,8 @@ export class CopyPreviews {
   }
 
   /** Goes on with one that starts or runs; one that has failed is begun anew. */
-  async show(site: string, copy: string, order: Order, caller: AbortSignal | undefined) {
-    const state = this.of(site)?.state;
+  async #show(site: string, copy: string, order: Order, caller: AbortSignal | undefined) {
+    const state = this.#of(site)?.state;
     if (state && state !== 'failed') return;
     await this.end(site);
     const ending = new AbortController();
@@ -43,7 +92,7 @@ export class CopyPreviews {
     if (caller?.aborted) stop();
     const entry: Entry = { copy, ending, state: 'starting', settled: Promise.resolve() };
     this.#entries.set(site, entry);
-    entry.settled = this.#start({ ...order, signal }).then(
+    entry.settled = this.#options.native.startPreview({ ...order, signal }).then(
       async (preview) => {
         if (signal.aborted) return preview.stop();
         entry.preview = preview;
@@ -62,7 +111,7 @@ export class CopyPreviews {
     entry.ending.abort();
     await entry.settled;
     await entry.preview?.stop();
-    if (entry.preview) this.#closeWindow(entry.preview.url);
+    if (entry.preview) this.#options.closePreview(entry.preview.url);
     if (this.#entries.get(site) === entry) this.#entries.delete(site);
   }
 

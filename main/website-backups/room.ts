@@ -3,9 +3,14 @@ import type { CopyScope, SiteCopyJobs } from '../website-copies/index.ts';
 
 const GIB = 1024 ** 3;
 
+/** Of the disk that the copies lie on, in bytes. */
+export interface DiskSpace {
+  free: number;
+  disk: number;
+}
+
 interface Room {
-  /** Where the copies lie. */
-  root: string;
+  space(): Promise<DiskSpace>;
   jobs: Pick<SiteCopyJobs, 'ended' | 'remove'>;
   actor: string;
   /** The copy is still needed: by its Action, or by the website's setup. */
@@ -20,24 +25,25 @@ interface Room {
 export async function hasRoom(room: Room, bytes: number): Promise<boolean> {
   const wanted = 4 * bytes + GIB;
   if (!Number.isSafeInteger(wanted)) return false;
-  const free = await freeSpace(room.root);
-  const suffices = () => free.now >= wanted && free.now - 2 * bytes >= free.disk / 10;
-  if (!suffices())
+  const suffices = ({ free, disk }: DiskSpace) => free >= wanted && free - 2 * bytes >= disk / 10;
+  let space = await room.space();
+  if (!suffices(space))
     for (const scope of await removable(room)) {
       if (await room.jobs.remove(scope)) await room.removed(scope);
-      Object.assign(free, await freeSpace(room.root));
-      if (suffices()) break;
+      space = await room.space();
+      if (suffices(space)) break;
     }
-  return free.now >= wanted;
+  return space.free >= wanted;
 }
 
-async function freeSpace(root: string) {
-  const { bavail, blocks, bsize } = await statfs(root);
-  return { now: bavail * bsize, disk: blocks * bsize };
+export async function spaceOf(folder: string): Promise<DiskSpace> {
+  const { bavail, blocks, bsize } = await statfs(folder);
+  return { free: bavail * bsize, disk: blocks * bsize };
 }
 
 async function removable({ jobs, actor, isNeeded }: Room): Promise<CopyScope[]> {
   const own = (await jobs.ended()).filter(({ scope }) => scope.accountId === actor);
+  // The later ones take the earlier ones' places.
   const newest = new Map(
     own.filter(({ capturedAt }) => capturedAt).map(({ scope }) => [scope.siteId, scope]),
   );

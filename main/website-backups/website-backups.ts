@@ -1,18 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import {
   type SiteCopyRequest,
   type SiteCopyView,
   siteCopyRequest,
 } from '../../shared/bridge/index.ts';
-import {
-  type CopySource,
-  copyReleased,
-  copyRequests,
-  copySource,
-  filled,
-} from '../../shared/cloud/index.ts';
+import { type CopySource, copyRequests, copySource, filled } from '../../shared/cloud/index.ts';
 import { exclusiveQueue } from '../files/index.ts';
 import type { SiteCopyNative } from '../platform/index.ts';
 import type {
@@ -31,12 +24,14 @@ import {
   removeCatalogueOf,
   saveCatalogue,
 } from './catalogue.ts';
-import { cloudCopySource, type ExportProgress } from './cloud-source.ts';
+import type { ExportProgress } from './cloud-source.ts';
 import { CONTEXT_CHANGED, type CopyRequest } from './copy-request.ts';
-import { CopyPreviews } from './previews.ts';
-import { hasRoom } from './room.ts';
+import { backupOrder } from './order.ts';
+import { CopyPreviews, type PreviewOptions } from './previews.ts';
+import { releaseExport } from './release.ts';
+import { hasRoom, spaceOf } from './room.ts';
 
-export interface WebsiteBackupsOptions {
+export interface WebsiteBackupsOptions extends PreviewOptions {
   /** Holds what all copies of this computer are known by. */
   root: string;
   deviceId: string;
@@ -47,9 +42,6 @@ export interface WebsiteBackupsOptions {
   request: CopyRequest;
   native: SiteCopyNative;
   showFolder(path: string): void;
-  installLocal(): void;
-  openPreview(url: string): Promise<void>;
-  closePreview(url: string): void;
 }
 
 interface Copy {
@@ -61,12 +53,6 @@ interface Copy {
 
 type Action = SiteCopyRequest['action'];
 const IN_SETUP: readonly Action[] = ['status', 'start', 'resume', 'refresh'];
-const LOCAL_ACTIONS: readonly Action[] = ['prepare-local', 'install-local', 'open-local'];
-
-const NO_ROOM = 'There is not enough free space for the website and verified recovery copies.';
-const NO_LOCAL = 'Install Local, then check the saved copy again.';
-const NOT_READY =
-  'The current website backup is not ready. Existing copies were preserved; finish website setup before retrying this task.';
 
 /** Keeps proven copies of websites on this computer, which the cloud service reads for it. */
 export class WebsiteBackups {
@@ -86,7 +72,7 @@ export class WebsiteBackups {
 
   constructor(options: WebsiteBackupsOptions) {
     this.#options = options;
-    this.#previews = new CopyPreviews(options.native.startPreview, options.closePreview);
+    this.#previews = new CopyPreviews(options);
   }
 
   /** Does what is asked for, and answers how things stand then. A copy goes on after the answer. */
@@ -120,35 +106,6 @@ export class WebsiteBackups {
     return saved;
   }
 
-  /** Resolves once a fresh copy of the website is saved and proven. */
-  async verifyForTask(task: {
-    orgId: string;
-    siteId: string;
-    attempt: string;
-    localFirst: boolean;
-    signal: AbortSignal;
-    onProgress(view: SiteCopyView): Promise<void>;
-  }): Promise<void> {
-    const { orgId, siteId, attempt, localFirst, signal, onProgress } = task;
-    const context = { kind: 'task', attempt, localFirst, signal } as const;
-    const ask = (action: SiteCopyRequest['action']) =>
-      this.handle({ orgId, siteId, action }, context);
-    let view = await ask('start');
-    for (;;) {
-      signal.throwIfAborted();
-      if (view.job?.state === 'complete' && view.local?.state === 'available')
-        view = await ask('prepare-local');
-      await onProgress(view);
-      if (view.ready) return;
-      if (view.job?.state !== 'running' && view.local?.state !== 'starting') {
-        const fault = this.#inUse && this.#faults.get(this.#inUse);
-        throw new Error(fault ? `${fault} ${NOT_READY}` : NOT_READY);
-      }
-      await pause(2000, undefined, { signal });
-      view = await ask('status');
-    }
-  }
-
   /** Ends all work for the signed-in person. What is saved, or can go on later, stays. */
   async stop() {
     this.#generation++;
@@ -156,6 +113,7 @@ export class WebsiteBackups {
     this.#lifetime = new AbortController();
     this.#exports.clear();
     this.#tools.clear();
+    this.#faults.clear();
     await Promise.all(this.#releases.values());
     await this.#previews.endAll();
     await this.#options.jobs.stop();
@@ -224,12 +182,13 @@ export class WebsiteBackups {
       job = await this.#start(copy, runtime);
     call.check();
 
-    const local = await this.#local(call, source, { site, key, receipt, runtime });
+    const local = await this.#previews.answer(call, { site, key, receipt, runtime }, source);
     if (context?.kind === 'setup' && context.receipt && receipt) {
       await call.admit();
       context.receipt(structuredClone(receipt));
     }
     const tools = known && this.#tools.get(known.operationId);
+    const fault = known && job?.state === 'interrupted' && this.#faults.get(known.operationId);
     const localReady = local?.state === 'ready';
     const mayCount = context !== undefined || source.policyRevision > 0;
     return {
@@ -243,6 +202,7 @@ export class WebsiteBackups {
         (known && job?.phase === 'checking-access' && this.#exports.get(known.operationId)) || null,
       runtime: runtime ? 'available' : 'unavailable',
       ...(tools && { tools }),
+      ...(fault && { fault }),
       ...(receipt && {
         saved: {
           capturedAt: receipt.capturedAt,
@@ -262,70 +222,29 @@ export class WebsiteBackups {
 
   async #start(copy: Copy, installed: CopyDatabaseRuntime | undefined): Promise<CopyJobStatus> {
     const { native, jobs } = this.#options;
-    const { call, source, scope, known } = copy;
-    const { operationId } = known;
-    const { orgId: org, siteId: site, action } = call.request;
+    const { operationId } = copy.known;
     if (!(await this.#hasRoom(copy, 0)))
       throw new Error('Free at least 1 GB before preparing the website backup.');
     this.#faults.delete(operationId);
-    let runtime = installed;
-    const openSnapshot = cloudCopySource({
-      transport: {
-        current: async (signal) =>
-          copySource.parse(await call.ask(filled(copyRequests.source, { org, site }), signal)),
-        rpc: (request, signal) =>
-          call.ask(
-            filled(copyRequests.operate, {
-              org,
-              site,
-              operation: operationId,
-              body: { binding: source.binding, request },
-            }),
-            signal,
-          ),
-      },
-      source,
-      operationId,
-      resume: action === 'resume',
-      onExport: (progress) => this.#exports.set(operationId, progress),
-    });
-    /** The job keeps no sentence of a failure. */
-    const noted = <Result>(work: Promise<Result>) =>
-      work.catch((error) => {
-        if (error instanceof Error) this.#faults.set(operationId, error.message);
-        throw error;
-      });
-    return jobs.start({
-      scope,
-      openSnapshot: (previous, jobId, signal) =>
-        noted(
-          (async () => {
-            runtime ??= await this.#prepareRuntime(copy, signal);
-            call.check();
-            return openSnapshot(previous, jobId, signal);
-          })(),
-        ),
-      preflight: ({ expectedBytes = 0 }, signal) =>
-        noted(
-          (async () => {
-            await call.admit();
-            signal.throwIfAborted();
-            if (!(await this.#hasRoom(copy, expectedBytes))) throw new Error(NO_ROOM);
-          })(),
-        ),
-      verifyDatabase: (path, own) =>
-        call.during(own, async (signal) => {
-          if (!runtime) throw new Error(NO_LOCAL);
-          return native.verifyDatabase(path, runtime, signal);
-        }),
-    });
+    return jobs.start(
+      backupOrder({
+        ...copy,
+        operationId,
+        native,
+        runtime: async (signal) =>
+          installed ?? this.#runtime ?? (await this.#prepareRuntime(copy, signal)),
+        hasRoom: (bytes) => this.#hasRoom(copy, bytes),
+        onExport: (progress) => this.#exports.set(operationId, progress),
+        onFault: (sentence) => this.#faults.set(operationId, sentence),
+      }),
+    );
   }
 
   #hasRoom({ call: { actor }, scope: own }: Copy, bytes: number): Promise<boolean> {
     const { root, jobs } = this.#options;
     return hasRoom(
       {
-        root,
+        space: () => spaceOf(root),
         jobs,
         actor,
         isNeeded: async (scope) => {
@@ -334,7 +253,11 @@ export class WebsiteBackups {
             return true;
           const { orgId, siteId } = scope;
           const key = this.#keyOf({ actor, orgId, siteId, binding, attempt: null });
-          return (await readCatalogue(root, key))?.operationId === operationId;
+          // One that can't be read may be the setup's.
+          return readCatalogue(root, key).then(
+            (known) => known?.operationId === operationId,
+            () => true,
+          );
         },
         removed: ({ sourceRevision }) =>
           removeCatalogueOf(root, sourceRevision.split(':')[1] ?? ''),
@@ -363,20 +286,12 @@ export class WebsiteBackups {
   #release({ call, source, known }: Copy) {
     const { operationId, key } = known;
     if (this.#releases.has(operationId)) return;
-    const { root } = this.#options;
-    const { orgId: org, siteId: site } = call.request;
     // The copy outlives the Action that it was made for.
     const own = this.#call({ ...call.request, action: 'status' }, undefined);
-    const body = { binding: source.binding, request: { action: 'release' } as const };
     const released = async () => {
-      for (;;) {
-        const answer = await own.ask(
-          filled(copyRequests.operate, { org, site, operation: operationId, body }),
-        );
-        if (copyReleased.parse(answer).released) break;
-        await own.during(undefined, (signal) => pause(500, undefined, { signal }));
-      }
+      await releaseExport(own, operationId, source.binding);
       await this.#inOrder(async () => {
+        const { root } = this.#options;
         const current = await readCatalogue(root, key);
         if (current?.operationId === operationId)
           await saveCatalogue(root, { ...current, remoteReleased: true });
@@ -387,44 +302,5 @@ export class WebsiteBackups {
       .catch(() => {})
       .finally(() => this.#releases.delete(operationId));
     this.#releases.set(operationId, ended);
-  }
-
-  /** The copy as a website on this computer, where the website's route begins with one. */
-  async #local(
-    call: BackupCall,
-    { localFirst }: CopySource,
-    shown: {
-      site: string;
-      key: string;
-      receipt: SiteCopyReceipt | undefined;
-      runtime: CopyDatabaseRuntime | undefined;
-    },
-  ): Promise<SiteCopyView['local']> {
-    const { action } = call.request;
-    const { site, key, receipt, runtime } = shown;
-    if (!localFirst) {
-      if (LOCAL_ACTIONS.includes(action)) throw new Error(CONTEXT_CHANGED);
-      return;
-    }
-    const php = await this.#options.native.php();
-    const preview = this.#previews.of(site);
-    call.check();
-    switch (action) {
-      case 'install-local':
-        if (!receipt) throw new Error(CONTEXT_CHANGED);
-        this.#options.installLocal();
-        break;
-      case 'prepare-local':
-        if (!receipt || !runtime || !php) throw new Error(NO_LOCAL);
-        await this.#previews.show(site, key, { receipt, runtime, php }, call.signal);
-        break;
-      case 'open-local':
-        if (!receipt || preview?.state !== 'ready' || !preview.url)
-          throw new Error(CONTEXT_CHANGED);
-        await this.#options.openPreview(preview.url);
-        break;
-      default:
-    }
-    return this.#previews.of(site) ?? { state: php ? 'available' : 'missing' };
   }
 }

@@ -38,6 +38,8 @@ export interface SiteCopyView {
   runtime: 'available' | 'unavailable';
   /** The programs that prove a backup are being fetched. */
   tools?: { bytes: number; total: number };
+  /** Why an interrupted copy could not go on. */
+  fault?: string;
   saved?: { capturedAt: string; workingDirectory: string; backupDirectory: string };
   /** The copy as a website on this computer, where the website's route begins with one. */
   local?: { state: 'available' | 'missing' | 'starting' | 'ready' | 'failed'; url?: string };

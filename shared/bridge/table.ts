@@ -15,6 +15,7 @@ import {
   type HostingConnectorState,
   hostingConnectorRequest,
 } from './hosting-connector.ts';
+import type { SiteCopyView } from './site-copy.ts';
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
 import { type UpdateState, updateRequest } from './updates.ts';
 import { websiteSourceRequest } from './website-source.ts';
@@ -94,7 +95,7 @@ export const REQUESTS = {
       selection: selection.extend({ effort: z.string().optional() }),
     }),
   ),
-  siteCopy: row<unknown>().takesRaw(),
+  siteCopy: row<SiteCopyView>().takesRaw(),
   siteClone: row<unknown>().takesRaw(),
   workflowSetup: row<WorkflowSetupView>().takes(workflowSetupRequest),
   runAttach: row<RunSnapshot | null>().takes(z.strictObject({ orgId: id, chatId: id })),
