@@ -8,5 +8,5 @@ export {
 } from './explorations/index.ts';
 export { moveAndExplore, verifyAndExplore } from './explored-access.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
-export { addWebsite } from './websites.ts';
+export { addFoundWebsite, addWebsite } from './websites.ts';
 export { verifyWordPress, wpCommand } from './wordpress.ts';

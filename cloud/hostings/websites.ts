@@ -4,6 +4,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { builtInServer } from './built-in-server.ts';
+import { sshOf } from './connection.ts';
 import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite } from './known-website.ts';
 import { installed, look, signInOf } from './wordpress.ts';
@@ -72,6 +73,60 @@ export async function addWebsite(
       .where('id', '=', known.id)
       .execute();
     return { id: known.id };
+  });
+}
+
+interface FoundWebsite {
+  hostingId: string;
+  name: string;
+  url: string;
+  sitePath: string;
+}
+
+/**
+ * Adds a website whose folder somebody has found, once its WordPress answers there. `settle` belongs to the same step:
+ * without it there is no website.
+ */
+export async function addFoundWebsite(
+  services: Services,
+  workspaceId: string,
+  { hostingId, name, url, sitePath }: FoundWebsite,
+  settle: (open: Database, siteId: string) => Promise<void>,
+): Promise<{ id: string } | { error: string }> {
+  const { database } = services;
+  const { fingerprint = '' } = await sshOf(database, hostingId);
+  const signIn = await signInOf(services, hostingId, { fingerprint, trustServer: false });
+  if (!signIn) return { error: 'Verify this hosting’s server access first.' };
+  const installation = { sitePath, phpBinary: 'php' };
+  const found = await look(services, signIn, installation);
+  if ('problem' in found) return { error: found.problem };
+  return transaction(database, async (open) => {
+    await open
+      .selectFrom('hostings')
+      .select('id')
+      .where('id', '=', hostingId)
+      .forUpdate()
+      .execute();
+    const known = await open
+      .selectFrom('websites')
+      .select(['id', 'verification'])
+      .where('hosting_id', '=', hostingId)
+      .execute();
+    if (known.some(({ verification }) => verification.sitePath === sitePath))
+      return { error: 'The website in this folder is in the workspace already.' };
+    const site = await insertWebsite(
+      open,
+      {
+        workspace_id: workspaceId,
+        hosting_id: hostingId,
+        name,
+        url,
+        ...installed(found, installation, { url }),
+      },
+      undefined,
+    );
+    await settle(open, site.id);
+    return site;
   });
 }
 

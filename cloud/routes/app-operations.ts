@@ -19,6 +19,7 @@ import { createSkill } from '../skills/index.ts';
 import { asRequest } from './as-request.ts';
 import { HOSTING_OPERATIONS } from './hosting-operations.ts';
 import { contentIn, skillRoutes } from './skills.ts';
+import { WEBSITE_OPERATIONS } from './website-operations.ts';
 
 const { siteId: _siteId, changeNote, ...skillContent } = skillRequests.create.body.shape;
 const newSkill = z.strictObject({ ...skillContent, changeNote: changeNote.default('Created') });
@@ -88,6 +89,7 @@ const SKILL_OPERATIONS = {
 const OPERATIONS: Readonly<Record<string, AppOperation>> = {
   ...SERVICE_OPERATIONS,
   ...HOSTING_OPERATIONS,
+  ...WEBSITE_OPERATIONS,
   ...SKILL_OPERATIONS,
 };
 

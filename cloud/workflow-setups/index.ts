@@ -12,4 +12,4 @@ export {
   setupOfChat,
   setupRecord,
 } from './setups.ts';
-export { demandStaging, openedStaging } from './staging.ts';
+export { demandStaging, linkStaging, openedStaging, stagingOf } from './staging.ts';

@@ -64,6 +64,15 @@ export const openedStaging = (
   note: 'Its folder and database are its own. Mail, payments, scheduled jobs and private access remain to be checked before the route is ready.',
 });
 
+/** The staging website that belongs to a live one. */
+export const stagingOf = (database: Database, productionId: string) =>
+  database
+    .selectFrom('websites')
+    .select(['id', 'name'])
+    .where('production_site_id', '=', productionId)
+    .where('staging_detached_at', 'is', null)
+    .executeTakeFirst();
+
 /** Makes this the one staging website of a live one. A former one stays in the workspace, on its own. */
 export async function linkStaging(open: Database, productionId: string, stagingId: string) {
   await open

@@ -7,6 +7,12 @@ import type { LocalWork } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
 import { upgradeContext } from './upgrade.ts';
 import { type Instruction, instructionsOf, wordTable } from './words.ts';
+import {
+  recommendsWorkflow,
+  recommendWorkflow,
+  setsUpWorkflow,
+  setUpWorkflow,
+} from './workflow-setup.ts';
 
 /** One turn, whichever of the tools' protocols carries it. */
 export interface Turn {
@@ -50,6 +56,14 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
   const instructions = instructionsOf(message);
   if (!instructions.length && exploresServer(turn)) {
     await exploreServer(turn);
+    return 'complete';
+  }
+  if (!instructions.length && recommendsWorkflow(turn)) {
+    await recommendWorkflow(turn);
+    return 'complete';
+  }
+  if (!instructions.length && setsUpWorkflow(turn)) {
+    await setUpWorkflow(turn);
     return 'complete';
   }
   for (const instruction of instructions) {

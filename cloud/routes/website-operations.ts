@@ -1,0 +1,63 @@
+import { z } from 'zod';
+import { id, sitePath } from '../../shared/cloud/index.ts';
+import { type Asked, appOperation } from '../agent-workflow/index.ts';
+import { addFoundWebsite } from '../hostings/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import { atLeast, demandWork } from '../rights/index.ts';
+import { linkStaging, stagingOf } from '../workflow-setups/index.ts';
+
+const newWebsite = z.strictObject({
+  hostingId: id,
+  name: z.string().trim().min(1).max(200),
+  url: z.url({ protocol: /^https?$/ }).max(2048),
+  sitePath,
+  stagingOf: id.optional(),
+});
+
+/** How agents bring a website into the workspace that they have found or made on a connected server. */
+export const WEBSITE_OPERATIONS = {
+  'site.create': appOperation({
+    description:
+      'Adds a WordPress to the workspace and connects it in one step. hostingId is a hosting with verified server access, sitePath the website’s whole folder there. stagingOf names the live website whose staging website it is, from the first moment; a live website has one. A connection that fails keeps no record and tells its reason.',
+    input: z.strictObject({ data: newWebsite }),
+    async prepare(asked, { data }) {
+      await demandPlace(asked, data);
+      return async () => {
+        const { services, access } = asked;
+        const added = await addFoundWebsite(
+          services,
+          access.workspaceId,
+          data,
+          async (open, site) => {
+            if (data.stagingOf) await linkStaging(open, data.stagingOf, site);
+          },
+        );
+        if ('error' in added) throw new Refusal(409, added.error);
+        return added;
+      };
+    },
+  }),
+};
+
+async function demandPlace(
+  { services: { database }, access }: Asked,
+  { hostingId, stagingOf: productionId }: z.infer<typeof newWebsite>,
+) {
+  const hosting = await database
+    .selectFrom('hostings')
+    .select('id')
+    .where('id', '=', hostingId)
+    .where('workspace_id', '=', access.workspaceId)
+    .executeTakeFirst();
+  if (!hosting || !atLeast(access.toHosting(hosting.id), 'operate')) throw notFound('hosting');
+  if (!access.edits)
+    throw new Refusal(403, 'Your role in this workspace does not allow adding websites.');
+  if (!productionId) return;
+  await demandWork(database, access, productionId);
+  const present = await stagingOf(database, productionId);
+  if (present)
+    throw new Refusal(
+      409,
+      `${present.name} is this website’s staging website already. Add the new one without stagingOf and choose it in the workflow setup.`,
+    );
+}

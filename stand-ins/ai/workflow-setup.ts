@@ -1,0 +1,182 @@
+import { parsedJson } from '../../shared/parsed.ts';
+import type { Turn } from './behaviour.ts';
+
+/** What the app tells the agent of a conversation that sets up a route, or recommends one. */
+const SETUP = 'Use brightfen-website-ci-cd for the requested workflow setup.';
+const RECOMMENDATION = 'Use brightfen-website-ci-cd to recommend one workflow';
+
+export const setsUpWorkflow = ({ instructions }: Turn) => instructions.includes(SETUP);
+export const recommendsWorkflow = ({ instructions }: Turn) => instructions.includes(RECOMMENDATION);
+
+type Status = 'pass' | 'fail' | 'unknown' | 'not_applicable';
+type Found = [Status, string];
+
+interface Setup {
+  revision: number;
+  state: string;
+  target: { mode: string; stagingSiteId: string | null };
+  assessment?: { id: string };
+}
+interface Environment {
+  siteId: string;
+  environment: string;
+  revision: number;
+}
+interface Guide {
+  setup: Setup;
+  website: { id: string; name: string; url: string };
+  guide: string;
+  documents: { path: string; content: string }[];
+  contextSignature: string;
+  environments: Environment[];
+}
+interface Checks {
+  source?: { repository: string; branch: string; commit: string | null };
+  production?: { reachable: boolean; problem?: string };
+  prerequisite?: string;
+  applicable?: false;
+}
+type Answer<Value> = Value & { error?: string };
+
+/** Looks at the website and names a route; a real model reads the conversation as well. */
+export async function recommendWorkflow(turn: Turn) {
+  const home = await onServer(turn, '.trellane/ssh-config', 'wp option get home');
+  turn.say(
+    `I looked at ${home ?? 'what I could reach'} and changed nothing. I recommend “Direct to production”: it has a way back for every change and needs nothing else.\n`,
+  );
+}
+
+/** Makes the checks of the guide, records what it saw, and puts the route into force when all is well. */
+export async function setUpWorkflow(turn: Turn) {
+  const ask = async <Value>(operation: string, fields: object = {}) => {
+    const { text } = await turn.callAppTool('trellane_workflow_setup', { operation, ...fields });
+    return (parsedJson(text) ?? { error: text }) as Answer<Value>;
+  };
+  const guide = await ask<Guide>('guide');
+  if (guide.error) return turn.say(guide.error);
+  let { revision } = guide.setup;
+  const changed = async (operation: string, fields: object) => {
+    const answer = await ask<{ setup: Setup }>(operation, { revision, ...fields });
+    if (answer.setup) revision = answer.setup.revision;
+    return answer;
+  };
+
+  const { target } = guide.setup;
+  const usesStaging = target.mode === 'staging';
+  const staging = usesStaging ? stagingOf(guide) : undefined;
+  let stagingProblem = usesStaging && !staging ? 'There is no staging website yet.' : undefined;
+  let stagingConfig: string | undefined;
+  if (staging) {
+    const { siteId: stagingSiteId, revision: environmentRevision } = staging;
+    const opened = await ask<{ workspace: { sshConfig: string } }>('staging-connect', {
+      revision,
+      stagingSiteId,
+      environmentRevision,
+    });
+    stagingProblem = opened.error;
+    if (!opened.error) {
+      stagingConfig = opened.workspace.sshConfig;
+      if (target.stagingSiteId !== stagingSiteId) await changed('staging', { stagingSiteId });
+      await onServer(turn, stagingConfig, protectionsOf(guide.guide));
+    }
+  }
+  const checks = await ask<Checks>('production-check', { revision });
+  const drafts = guide.documents.map(({ path, content }) => ({
+    path,
+    content: `${content.split('\n\n<!-- Observed -->')[0]}\n\n<!-- Observed -->\nChanges of ${guide.website.name} take the route “${target.mode}”. Written by a stand-in, which read only what the setup asks for.`,
+  }));
+  const { contextSignature } = guide;
+  const saved = await changed('documents', { contextSignature, documents: drafts });
+
+  const live = (command: string) => onServer(turn, '.trellane/ssh-config', command);
+  const onStaging = async (command: string) =>
+    stagingConfig && onServer(turn, stagingConfig, command);
+  const known: Record<string, () => Promise<Found>> = {
+    production: async () => {
+      const home = await live('wp option get home');
+      const isHome = home?.trim() === guide.website.url;
+      return [isHome ? 'pass' : 'fail', `WP-CLI names ${home ?? 'no address'}.`];
+    },
+    access: async () => held(await live('test -w wp-content && echo yes'), 'wp-content'),
+    source: async () => {
+      const { source, prerequisite } = checks;
+      if (source?.commit) return ['pass', `${source.repository} at ${source.commit.slice(0, 7)}.`];
+      return prerequisite === 'website_repository_required'
+        ? ['not_applicable', 'No repository is bound: the website is changed on its server.']
+        : ['fail', checks.error ?? prerequisite ?? 'The branch is empty.'];
+    },
+    recovery: async () => held(await live('test -w "$HOME" && echo yes'), 'room for copies'),
+    documents: async () =>
+      saved.error ? ['fail', saved.error] : ['pass', `${drafts.length} documents are saved.`],
+    'staging-separate': async () =>
+      stagingProblem
+        ? ['fail', stagingProblem]
+        : ['pass', 'The app found its folder and database to be its own.'],
+    'staging-content': async () => {
+      const home = await onStaging('wp option get home');
+      return home?.startsWith('http')
+        ? ['pass', `It answers as ${home.trim()}.`]
+        : ['fail', 'It names no address.'];
+    },
+    'staging-mail': async () =>
+      held(await onStaging(`grep -q pre_wp_mail ${PROTECTIONS} && echo yes`), 'the mail stop'),
+    'staging-hidden': async () =>
+      held(await onStaging(`grep -q blog_public ${PROTECTIONS} && echo yes`), 'the search stop'),
+    'staging-outside': async () => {
+      const plugins = await onStaging('wp plugin list --field=name');
+      return plugins === undefined
+        ? ['unknown', 'The plugins could not be read.']
+        : ['pass', `None of these reaches out: ${plugins.trim().replace(/\s+/g, ', ')}.`];
+    },
+  };
+  const criteria = [];
+  for (const id of criteriaOf(guide.guide)) {
+    const [status, observation] = (await known[id]?.()) ?? ['unknown', 'A stand-in can’t see it.'];
+    criteria.push({ id, status, observedAt: new Date().toISOString(), observation });
+    turn.say(`- ${id}: ${status}. ${observation}\n`);
+  }
+
+  const isReady = criteria.every(({ status }) => status === 'pass' || status === 'not_applicable');
+  const recorded = await changed('record-assessment', {
+    previousAssessmentId: guide.setup.assessment?.id ?? null,
+    outcome: isReady ? 'ready' : 'needs_user',
+    criteria,
+  });
+  if (recorded.error) return turn.say(recorded.error);
+  if (!isReady) return turn.say('\nThis route is not ready. The checks above say what is missing.');
+  const assessmentId = recorded.setup.assessment?.id;
+  const activated = await changed('activate-assessment', { assessmentId });
+  turn.say(activated.error ?? '\nThis route is in force now.');
+}
+
+const PROTECTIONS = 'wp-content/mu-plugins/trellane-staging.php';
+
+/** The chosen one, or the one that the workspace marks as staging. */
+const stagingOf = ({ setup, environments }: Guide) =>
+  environments.find(({ siteId }) => siteId === setup.target.stagingSiteId) ??
+  environments.find(({ environment }) => environment === 'staging');
+
+/** The ids in the guide's table of what has to hold. */
+const criteriaOf = (guide: string) =>
+  [...guide.matchAll(/^\| `([a-z][a-z0-9_-]*)` \|/gm)].map(([, id = '']) => id);
+
+/** Puts the guide's own file of protections on the staging website. */
+const protectionsOf = (guide: string) => {
+  const [, file = ''] = /```php\n([\s\S]+?)```/.exec(guide) ?? [];
+  return `mkdir -p wp-content/mu-plugins && cat > ${PROTECTIONS} <<'PHP'\n${file}PHP\n`;
+};
+
+const held = (answer: string | undefined, what: string): Found =>
+  answer?.trim() === 'yes'
+    ? ['pass', `Seen on the server: ${what}.`]
+    : ['fail', `Not seen: ${what}.`];
+
+/** Runs a command in a website's folder, by the way that the app's rules let pass without a question. */
+const onServer = (turn: Turn, config: string, command: string) =>
+  turn.step(
+    {
+      kind: 'command',
+      command: `ssh -F ${config} trellane-site '${command.replaceAll("'", `'\\''`)}'`,
+    },
+    false,
+  );
