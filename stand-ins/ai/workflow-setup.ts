@@ -67,16 +67,14 @@ export async function setUpWorkflow(turn: Turn) {
   let stagingProblem = usesStaging && !staging ? 'There is no staging website yet.' : undefined;
   let stagingConfig: string | undefined;
   if (staging) {
-    const { siteId: stagingSiteId, revision: environmentRevision } = staging;
-    const opened = await ask<{ workspace: { sshConfig: string } }>('staging-connect', {
-      revision,
-      stagingSiteId,
-      environmentRevision,
-    });
+    const { siteId: stagingSiteId } = staging;
+    const chosen = await changed('staging', { stagingSiteId });
+    const opened = chosen.error
+      ? chosen
+      : await ask<{ workspace: { sshConfig: string } }>('staging-workspace', { revision });
     stagingProblem = opened.error;
-    if (!opened.error) {
+    if ('workspace' in opened) {
       stagingConfig = opened.workspace.sshConfig;
-      if (target.stagingSiteId !== stagingSiteId) await changed('staging', { stagingSiteId });
       await onServer(turn, stagingConfig, protectionsOf(guide.guide));
     }
   }
@@ -123,18 +121,20 @@ export async function setUpWorkflow(turn: Turn) {
     'staging-hidden': async () =>
       held(await onStaging(`grep -q blog_public ${PROTECTIONS} && echo yes`), 'the search stop'),
     'staging-outside': async () => {
-      const plugins = await onStaging('wp plugin list --field=name');
+      const answer = await onStaging('wp plugin list --field=name && echo yes');
+      const [, plugins] = /^([\s\S]*)\nyes$/.exec(answer?.trim() ?? '') ?? [];
       return plugins === undefined
         ? ['unknown', 'The plugins could not be read.']
-        : ['pass', `None of these reaches out: ${plugins.trim().replace(/\s+/g, ', ')}.`];
+        : ['pass', `None of these reaches out: ${plugins.replace(/\s+/g, ', ')}.`];
     },
   };
   const criteria = [];
   for (const id of criteriaOf(guide.guide)) {
     const [status, observation] = (await known[id]?.()) ?? ['unknown', 'A stand-in can’t see it.'];
     criteria.push({ id, status, observedAt: new Date().toISOString(), observation });
-    turn.say(`- ${id}: ${status}. ${observation}\n`);
   }
+  for (const { id, status, observation } of criteria)
+    turn.say(`- ${id}: ${status}. ${observation}\n`);
 
   const isReady = criteria.every(({ status }) => status === 'pass' || status === 'not_applicable');
   const recorded = await changed('record-assessment', {
