@@ -128,7 +128,10 @@ test('a website’s source is found, chosen, read and fetched by whoever’s acc
   const { suggestion } = await owner.ask(websiteSourceRequests.suggestion, place);
   const repository = suggestion?.repository ?? '';
   expect(repository).toBe('robin-vale/pinewood-dental');
-  await owner.ask(websiteSourceRequests.bind, { ...place, body: { repository } });
+  const match = (named: string) =>
+    owner.send(websiteSourceRequests.bind, { ...place, body: { repository: named, match: true } });
+  expect(await match('robin-vale/harbor-bakery')).toMatchObject({ status: 409 });
+  expect(await match(repository)).toMatchObject({ status: 200, repository });
 
   const { revision, files } = await owner.ask(websiteSourceRequests.tree, place);
   expect(files.map(({ path }) => path)).toContain('parts/header.html');

@@ -38,9 +38,18 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
     };
   }),
 
-  bind: inWorkspace('edit', async ({ parts, user, body, ...store }) => ({
-    repository: await bindRepository(store, parts.site, user.id, body.repository),
-  })),
+  bind: inWorkspace('edit', async ({ parts, user, body, ...store }) => {
+    const { repository, match } = body;
+    if (match) {
+      const { suggestion } = await suggestedRepository(store.database, parts.site, user.id);
+      if (suggestion?.repository.toLowerCase() !== repository.toLowerCase())
+        throw new Refusal(
+          409,
+          `${repository} is not suggested for this website. Let the person choose.`,
+        );
+    }
+    return { repository: await bindRepository(store, parts.site, user.id, repository) };
+  }),
 
   tree: inWorkspace('see', async ({ parts, user, ...store }) => {
     const { repository, branch, folder } = await websiteSource(store, parts.site, user.id);

@@ -4,7 +4,13 @@ import type { ToolActivityStep } from '../../shared/runs/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { type AgentToolOptions, trellaneTools } from './index.ts';
 
-const [org, other, site, chat] = [randomUUID(), randomUUID(), randomUUID(), randomUUID()];
+const [org, other, site, chat, run] = Array.from({ length: 5 }, () => randomUUID()) as [
+  string,
+  string,
+  string,
+  string,
+  string,
+];
 const robin = { id: 'robin', email: 'robin@example.com', name: 'Robin' };
 
 type Answers = Record<string, unknown>;
@@ -26,6 +32,7 @@ function reply(answers: Answers = {}, options: Partial<AgentToolOptions> = {}) {
     orgId: org,
     chatId: chat,
     siteId: site,
+    projectRunId: run,
     userId: 'robin',
     incidentId: randomUUID(),
     deviceId: randomUUID(),
@@ -80,6 +87,17 @@ test('another website belongs to General, and the agent reads so', async () => {
     error: 'Use this conversation’s website. Open General workspace to work on another one.',
   });
   expect(await call('website_attach', { workspaceId: org, siteId: site })).toEqual({ cwd: '/x' });
+});
+
+test('a repository is bound with the access of the reply, which holds for its own website alone', async () => {
+  const bound = { repository: 'robin/shop' };
+  const place = { operation: 'match', repository: 'robin/shop' };
+  const own = reply({ repository: bound });
+  await own.call('github', { ...place, workspaceId: org, siteId: site });
+  expect(own.sent('/repository')[0]?.[2]).toEqual({ ...bound, match: true, runId: run });
+  const general = reply({ repository: bound }, { siteId: null });
+  await general.call('github', { ...place, operation: 'select', workspaceId: org, siteId: site });
+  expect(general.sent('/repository')[0]?.[2]).toEqual(bound);
 });
 
 test('an Action needs an id of its own, and the agent cannot choose another operation', async () => {

@@ -12,6 +12,8 @@ export interface AgentToolOptions {
   chatId: string;
   /** Null in a General conversation. */
   siteId: string | null;
+  /** The reply's access to its website, where it has one. */
+  projectRunId: string | undefined;
   /** Whom the reply is for. */
   userId: string;
   /** The person's message that the reply answers. */

@@ -38,6 +38,7 @@ async function toolOptions(
     orgId,
     chatId,
     siteId: chat.site_id,
+    projectRunId: run.access?.project.id,
     userId,
     incidentId: turn.answered.id,
     deviceId: await studyDevice(options.workspace()),

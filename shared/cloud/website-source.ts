@@ -14,7 +14,12 @@ export const websiteSourceRequests = {
     answer: z.object({ repository: repository.nullable(), branch: z.string().nullable() }),
   }),
   bind: request('POST', place, {
-    body: z.strictObject({ repository, match: z.unknown().optional(), runId: id.optional() }),
+    body: z.strictObject({
+      repository,
+      /** Only when it still is the one that is suggested. */
+      match: z.boolean().optional(),
+      runId: id.optional(),
+    }),
     answer: z.object({ repository }),
   }),
   tree: request('GET', `${place}/tree`, {
@@ -46,7 +51,7 @@ export const websiteSourceRequests = {
     }),
   }),
   create: request('POST', `${place}/create`, {
-    body: z.strictObject({ repository }),
+    body: z.strictObject({ repository, runId: id.optional() }),
     answer: z.object({
       bound: z.boolean(),
       repository,

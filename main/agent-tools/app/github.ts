@@ -99,13 +99,16 @@ async function perform(
     case 'select':
     case 'create': {
       if (!repository) throw new Error('Choose an exact owner/repository name.');
+      const { orgId, siteId, projectRunId } = options;
+      const runId = org === orgId && site === siteId ? projectRunId : undefined;
+      const place = { org, site };
+      const body = { repository, ...(runId && { runId }) };
       const answer =
         operation === 'create'
-          ? await ask(api, websiteSourceRequests.create, { org, site, body: { repository } })
+          ? await ask(api, websiteSourceRequests.create, { ...place, body })
           : await ask(api, asSent(websiteSourceRequests.bind), {
-              org,
-              site,
-              body: { repository, ...(operation === 'match' && { match: true }) },
+              ...place,
+              body: { ...body, ...(operation === 'match' && { match: true }) },
             });
       changed();
       return answer;
