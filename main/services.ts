@@ -47,6 +47,11 @@ import {
   verifyForTask,
   WebsiteBackups,
 } from './website-backups/index.ts';
+import {
+  CLONE_CONTEXT_CHANGED,
+  CLONE_SIGNED_OUT,
+  createWebsiteClones,
+} from './website-clones/index.ts';
 import { SiteCopyJobs } from './website-copies/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './website-source/index.ts';
 import { createAppWindow, createTabStripWindowDrag } from './window/index.ts';
@@ -153,6 +158,29 @@ export function createServices(place: Place) {
     api: cloudCall,
     isAnswering,
   });
+  const websiteClones = onFirstUse({
+    actor: signedInPerson,
+    signedOut: CLONE_SIGNED_OUT,
+    changed: CLONE_CONTEXT_CHANGED,
+    async build() {
+      const id = await deviceId();
+      return createWebsiteClones({
+        root: copiesFolder,
+        deviceId: id,
+        jobs: copyJobs(id),
+        actor: signedInPerson,
+        api: cloudCall,
+        native: platform.siteCopyNative,
+        processes: aiProcesses,
+        isAnswering,
+        async startRun(run) {
+          if (!state.window) throw new Error('Open the Trellane window to continue this work.');
+          await chatRuns.run(run, tellWindow);
+        },
+        closePreview: holdsNothing,
+      });
+    },
+  });
   const workflowSetups = createWorkflowSetups({
     processes: aiProcesses,
     deviceId,
@@ -181,6 +209,10 @@ export function createServices(place: Place) {
     uploads: contextUploads,
     waitingEdits,
     setups: workflowSetups,
+    clones: {
+      forChat: async (...chat) => (await websiteClones.get()).forChat(...chat),
+      tools: async (...reply) => (await websiteClones.get()).tools(...reply),
+    },
     assess: ({ orgId, ...assessment }) =>
       runNextTask({
         ...assessment,
@@ -261,7 +293,7 @@ export function createServices(place: Place) {
     stopHostingChatBrowser: holdsNothing,
     stopLocalWordPress: () => platform.localWordPress.stop?.(),
     stopWebsiteCopies: () => websiteBackups.stop((backups) => backups.stop()),
-    stopWebsiteClones: holdsNothing,
+    stopWebsiteClones: () => websiteClones.stop((clones) => clones.stop()),
     finishContextUploads: contextUploads.finish,
     stopContextUploads: contextUploads.stop,
     stopKeptReplies() {
@@ -385,6 +417,7 @@ export function createServices(place: Place) {
     aiProcesses,
     workflowSetups,
     websiteBackups,
+    websiteClones,
     personalServices,
     identity,
     cloudGate,

@@ -12,6 +12,9 @@ import { createContextAvailabilityRequest } from './workspaces/index.ts';
 const COPY_UNFINISHED =
   'The website backup could not finish. Existing copies were preserved. Resume when access and free space are available.';
 
+const CLONE_UNREAD =
+  'The clone status could not be read. Nothing was changed; it will be checked again.';
+
 /** Registers every request of the window with the service that answers it. */
 export function serveWindow(
   { platform, packagedPage, developmentPage }: Place,
@@ -80,7 +83,16 @@ export function serveWindow(
         guard: refuseDuringSignOut,
         serve: (request) => services.workflowSetups.handle(request),
       },
-      siteClone: { guard: refuseWithoutCopies, serve: notBuilt },
+      siteClone: {
+        guard: refuseWithoutCopies,
+        async serve(request) {
+          try {
+            return await (await services.websiteClones.get()).handle(request);
+          } catch {
+            throw new Error(CLONE_UNREAD);
+          }
+        },
+      },
       runAttach: (chat) => chatRuns.attach(chat, services.tellWindow),
       contextUpgrade: (request) => services.contextUpgrade(request, services.tellWindow),
       hostingConnector: (request) => services.hostingConnectors.handle(request),

@@ -54,6 +54,7 @@ export async function prepareReply(run: Run, api: CloudCall) {
     admission,
     api,
     setups: options.setups,
+    clones: options.clones,
     orgId,
     chat: { ...chat, id: chatId },
     userId,

@@ -2,6 +2,7 @@ import { type Admission, workspaceRequests } from '../../shared/cloud/index.ts';
 import { currentExploration } from '../agent-tools/index.ts';
 import type { ProcessRecord } from '../ai-processes/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
+import type { WebsiteClones } from '../website-clones/index.ts';
 import type { WorkflowSetups } from '../workflow-setups/index.ts';
 
 /** Work that the app itself began for the person in the conversation. */
@@ -12,12 +13,16 @@ export interface ReplyKind {
   process?: ReplyProcess;
   /** Its agent prepares a route by which changes reach the website. */
   setsUpWorkflow?: boolean;
+  /** Its agent copies the website to this computer. */
+  clonesWebsite?: boolean;
   /** Names to the agent where the person is. */
   surface: string;
   /** Tells the agent what to do besides what every reply is told. */
   instruction?: string;
   /** Of the AI tool's standing instructions, in place of those of a website or of General. */
   mode?: string;
+  /** The same, only where the reply has an access to its website. */
+  websiteMode?: string;
   /** The agent gets the context of its website or workspace, and its edits are saved at the end. */
   hasContext: boolean;
   /** It gets the website's own skills, too, and may run them. */
@@ -34,6 +39,7 @@ interface Kind extends ReplyKind {
 interface Place {
   admission: Admission;
   setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor'>;
+  clones: Pick<WebsiteClones, 'forChat'>;
   /** Ends with the reply. */
   api: CloudCall;
   orgId: string;
@@ -63,6 +69,17 @@ const KINDS: readonly Kind[] = [
     surface: 'Conversation',
     mode: 'skill-authoring',
     hasContext: false,
+    hasSkills: false,
+    isGeneral: false,
+  },
+  {
+    admits: clonesWebsite,
+    clonesWebsite: true,
+    surface: 'Website setup: clone to this laptop',
+    instruction:
+      'Use brightfen-clone-website-to-local for the requested local copy in this conversation.',
+    websiteMode: 'clone-website',
+    hasContext: true,
     hasSkills: false,
     isGeneral: false,
   },
@@ -98,6 +115,12 @@ export async function replyKind(place: Place): Promise<ReplyKind> {
     if (admitted) return admitted === true ? kind : { ...kind, process: admitted };
   }
   throw new Error('No kind of reply admits this one.');
+}
+
+async function clonesWebsite({ clones, orgId, chat }: Place): Promise<Admitted> {
+  if (!chat.site_id) return false;
+  const clone = await clones.forChat(orgId, chat.id).catch(() => undefined);
+  return clone?.siteId === chat.site_id && clone;
 }
 
 async function setsUpWorkflow({ admission, setups, orgId, chat }: Place): Promise<Admitted> {

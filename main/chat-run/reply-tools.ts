@@ -12,7 +12,12 @@ import type { Run } from './run.ts';
 export async function replyTools(run: Run, prepared: PreparedReply, api: CloudCall) {
   const tools = await toolOptions(run, prepared, api);
   const own = trellaneTools(tools);
-  if (!prepared.kind.setsUpWorkflow || !run.access) return own;
+  if (!run.access) return own;
+  if (prepared.kind.clonesWebsite) {
+    const { signal, showStep } = tools;
+    return combineTools(await run.options.clones.tools(tools, signal, showStep), own);
+  }
+  if (!prepared.kind.setsUpWorkflow) return own;
   const { attachments } = prepared;
   const setup = run.options.setups.tools({
     ...tools,

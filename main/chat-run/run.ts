@@ -11,6 +11,8 @@ import type {
   ProviderRunOptions,
   SessionDescriptor,
 } from '../providers/index.ts';
+import type { ToolGroup } from '../tools/index.ts';
+import type { WebsiteClones } from '../website-clones/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
 import type { WorkflowSetups } from '../workflow-setups/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
@@ -45,6 +47,12 @@ export interface ChatRunOptions {
   waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;
   setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor' | 'tools' | 'settle'>;
+  clones: CloneReplies;
+}
+
+/** What replies need of the clones, which are there only once somebody is signed in. */
+export interface CloneReplies extends Pick<WebsiteClones, 'forChat'> {
+  tools(...reply: Parameters<WebsiteClones['tools']>): Promise<ToolGroup>;
 }
 
 export interface Assessment {
@@ -176,7 +184,7 @@ async function startReply(run: Run) {
     selection,
     tool: prepared.tool,
     cwd: folder,
-    mode: kind.mode ?? (project ? 'project' : 'conversation'),
+    mode: kind.mode ?? (project ? (kind.websiteMode ?? 'project') : 'conversation'),
     prompt: prompts.prompt,
     ...images,
     ...(nativeContext && { nativeContext }),

@@ -1,9 +1,8 @@
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
-import { hasCode } from '../errors/index.ts';
-import { atomicFile, standingAt } from '../files/index.ts';
+import { atomicFile, madeFolder, standingAt } from '../files/index.ts';
 import { CONTEXT_CHANGED } from './copy-request.ts';
 
 const MOST_BYTES = 1024;
@@ -55,10 +54,6 @@ const fileOf = (root: string, key: string) => join(root, `${key}.json`);
 
 /** Makes the folder where it is missing. Whatever else stands there was not made by the app. */
 export async function demandPrivateFolder(folder: string) {
-  await mkdir(folder, { mode: 0o700 }).catch((error) => {
-    if (!hasCode(error, 'EEXIST')) throw error;
-  });
-  const found = await standingAt(folder);
-  if (!found?.isDirectory() || found.mode & 0o077)
+  if ((await madeFolder(folder)) !== 'private')
     throw new Error('The private website backup directory needs attention.');
 }

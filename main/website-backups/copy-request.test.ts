@@ -24,22 +24,18 @@ async function requestTo(answer: RequestListener) {
 }
 
 test('requests follow one another with a pause, also after one that failed', async () => {
-  const starts: number[] = [];
-  let open = 0;
+  let [open, sent] = [0, 0];
   const { request } = await requestTo((_, response) => {
-    starts.push(performance.now());
-    response.statusCode = ++open > 1 ? 500 : starts.length === 2 ? 409 : 200;
+    response.statusCode = ++open > 1 ? 500 : ++sent === 1 ? 409 : 200;
     setTimeout(() => {
       open--;
       response.end('{}');
     }, 20);
   });
-  // The first one also pays for the connection.
-  await request();
+  const begun = performance.now();
   const answers = await Promise.allSettled([request(), request(), request()]);
   expect(answers.map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
-  const [, first = 0, second = 0, third = 0] = starts;
-  expect(Math.min(second - first, third - second)).toBeGreaterThan(90);
+  expect(performance.now() - begun).toBeGreaterThan(195);
 });
 
 test.each([

@@ -15,6 +15,7 @@ import {
   type HostingConnectorState,
   hostingConnectorRequest,
 } from './hosting-connector.ts';
+import type { SiteCloneView } from './site-clone.ts';
 import type { SiteCopyView } from './site-copy.ts';
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
 import { type UpdateState, updateRequest } from './updates.ts';
@@ -96,7 +97,7 @@ export const REQUESTS = {
     }),
   ),
   siteCopy: row<SiteCopyView>().takesRaw(),
-  siteClone: row<unknown>().takesRaw(),
+  siteClone: row<SiteCloneView>().takesRaw(),
   workflowSetup: row<WorkflowSetupView>().takes(workflowSetupRequest),
   runAttach: row<RunSnapshot | null>().takes(z.strictObject({ orgId: id, chatId: id })),
   serviceConnector: row<unknown>().takesRaw(),
