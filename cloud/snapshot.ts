@@ -1,6 +1,7 @@
 import { bundle } from '../content/index.ts';
 import type { WorkspaceSnapshot } from '../shared/cloud/index.ts';
 import type { Database, Row } from './database/index.ts';
+import { KEY_PROVIDERS } from './hostings/index.ts';
 import type { Sendable } from './http/route.ts';
 import { openInvitations } from './invitations.ts';
 import { type Access, atLeast } from './rights/index.ts';
@@ -58,7 +59,7 @@ export async function readSnapshot(
   const keys = await database
     .selectFrom('website_keys')
     .innerJoin('websites', 'websites.id', 'site_id')
-    .selectAll('website_keys')
+    .select(['site_id', 'state', 'reaches', 'reason', 'checked_at'])
     .where('workspace_id', '=', workspace)
     .execute();
 
@@ -110,7 +111,7 @@ export async function readSnapshot(
       ...(reason !== null && { reason }),
       ...(checked_at !== null && { checked_at }),
     })),
-    website_key_providers: [],
+    website_key_providers: [...KEY_PROVIDERS],
     chats: chats.filter(({ site_id }) => !site_id || seen.has(site_id)).map(chatRecord),
     members,
     invites,

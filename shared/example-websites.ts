@@ -2,6 +2,8 @@
 export const EXAMPLE_HOSTINGS = [
   { name: 'Studio server', provider: 'manual', hostname: 'server1.studio.example' },
   { name: 'Client SiteGround', provider: 'siteground', hostname: 'gb12.hosting.example' },
+  // Its account holds one website alone, which may therefore have a login of its own.
+  { name: 'Orchard VPS', provider: 'hetzner', hostname: 'vps.orchardlane.example' },
 ] as const;
 
 /** A host that nobody has connected yet; it takes a password and no key. */
@@ -47,6 +49,12 @@ export const EXAMPLE_WEBSITES: readonly ExampleWebsite[] = [
     hosting: 'Client SiteGround',
     wordpress: '6.9.1',
     stagingOf: 'pinewooddental.example',
+  },
+  {
+    name: 'Orchard Lane',
+    host: 'orchardlane.example',
+    hosting: 'Orchard VPS',
+    wordpress: '6.9.1',
   },
 ];
 

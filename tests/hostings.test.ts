@@ -1,11 +1,25 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, mkdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { hostingRequests, SITEGROUND_PORT, websiteRequests } from '../shared/cloud/index.ts';
+import { serverOf } from '../cloud/website-server/index.ts';
+import {
+  hostingRequests,
+  SITEGROUND_PORT,
+  websiteRequests,
+  workspaceRequests,
+} from '../shared/cloud/index.ts';
 import { exampleSitePath, PASSWORD_HOST } from '../shared/example-websites.ts';
 import { PASSWORD_ACCOUNT } from '../stand-ins/website-server/index.ts';
-import { hasSshServer, startServedWebsites } from './support/website-server.ts';
+import { hasSshServer, ssh, startServedWebsites } from './support/website-server.ts';
 
 let world: Awaited<ReturnType<typeof startServedWebsites>>;
 beforeAll(async () => {
@@ -174,5 +188,62 @@ test.skipIf(!hasSshServer)(
     expect(await person.ask(hostingRequests.verifyServer, { ...place, body })).toMatchObject({
       ok: false,
     });
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'a website gets a login of its own where it is alone, and reads why there is none elsewhere',
+  async () => {
+    const { person, cloud, server, site } = world;
+    const org = site.workspace_id;
+    const [orchard] = (await person.ask(workspaceRequests.snapshot, { org })).sites.filter(
+      ({ name }) => name === 'Orchard Lane',
+    );
+    const alone = { org, site: orchard?.id ?? '' };
+    const { home = '' } = server.servers['vps.orchardlane.example'] ?? {};
+    const hostingKeys = join(dirname(home), 'servers/vps.orchardlane.example/authorized-keys');
+    const keys = join(home, '.ssh/authorized_keys');
+    mkdirSync(dirname(keys), { recursive: true });
+    const before = 'ssh-rsa AAAA of the owner, whose line has no end';
+    writeFileSync(keys, before);
+
+    const check = (place: typeof alone) =>
+      person.ask(websiteRequests.checkKey, { ...place, body: {} });
+    expect(await check(alone)).toEqual({ state: 'verified' });
+    expect(await check(alone)).toEqual({ state: 'verified' });
+    expect(readFileSync(keys, 'utf8').split('\n')).toEqual([
+      before,
+      expect.stringMatching(new RegExp(`^ssh-ed25519 \\S+ trellane-site:${alone.site}$`)),
+      '',
+    ]);
+    expect(readdirSync(dirname(keys))).toEqual(['authorized_keys']);
+
+    const letsIn = readFileSync(hostingKeys);
+    writeFileSync(hostingKeys, '');
+    const relay = await world.openRelay({}, alone.site);
+    expect(String((await ssh(relay.config, ['pwd'])).output)).toContain('orchardlane.example');
+    relay.close();
+    writeFileSync(hostingKeys, letsIn);
+
+    const shared = await check({ org, site: site.id });
+    expect(shared).toMatchObject({
+      state: 'not-isolated',
+      reason: expect.stringContaining('shares'),
+    });
+    expect(existsSync(join(server.home, '.ssh'))).toBe(false);
+    const { website_keys } = await person.ask(workspaceRequests.snapshot, { org });
+    expect(website_keys.map(({ state }) => state).sort()).toEqual(['not-isolated', 'verified']);
+    expect(JSON.stringify(website_keys)).not.toContain('ssh-');
+
+    // Another website moves in beside it.
+    const other = join(home, 'second/public_html');
+    mkdirSync(other, { recursive: true });
+    writeFileSync(join(other, 'wp-config.php'), '<?php');
+    expect(await check(alone)).toMatchObject({ state: 'not-isolated' });
+    expect(readFileSync(keys, 'utf8')).toBe(`${before}\n`);
+    expect(await serverOf(cloud, alone.site)).toMatchObject({
+      signIn: { secret: { privateKey: server.servers['vps.orchardlane.example']?.privateKey } },
+    });
+    rmSync(dirname(other), { recursive: true });
   },
 );

@@ -2,6 +2,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
+import { keyToWithdraw } from './website-key/index.ts';
 import { installed, look, signInOf } from './wordpress.ts';
 
 interface Move {
@@ -25,7 +26,19 @@ const UNCONNECTED = {
 };
 
 /** Puts a website on another server, which may be another hosting's. Its conversations, skills and repository stay. */
-export const setEnvironment = (
+export async function setEnvironment(
+  services: Services,
+  access: Access,
+  siteId: string,
+  move: Move,
+) {
+  const withdrawKey = await keyToWithdraw(services, siteId);
+  if (await saveEnvironment(services.database, access, siteId, move)) withdrawKey();
+  services.servers.endLapsed();
+}
+
+/** Answers whether the website has left its server. */
+const saveEnvironment = (
   database: Database,
   access: Access,
   siteId: string,
@@ -53,7 +66,7 @@ export const setEnvironment = (
       .set({ server_id: serverId, environment, revision: expectedRevision + 1, site_path: null })
       .where('site_id', '=', siteId)
       .execute();
-    if (known.server_id === serverId) return;
+    if (known.server_id === serverId) return false;
     await open
       .updateTable('websites')
       .set({ hosting_id: server.hosting_id, ...UNCONNECTED })
@@ -61,6 +74,7 @@ export const setEnvironment = (
       .execute();
     for (const table of ['website_grants', 'website_keys'] as const)
       await open.deleteFrom(table).where('site_id', '=', siteId).execute();
+    return true;
   });
 
 /** Works in another folder of the website's server, once its WordPress was found there. */
@@ -80,6 +94,7 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
   const found = await look(services, signIn, place);
   if ('problem' in found) return { ok: false, error: found.problem };
   const changed = sitePath !== site.verification.sitePath;
+  const withdrawKey = await keyToWithdraw(services, siteId);
   await database
     .updateTable('websites')
     .set({
@@ -90,6 +105,10 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
     })
     .where('id', '=', siteId)
     .execute();
+  if (changed) {
+    await database.deleteFrom('website_keys').where('site_id', '=', siteId).execute();
+    withdrawKey();
+  }
   services.servers.endLapsed();
   return { ok: true, changed };
 }

@@ -8,5 +8,12 @@ export {
 } from './explorations/index.ts';
 export { moveAndExplore, verifyAndExplore } from './explored-access.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
+export {
+  checkKey,
+  KEY_PROVIDERS,
+  keyToWithdraw,
+  prepareKey,
+  verifyKey,
+} from './website-key/index.ts';
 export { addFoundWebsite, addWebsite } from './websites.ts';
 export { verifyWordPress, wpCommand } from './wordpress.ts';

@@ -19,6 +19,7 @@ import { createSkill } from '../skills/index.ts';
 import { asRequest } from './as-request.ts';
 import { HOSTING_OPERATIONS } from './hosting-operations.ts';
 import { contentIn, skillRoutes } from './skills.ts';
+import { WEBSITE_KEY_OPERATIONS } from './website-key-operations.ts';
 import { WEBSITE_OPERATIONS } from './website-operations.ts';
 
 const { siteId: _siteId, changeNote, ...skillContent } = skillRequests.create.body.shape;
@@ -91,6 +92,7 @@ const OPERATIONS: Readonly<Record<string, AppOperation>> = {
   ...HOSTING_OPERATIONS,
   ...WEBSITE_OPERATIONS,
   ...SKILL_OPERATIONS,
+  ...WEBSITE_KEY_OPERATIONS,
 };
 
 export const appOperationRoutes: Routes<typeof appOperationRequests> = {

@@ -1,5 +1,12 @@
 import { REMOVE_WORD, type websiteRequests } from '../../shared/cloud/index.ts';
-import { addSiteGroundWebsite, addWebsite, setEnvironment, setFolder } from '../hostings/index.ts';
+import {
+  addSiteGroundWebsite,
+  addWebsite,
+  checkKey,
+  keyToWithdraw,
+  setEnvironment,
+  setFolder,
+} from '../hostings/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { atLeast, inWorkspace } from '../rights/index.ts';
@@ -27,15 +34,17 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     return { ok: true as const, ...websiteRecord(site) };
   }),
 
-  setEnvironment: inWorkspace('edit', async ({ database, servers, access, parts, body }) => {
-    await setEnvironment(database, access, parts.site, body);
-    servers.endLapsed();
+  setEnvironment: inWorkspace('edit', async (request) => {
+    const { access, parts, body } = request;
+    await setEnvironment(request as Services, access, parts.site, body);
     return {};
   }),
 
   setFolder: inWorkspace('edit', (request) =>
     setFolder(request as Services, request.parts.site, request.body.sitePath),
   ),
+
+  checkKey: inWorkspace('edit', (request) => checkKey(request as Services, request.parts.site)),
 
   disable: inWorkspace('manage', async (request) => {
     const { database, servers, parts, body } = request;
@@ -73,7 +82,8 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     return {};
   }),
 
-  remove: inWorkspace('manage', async ({ database, servers, parts, body }) => {
+  remove: inWorkspace('manage', async (request) => {
+    const { database, servers, parts, body } = request;
     const { name } = await database
       .selectFrom('websites')
       .select('name')
@@ -81,6 +91,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .executeTakeFirstOrThrow();
     if (body.confirmName !== name || body.confirmToken !== REMOVE_WORD)
       throw new Refusal(400, 'The website was not removed: its name was not confirmed.');
+    const withdrawKey = await keyToWithdraw(request as Services, parts.site);
     const removed = await database
       .deleteFrom('websites')
       .where('id', '=', parts.site)
@@ -88,6 +99,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .returning('id')
       .executeTakeFirst();
     if (!removed) throw changedElsewhere('website');
+    withdrawKey();
     servers.endLapsed();
     return {};
   }),

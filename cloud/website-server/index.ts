@@ -11,5 +11,6 @@ export {
   serverOf,
   serverOfHosting,
   serverSecretOf,
+  sharedServerOf,
 } from './place.ts';
 export type { CommandResult, ShortCommand } from './short-command.ts';

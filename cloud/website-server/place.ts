@@ -60,11 +60,28 @@ export async function serverOfHosting(
   return signIn && { signIn, folder: '.', php: '' };
 }
 
-/**
- * The verified server of a website; nothing while there is none that the service may sign in to. A server's own access
- * comes before its hosting's.
- */
+/** The verified server of a website, by the website's own login where it has one. */
 export async function serverOf(
+  services: { database: Database; secrets: Secrets },
+  siteId: string,
+): Promise<ServerPlace | undefined> {
+  const server = await sharedServerOf(services, siteId);
+  const key = await services.database
+    .selectFrom('website_keys')
+    .select(['username', 'sealed'])
+    .where('site_id', '=', siteId)
+    .where('state', '=', 'verified')
+    .executeTakeFirst();
+  if (!server || !key?.username || !key.sealed) return server;
+  const secret = { privateKey: services.secrets.open(key.sealed) };
+  return { ...server, signIn: { ...server.signIn, username: key.username, secret } };
+}
+
+/**
+ * The verified server of a website, by the access that it may share with others; nothing while there is none that the
+ * service may sign in to. A server's own access comes before its hosting's.
+ */
+export async function sharedServerOf(
   { database, secrets }: { database: Database; secrets: Secrets },
   siteId: string,
 ): Promise<ServerPlace | undefined> {

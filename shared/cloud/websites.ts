@@ -105,6 +105,12 @@ export const websiteRequests = {
       changed: z.boolean().optional(),
     }),
   }),
+  /** Gives the website a login of its own on its server, or checks the one it has. */
+  checkKey: request('POST', '/api/workspaces/{org}/sites/{site}/website-key', {
+    body: z.strictObject({}),
+    /** "checking" when it takes longer than a request may; the snapshot tells the end. */
+    answer: z.object({ state: z.string(), reason: z.string().optional() }),
+  }),
   disable: request('POST', '/api/workspaces/{org}/sites/{site}/disable', {
     body: z.strictObject({ expectedRevision }),
   }),

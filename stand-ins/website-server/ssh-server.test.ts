@@ -22,6 +22,7 @@ test.runIf(hasSshServer)(
         execFileSync('ssh', [...options, '-p', port, address, ...command], { input }).toString();
       expect(ask(['pwd; echo "it\'s"  here'])).toBe(`${home}\nit's here\n`);
       expect(ask([], 'pwd\n')).toContain(`${home}\n`);
+      expect(ask(['whoami; id -u'])).not.toMatch(/^root|^0/m);
       execFileSync('scp', ['-q', ...options, '-P', port, key, `${address}:sent`]);
       expect(ask(['ls'])).toBe('sent\n');
     } finally {

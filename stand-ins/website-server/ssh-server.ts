@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
@@ -18,6 +18,7 @@ export interface SshAccess {
 }
 
 const SSH_SERVER = '/usr/sbin/sshd';
+const JOINER = '/usr/bin/nsenter';
 export const hasSshServer = existsSync(SSH_SERVER);
 
 /**
@@ -34,9 +35,10 @@ export async function startSshServer(options: {
   if (!hasSshServer) throw new Error('OpenSSH’s server is not installed.');
   const { folder, home, programs } = options;
   const port = await freePort();
-  const { username, uid } = userInfo();
   mkdirSync(folder, { recursive: true });
   mkdirSync(home, { recursive: true });
+  const { username, uid } = userInfo();
+  const account = uid === 0 ? plainAccount(folder, home) : undefined;
   const hostKey = keyPair(join(folder, 'host-key'));
   const clientKey = keyPair(join(folder, 'client-key'));
   writeFileSync(join(folder, 'authorized-keys'), clientKey.public);
@@ -53,12 +55,18 @@ export async function startSshServer(options: {
   };
   writeFileSync(
     join(folder, 'sshd_config'),
-    configuration(folder, { port, username, environment }),
+    configuration(folder, {
+      port,
+      usernames: [username, ...(account ? [account.username] : [])],
+      environment,
+      as: account?.join ?? '',
+    }),
   );
   // The server wants this folder when the administrator starts it; the system makes it only for its own one.
   if (uid === 0) mkdirSync('/run/sshd', { recursive: true, mode: 0o755 });
 
-  const server = spawnBound([SSH_SERVER, '-D', '-e', '-f', join(folder, 'sshd_config')], {
+  const command = [SSH_SERVER, '-D', '-e', '-f', join(folder, 'sshd_config')];
+  const server = spawnBound([...(account?.within ?? []), ...command], {
     stdio: ['ignore', 'ignore', 'pipe'],
   });
   let report = '';
@@ -71,33 +79,66 @@ export async function startSshServer(options: {
   }
   return {
     port,
-    username,
+    username: account?.username ?? username,
     fingerprint: fingerprintOf(hostKey.public),
     privateKey: clientKey.private,
     home,
-    close: () => void server.kill(),
+    close() {
+      server.kill();
+      account?.close();
+    },
+  };
+}
+
+/**
+ * Whoever works on an example server is not this computer's administrator, even if the one who started it is: what an
+ * agent sets up there as root would be set up here. The account has a name of its own, the system's settings can't be
+ * written, and all sessions share one room, so that they can end each other's commands.
+ */
+function plainAccount(folder: string, home: string) {
+  const own = ['unshare', '--user', '--map-user=65534', '--map-group=65534'];
+  // Some containers allow neither.
+  const isAllowed = (command: string[]) => spawnSync('env', [...command, 'true']).status === 0;
+  if (!existsSync(JOINER) || !isAllowed(own) || !isAllowed(['unshare', '--mount']))
+    return undefined;
+  const username = 'studio';
+  const others = readFileSync('/etc/passwd', 'utf8').replace(/^(?:studio:|nobody:).*\n/gm, '');
+  const shell = existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh';
+  // The server lets the first one in; the second is the name that the account has for itself.
+  const accounts = [0, 65534].map((id) => `${username}:*:${id}:${id}::${home}:${shell}\n`);
+  const passwords = join(folder, 'passwd');
+  writeFileSync(passwords, others + accounts.join(''));
+  const settings =
+    'mount --bind /etc /etc && mount -o remount,bind,ro /etc && mount --bind "$0" /etc/passwd && exec "$@"';
+  const room = spawnBound([...own, 'sleep', 'infinity'], { stdio: 'ignore' });
+  return {
+    username,
+    within: ['unshare', '--mount', 'sh', '-c', settings, passwords],
+    join: `${JOINER} --user=/proc/${room.pid}/ns/user --preserve-credentials -- `,
+    close: () => void room.kill(),
   };
 }
 
 const TRANSFER_PROGRAMS = ['/usr/lib/openssh/sftp-server', '/usr/libexec/sftp-server'];
 
 /** The server would begin in the home folder that the system knows, which is the person's own. */
-const LOGIN =
-  'cd; if [ -n "$SSH_ORIGINAL_COMMAND" ]; then exec "$SHELL" -c "$SSH_ORIGINAL_COMMAND"; else exec "$SHELL" -l; fi';
+const login = (as: string) =>
+  `cd; if [ -n "$SSH_ORIGINAL_COMMAND" ]; then exec ${as}"$SHELL" -c "$SSH_ORIGINAL_COMMAND"; else exec ${as}"$SHELL" -l; fi`;
 
 const configuration = (
   folder: string,
   {
     port,
-    username,
+    usernames,
     environment,
-  }: { port: number; username: string; environment: { HOME: string } },
+    as,
+  }: { port: number; usernames: string[]; environment: { HOME: string }; as: string },
 ) => `
 ListenAddress 127.0.0.1
 Port ${port}
 HostKey "${folder}/host-key"
 AuthorizedKeysFile "${folder}/authorized-keys" "${environment.HOME}/.ssh/authorized_keys"
-AllowUsers ${username}
+AllowUsers ${usernames.join(' ')}
 PermitRootLogin prohibit-password
 PasswordAuthentication no
 KbdInteractiveAuthentication no
@@ -111,7 +152,7 @@ SetEnv ${Object.entries(environment)
   .map(([name, value]) => `"${name}=${value}"`)
   .join(' ')}
 Subsystem sftp ${TRANSFER_PROGRAMS.find(existsSync) ?? 'internal-sftp'}
-ForceCommand ${LOGIN}
+ForceCommand ${login(as)}
 `;
 
 export function keyPair(file: string) {

@@ -63,8 +63,8 @@ export async function startServedWebsites(options: Parameters<typeof startTestCl
     /** How many bytes the desktop has got from the cloud so far. */
     carried: road.carried,
     /** An access to the website, and a relay in a new working folder that uses it. */
-    async openRelay(options: Partial<SshRelayOptions> = {}) {
-      const access = await person.ask(runRequests.terminalAccess, { org, site: site.id });
+    async openRelay(options: Partial<SshRelayOptions> = {}, siteId = site.id) {
+      const access = await person.ask(runRequests.terminalAccess, { org, site: siteId });
       if (!access.id) throw new Error('The website has no server.');
       const activity: string[] = [];
       const cwd = mkdtempSync(join(tmpdir(), 'work-'));

@@ -16,9 +16,10 @@ import {
   TextField,
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
-import { addressProofLabel, hostingLabel, websiteKeyStatus } from '../../websites/index.ts';
+import { addressProofLabel, hostingLabel } from '../../websites/index.ts';
 import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../../window/index.ts';
 import { serverChangeConfirmation, serverChoices } from './server-choices.ts';
+import { WebsiteKey } from './website-key.tsx';
 
 type Role = 'production' | 'staging';
 
@@ -48,11 +49,6 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
     saved.site_path || site.connection.sitePath || site.verification.sitePath || '';
   const unavailable = t('websites.WebsiteEnvironmentUnavailable');
   const moveTo = other.find(({ id }) => id === serverId)?.moveTo;
-  const key = data.website_keys.find(({ site_id }) => site_id === site.id);
-  const { label, detail } = websiteKeyStatus(
-    key,
-    hosting !== undefined && data.website_key_providers.includes(hosting.provider),
-  );
 
   const move = () =>
     operate(async () => {
@@ -159,7 +155,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
         <Fact term={t('websites.WebsiteEnvironmentAddressProof')}>{addressProofLabel(site)}</Fact>
         {role === 'production' && (
           <Fact term={t('websites.WebsiteKeyRowWebsiteKey')}>
-            <strong>{label}</strong> {detail}
+            <WebsiteKey site={site} mayManage={mayManage} />
           </Fact>
         )}
       </dl>

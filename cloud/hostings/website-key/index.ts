@@ -1,0 +1,177 @@
+import { createHash } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import ssh2 from 'ssh2';
+import type { HostingProvider } from '../../../shared/cloud/index.ts';
+import { Refusal } from '../../http/refusal.ts';
+import type { Services } from '../../http/route.ts';
+import { NothingStarted, sharedServerOf } from '../../website-server/index.ts';
+import {
+  failed,
+  keep,
+  letIn,
+  lookAround,
+  type Problem,
+  problemOf,
+  type SiteLogin,
+  type SitePlace,
+  takeBack,
+} from './on-server.ts';
+import { type SavedKey, savedKey, saveKey } from './saved.ts';
+
+/** The kinds of hosting on which a login of a website's own has proved itself. */
+export const KEY_PROVIDERS: readonly HostingProvider[] = ['manual', 'hetzner'];
+
+export type KeyOutcome = { state: 'verified' | 'checking' } | Problem;
+
+const NO_SERVER = 'This website has no verified server access. Check its saved setup.';
+const TAKEN_BACK = 'What was placed on the server has been taken back.';
+
+/** What is being done now, by website. */
+const underWay = new Map<string, Promise<KeyOutcome>>();
+
+/**
+ * Gives a website a login of its own, or checks the one it has. One that reaches more than the website is taken back.
+ * What takes longer than a request may is answered as "checking", and goes on.
+ */
+export function checkKey(services: Services, siteId: string, patience = 15_000) {
+  const work = underWay.get(siteId) ?? checked(services, siteId);
+  underWay.set(siteId, work);
+  // Whoever waits is told; there may be nobody left.
+  work.catch(() => {}).finally(() => underWay.delete(siteId));
+  return Promise.race([work, pause(patience, { state: 'checking' } as const, { ref: false })]);
+}
+
+async function checked(services: Services, siteId: string): Promise<KeyOutcome> {
+  const place = await placeOf(services, siteId);
+  const key = await prepared(services, siteId, place);
+  if (!('login' in key)) return key;
+  const { login, state } = key;
+  try {
+    const isGood = state === 'verified' && !(await problemOf(services, place, login));
+    const problem = isGood ? undefined : await letInAndProve(services, place, login);
+    if (problem) return await undo(services, siteId, place, login, problem);
+    await saveKey(services, siteId, { state: 'verified', login });
+    return { state: 'verified' };
+  } catch (error) {
+    console.error('The check of a website’s own login did not end as it should.', error);
+    return undo(services, siteId, place, login, failed('The check was interrupted. Try it again.'));
+  }
+}
+
+async function letInAndProve(services: Services, place: SitePlace, login: SiteLogin) {
+  const refused = await letIn(services, place, login);
+  const problem = refused ? failed(refused) : await problemOf(services, place, login);
+  if (!problem) await keep(services, place, login);
+  return problem;
+}
+
+/** Finds out whether the website can have a login of its own, and makes the key for it. The server stays as it is. */
+async function prepared(
+  services: Services,
+  siteId: string,
+  place: SitePlace,
+): Promise<Problem | (SavedKey & { login: SiteLogin })> {
+  const known = await savedKey(services, siteId);
+  const { isRoot, problem } = await lookAround(services, place).catch(refusedBy);
+  if (problem && known?.login) return undo(services, siteId, place, known.login, problem);
+  if (problem) {
+    await saveKey(services, siteId, problem);
+    return problem;
+  }
+  if (known?.login) return { ...known, login: known.login };
+  const key = ssh2.utils.generateKeyPairSync('ed25519', { comment: `trellane-site:${siteId}` });
+  const login = {
+    username: isRoot ? loginName(place.address) : place.signIn.username,
+    publicKey: key.public,
+    privateKey: key.private,
+  };
+  return { ...(await saveKey(services, siteId, { state: 'checking', login })), login };
+}
+
+function refusedBy(error: unknown): never {
+  throw error instanceof NothingStarted ? new Refusal(409, error.message) : error;
+}
+
+/** Leaves the server as it was before, and keeps why. */
+async function undo(
+  services: Services,
+  siteId: string,
+  place: SitePlace,
+  login: SiteLogin,
+  { state, reason }: Problem,
+): Promise<Problem> {
+  const left = await takeBack(services, place, login);
+  const leftBehind = `Its key may still be on the server, in the line that ends with trellane-site:${siteId}.`;
+  const problem = { state, reason: left ? `${reason} ${leftBehind}` : reason };
+  await saveKey(services, siteId, problem);
+  return problem;
+}
+
+/** For an agent, which sets the login up itself. */
+export async function prepareKey(services: Services, siteId: string) {
+  const key = await prepared(services, siteId, await placeOf(services, siteId));
+  if (!('login' in key)) return key;
+  const { state, revision: keyRevision, login } = key;
+  return { state, keyRevision, username: login.username, publicKey: login.publicKey };
+}
+
+/** Judges a login that an agent has set up with the prepared key. */
+export async function verifyKey(
+  services: Services,
+  siteId: string,
+  asked: { keyRevision: number; username: string; removeLine: boolean },
+): Promise<KeyOutcome> {
+  const place = await placeOf(services, siteId);
+  const known = await savedKey(services, siteId);
+  if (!known?.login || known.revision !== asked.keyRevision)
+    throw new Refusal(409, 'This key was replaced. Prepare it again and place the new one.');
+  const login = { ...known.login, username: asked.username };
+  if (asked.removeLine) return undo(services, siteId, place, login, failed(TAKEN_BACK));
+  const problem = await problemOf(services, place, login);
+  if (!problem) await keep(services, place, login);
+  await saveKey(services, siteId, { state: 'verified', ...problem, login });
+  return problem ?? { state: 'verified' };
+}
+
+/** For a website that leaves its place: its former server is tidied in the background, once it has left. */
+export async function keyToWithdraw(services: Services, siteId: string): Promise<() => void> {
+  const login = (await savedKey(services, siteId))?.login;
+  const place = login && (await placeOf(services, siteId).catch(() => undefined));
+  if (!place) return () => {};
+  return () =>
+    void takeBack(services, place, login)
+      .catch(String)
+      .then((left) => left && console.error(`A website’s own key stays on its server: ${left}`));
+}
+
+async function placeOf(services: Services, siteId: string): Promise<SitePlace> {
+  const server = await sharedServerOf(services, siteId);
+  if (!server) throw new Refusal(409, NO_SERVER);
+  const sites = await services.database
+    .selectFrom('websites')
+    .innerJoin('hostings', 'hostings.id', 'hosting_id')
+    .select(['websites.id', 'url', 'verification', 'hostings.connection'])
+    .where('hosting_id', '=', (site) =>
+      site.selectFrom('websites').select('hosting_id').where('id', '=', siteId),
+    )
+    .execute();
+  const explored = sites[0]?.connection.customDiscovery?.lastSuccess?.websites ?? [];
+  const folders = [
+    ...sites.filter(({ id }) => id !== siteId).map(({ verification }) => verification.sitePath),
+    ...explored.map(({ sitePath }) => sitePath),
+  ].filter((folder): folder is string => Boolean(folder) && folder !== server.folder);
+  const address = sites.find(({ id }) => id === siteId)?.url ?? '';
+  return { ...server, neighbours: [...new Set(folders)], address };
+}
+
+const LONGEST = 32;
+
+/** Tells a server's people who made the login and for which website. */
+export function loginName(address: string): string {
+  const host = new URL(address).hostname.toLowerCase();
+  const name = host.replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '');
+  const login = `trellane-${name}`;
+  if (login.length <= LONGEST) return login;
+  const digits = createHash('sha256').update(host).digest('hex').slice(0, 8);
+  return `trellane-${name.slice(0, 14)}-${digits}`;
+}

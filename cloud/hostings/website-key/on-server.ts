@@ -1,0 +1,130 @@
+import { bundle } from '../../../content/index.ts';
+import type { Services } from '../../http/route.ts';
+import {
+  NothingStarted,
+  quoted,
+  type ServerPlace,
+  type ServerSignIn,
+} from '../../website-server/index.ts';
+import { look } from '../wordpress.ts';
+
+/** A login with the key that lets the service in as it. */
+export interface SiteLogin {
+  username: string;
+  publicKey: string;
+  privateKey: string;
+}
+
+/** A website's place on the server of its hosting, and the folders of its neighbours as far as they are known. */
+export interface SitePlace extends ServerPlace {
+  /** Of the website, as visitors reach it. */
+  address: string;
+  neighbours: readonly string[];
+}
+
+const SHARED = 'This website shares its server account with others.';
+const ADMINISTRATOR = 'The website’s files belong to an account that manages the whole server.';
+const READ_ONLY = 'The login can’t change the website’s files.';
+const NOT_SEEN = 'The server could not be looked at.';
+const NOT_LET_IN = 'The server did not let the website’s own login in.';
+
+/** Why a website gets no login of its own. */
+export interface Problem {
+  state: 'not-isolated' | 'failed';
+  reason: string;
+}
+
+/** Looks what a login of the website's own would reach, and changes nothing. */
+export async function lookAround(
+  { servers }: Pick<Services, 'servers'>,
+  { neighbours, ...place }: SitePlace,
+  anew = false,
+): Promise<{ isRoot: boolean; problem: Problem | undefined }> {
+  const command = scriptCommand('facts.sh', [place.folder, ...neighbours]);
+  const { exitCode, stdout, stderr } = await servers.run(place, { command, anew });
+  const tells = (fact: string) => stdout.split('\n').some((line) => line.startsWith(fact));
+  const isRoot = tells('root: yes');
+  if (exitCode !== 0) return { isRoot, problem: failed(stderr.trim() || NOT_SEEN) };
+  const reason =
+    (tells('other: ') && SHARED) ||
+    (tells('administrator: yes') && ADMINISTRATOR) ||
+    (tells('writes: no') && READ_ONLY);
+  return { isRoot, problem: reason ? { state: 'not-isolated', reason } : undefined };
+}
+
+export const failed = (reason: string): Problem => ({ state: 'failed', reason });
+
+/** Why the login is not the website's own; nothing when it reaches this website and no other. */
+export async function problemOf(
+  services: Services,
+  place: SitePlace,
+  login: SiteLogin,
+): Promise<Problem | undefined> {
+  const signIn = signInWith(place.signIn, login);
+  try {
+    const { problem } = await lookAround(services, { ...place, signIn }, true);
+    if (problem) return problem;
+  } catch (error) {
+    if (error instanceof NothingStarted) return failed(NOT_LET_IN);
+    throw error;
+  }
+  const installation = { sitePath: place.folder, phpBinary: place.php || 'php' };
+  const found = await look(services, signIn, installation);
+  return 'problem' in found ? failed(found.problem) : undefined;
+}
+
+const signInWith = (signIn: ServerSignIn, { username, privateKey }: SiteLogin): ServerSignIn => ({
+  ...signIn,
+  username,
+  secret: { privateKey },
+});
+
+/** Lets the login in: by its key alone where the login is there already. Called again, it changes nothing. */
+export const letIn = (services: Services, place: SitePlace, login: SiteLogin) =>
+  isMade(place, login)
+    ? change(services, place, login, ['create-site-login.sh', 'create'])
+    : change(services, place, login, ['place-key.sh', 'add']);
+
+/** The login stays: the server keeps no copy of what was there before. */
+export async function keep(services: Services, place: SitePlace, login: SiteLogin) {
+  if (!isMade(place, login)) await change(services, place, login, ['place-key.sh', 'keep']);
+}
+
+/** Leaves the server as it was before `letIn`. */
+export const takeBack = (services: Services, place: SitePlace, login: SiteLogin) =>
+  isMade(place, login)
+    ? change(services, place, login, ['create-site-login.sh', 'remove'])
+    : change(services, place, login, ['place-key.sh', 'remove']);
+
+const isMade = ({ signIn }: SitePlace, { username }: SiteLogin) =>
+  username !== signIn.username && username.startsWith('trellane-');
+
+/** Answers why the server did not do it; nothing when it did. */
+async function change(
+  { servers }: Services,
+  place: SitePlace,
+  { username, publicKey }: SiteLogin,
+  [script, form]: [script: string, form: string],
+) {
+  // A keys file is changed by whoever it belongs to.
+  const isOwn = username === place.signIn.username;
+  const command = scriptCommand(script, [form, username, place.folder, publicKey], !isOwn);
+  try {
+    // The website's folder may have gone since.
+    const { exitCode, stderr } = await servers.run({ ...place, folder: '.' }, { command });
+    return exitCode === 0 ? undefined : stderr.trim() || 'The server did not change its logins.';
+  } catch (error) {
+    if (error instanceof NothingStarted) return error.message;
+    throw error;
+  }
+}
+
+const FOLDER = 'system-skills/brightfen-website-access/scripts/';
+
+/** A script that agents use, too. It runs as the administrator where the login may be that. */
+function scriptCommand(name: string, args: readonly string[], asAdministrator = true) {
+  const text = bundle.files.find(({ path }) => path === FOLDER + name)?.text ?? 'exit 1';
+  const script = `sh -c ${[text, name, ...args].map(quoted).join(' ')}`;
+  if (!asAdministrator) return script;
+  return `as=; if [ "$(id -u)" != 0 ] && sudo -n true 2>/dev/null; then as='sudo -n'; fi; $as ${script}`;
+}

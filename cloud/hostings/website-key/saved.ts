@@ -1,0 +1,60 @@
+import type { Services } from '../../http/route.ts';
+import type { SiteLogin } from './on-server.ts';
+
+type Keeping = Pick<Services, 'database' | 'secrets'>;
+
+export interface SavedKey {
+  state: string;
+  /** Another one for another key. */
+  revision: number;
+  /** Nothing when the website works through its hosting's access for good. */
+  login: SiteLogin | undefined;
+}
+
+export async function savedKey(
+  { database, secrets }: Keeping,
+  siteId: string,
+): Promise<SavedKey | undefined> {
+  const row = await database
+    .selectFrom('website_keys')
+    .selectAll()
+    .where('site_id', '=', siteId)
+    .executeTakeFirst();
+  if (!row) return undefined;
+  const { state, revision, username, public_key: publicKey, sealed } = row;
+  const login =
+    username && publicKey && sealed
+      ? { username, publicKey, privateKey: secrets.open(sealed) }
+      : undefined;
+  return { state, revision, login };
+}
+
+export async function saveKey(
+  { database, secrets }: Keeping,
+  siteId: string,
+  { state, reason, login }: { state: string; reason?: string; login?: SiteLogin },
+): Promise<SavedKey> {
+  const values = {
+    state,
+    reason: reason ?? null,
+    checked_at: state === 'checking' ? null : new Date(),
+    username: login?.username ?? null,
+    public_key: login?.publicKey ?? null,
+    sealed: login ? secrets.seal(login.privateKey) : null,
+  };
+  const { revision } = await database
+    .insertInto('website_keys')
+    .values({ site_id: siteId, ...values })
+    .onConflict((conflict) =>
+      conflict.column('site_id').doUpdateSet((row) => ({
+        ...values,
+        revision:
+          state === 'checking'
+            ? row('website_keys.revision', '+', 1)
+            : row.ref('website_keys.revision'),
+      })),
+    )
+    .returning('revision')
+    .executeTakeFirstOrThrow();
+  return { state, revision, login };
+}

@@ -1,0 +1,59 @@
+import { z } from 'zod';
+import { type CloudRequest, id } from '../../shared/cloud/index.ts';
+import { appOperation } from '../agent-workflow/index.ts';
+import { KEY_PROVIDERS, prepareKey, verifyKey } from '../hostings/index.ts';
+import type { Route, Services } from '../http/route.ts';
+import { inWorkspace } from '../rights/index.ts';
+import { asRequest } from './as-request.ts';
+
+type KeyRoute<Body extends z.ZodType> = Route<
+  CloudRequest<'/{org}/{site}', z.ZodType, Body, z.ZodType<object>>
+>;
+
+const nothing = z.strictObject({});
+const placed = z.strictObject({
+  keyRevision: z.int().min(1),
+  username: z.string().regex(/^[a-z_][a-z0-9_.-]{0,31}$/i),
+  removeLine: z.boolean().default(false),
+});
+
+const status: KeyRoute<typeof nothing> = inWorkspace('edit', async ({ database, parts }) => {
+  const { provider, state, reason, username, checked_at } = await database
+    .selectFrom('websites')
+    .innerJoin('hostings', 'hostings.id', 'hosting_id')
+    .leftJoin('website_keys', 'site_id', 'websites.id')
+    .select(['provider', 'state', 'reason', 'username', 'checked_at'])
+    .where('websites.id', '=', parts.site)
+    .executeTakeFirstOrThrow();
+  const available = KEY_PROVIDERS.includes(provider);
+  return { state: state ?? 'none', available, reason, username, checkedAt: checked_at };
+});
+const prepare: KeyRoute<typeof nothing> = inWorkspace('edit', (request) =>
+  prepareKey(request as Services, request.parts.site),
+);
+const verify: KeyRoute<typeof placed> = inWorkspace('edit', (request) =>
+  verifyKey(request as Services, request.parts.site, request.body),
+);
+
+/** How an agent gives a website a server login of its own. The key never leaves the service. */
+export const WEBSITE_KEY_OPERATIONS = {
+  'site.websiteKey.status': appOperation({
+    description:
+      'Tells whether a website has a server login of its own. State "verified" means that nothing is to be done; available is true for kinds of hosting on which such logins have proved themselves.',
+    input: z.strictObject({ siteId: id, data: nothing.default({}) }),
+    reads: true,
+    prepare: (asked, { siteId: site }) => asRequest(status, asked, { site }),
+  }),
+  'site.websiteKey.prepare': appOperation({
+    description:
+      'Looks at the server, without changing it, whether a login can be limited to this website. State "not-isolated" says that none can, and the reason why. Otherwise the result has the public line of the new key, its keyRevision and the login’s username; the server does not know them yet.',
+    input: z.strictObject({ siteId: id, data: nothing.default({}) }),
+    prepare: (asked, { siteId: site }) => asRequest(prepare, asked, { site }),
+  }),
+  'site.websiteKey.verify': appOperation({
+    description:
+      'Signs in from outside with the prepared key. State "verified" means that the login reaches this website and no other; Trellane uses it from then on. With removeLine the login or key line that was placed is taken off the server instead.',
+    input: z.strictObject({ siteId: id, data: placed }),
+    prepare: (asked, { siteId: site, data: body }) => asRequest(verify, asked, { site, body }),
+  }),
+};

@@ -1,0 +1,117 @@
+import { spawnSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { beforeAll, describe, expect, test } from 'vitest';
+
+const scripts = resolve('content/files/system-skills/brightfen-website-access/scripts');
+const KEY = 'ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIA trellane-site:1';
+
+let home: string;
+let site: string;
+beforeAll(() => {
+  home = mkdtempSync(join(tmpdir(), 'login-'));
+  site = join(home, "it's; a site");
+  mkdirSync(join(site, 'wp-includes'), { recursive: true });
+  writeFileSync(join(site, 'wp-includes/version.php'), '<?php');
+});
+
+/** As an agent runs it on a server: through the shell's standard input. */
+function run(script: string, args: string[], before: string[] = []) {
+  const [program = '', ...rest] = [...before, 'sh', '-s', '--', ...args];
+  const { status, stdout, stderr } = spawnSync(program, rest, {
+    input: readFileSync(join(scripts, script)),
+    env: { PATH: '/usr/sbin:/usr/bin:/sbin:/bin', HOME: home, LOGNAME: 'me' },
+    encoding: 'utf8',
+  });
+  return { status, output: stdout, refusal: stderr };
+}
+
+describe('the scripts for a website’s own login', () => {
+  test.each([
+    ['a folder that is not absolute', ['me', 'site', KEY], 'whole path'],
+    ['a folder without WordPress', ['me', '/usr', KEY], 'no WordPress'],
+    ['a second line in the key', ['me', '', `${KEY}\nssh-rsa AAAA`], 'one single'],
+    ['options before the key', ['me', '', `command="x" ${KEY}`], 'one single'],
+    ['another kind of key', ['me', '', 'ssh-rsa AAAA'], 'one single'],
+  ])('refuse %s', (_, [login = '', folder, key = ''], reason) => {
+    for (const [script, form, name] of [
+      ['place-key.sh', 'add', login],
+      ['create-site-login.sh', 'create', 'trellane-site'],
+    ] as const) {
+      const refused = run(script, [form, name, folder || site, key]);
+      expect(refused).toMatchObject({ status: 1, refusal: expect.stringContaining(reason) });
+    }
+    expect(existsSync(join(home, '.ssh'))).toBe(false);
+  });
+
+  test.each([
+    'root',
+    'trellane-',
+    'trellane-A',
+    'trellane-a_b',
+    `trellane-${'a'.repeat(24)}`,
+    '-x',
+  ])('make no login with the name %s', (login) => {
+    const refused = run('create-site-login.sh', ['create', login, site, KEY]);
+    expect(refused).toMatchObject({ status: 1, refusal: expect.stringContaining('The login') });
+  });
+
+  test('give a keys file back as it was, to the byte', () => {
+    const file = join(home, '.ssh/authorized_keys');
+    for (const before of ['ssh-rsa AAAA no end', 'ssh-rsa AAAA\n', undefined]) {
+      if (before) {
+        mkdirSync(join(home, '.ssh'), { recursive: true });
+        writeFileSync(file, before);
+      }
+      for (const form of ['add', 'add']) run('place-key.sh', [form, 'me', site, KEY]);
+      expect(readFileSync(file, 'utf8')).toBe(`${before ? `${before.trim()}\n` : ''}${KEY}\n`);
+      run('place-key.sh', ['remove', 'me', site, KEY]);
+      if (before) expect(readFileSync(file, 'utf8')).toBe(before);
+      if (before) expect(readdirSync(join(home, '.ssh'))).toEqual(['authorized_keys']);
+      spawnSync('rm', ['-rf', join(home, '.ssh')]);
+    }
+  });
+
+  const mayTry = process.getuid?.() === 0 && spawnSync('unshare', ['--mount', 'true']).status === 0;
+
+  test.runIf(mayTry)(
+    'make a login that has the reach of the website’s account, and remove it',
+    () => {
+      const copy = mkdtempSync(join(tmpdir(), 'system-'));
+      const [key, folder] = [KEY, '/home/shop/site'];
+      const steps = `set -e
+      cp -a /etc ${copy}/etc; mkdir ${copy}/home
+      mount --bind ${copy}/etc /etc; mount --bind ${copy}/home /home
+      useradd --no-create-home shop; useradd --no-create-home other
+      mkdir -p ${folder}/wp-includes /home/other/site
+      touch ${folder}/wp-includes/version.php /home/other/site/wp-config.php
+      chown -R shop: /home/shop; chown -R other: /home/other; chmod 750 /home/shop /home/other
+      facts() { sh -s -- ${folder} <${scripts}/facts.sh | grep -E '^(root|administrator|other)'; }
+      login() { sh -s -- "$@" <${scripts}/create-site-login.sh; }
+      facts; chmod 755 /home/other; facts; chmod 750 /home/other
+      login create trellane-shop ${folder} '${key}'
+      su trellane-shop -c 'touch ${folder}/new; ls /home/other || stat -c %U ${folder}/new'
+      login create trellane-shop ${folder} '${key}2' || echo kept
+      login remove trellane-shop ${folder}
+      ls /home; grep -c trellane /etc/passwd || true`;
+      const { stdout, stderr } = spawnSync('unshare', ['--mount', 'sh', '-c', steps], {
+        encoding: 'utf8',
+      });
+      expect(stdout.split('\n').filter((line) => !line.includes('gets the rights'))).toEqual([
+        ...['root: yes', 'administrator: no'],
+        ...['root: yes', 'administrator: no', 'other: /home/other/site'],
+        ...['There is a login trellane-shop.', 'shop', 'kept', 'There is no login trellane-shop.'],
+        ...['other', 'shop', '0', ''],
+      ]);
+      expect(stderr).toContain('has another key');
+    },
+  );
+});
