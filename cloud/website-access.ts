@@ -1,7 +1,7 @@
 import type { AnswerOf, runRequests, User } from '../shared/cloud/index.ts';
 import { settingOf } from './actions/index.ts';
 import { deliveryRecord } from './delivery-record.ts';
-import { boundRepository } from './github/index.ts';
+import { branchesOf } from './github/index.ts';
 import { Refusal } from './http/refusal.ts';
 import type { Services } from './http/route.ts';
 import { endExpiredRuns } from './project-runs.ts';
@@ -33,7 +33,7 @@ export async function grantWebsiteAccess(
     .where('id', '=', siteId)
     .executeTakeFirstOrThrow();
   const level = access.toSite(site);
-  const bound = await boundRepository(database, siteId);
+  const { repository, production, staging } = await branchesOf(database, siteId);
   const { delivery } = await settingOf(database, siteId);
   return {
     id,
@@ -48,7 +48,9 @@ export async function grantWebsiteAccess(
       },
       websiteWritesAvailable: atLeast(level, 'operate'),
       contextEditingAvailable: atLeast(level, 'context-edit'),
-      repository: bound ? `${bound.owner}/${bound.name}` : null,
+      repository: repository
+        ? { name: repository, productionBranch: production, stagingBranch: staging }
+        : null,
       onboarding: null,
     },
   };
@@ -64,10 +66,10 @@ export async function grantTerminalAccess(services: Services, request: Request) 
 }
 
 /** Read by agents. The same at every reply, or each message would begin a new AI session. */
-export const connectionRecord = ({ folder, php }: ServerPlace) => ({
+export const connectionRecord = ({ folder, php, isOwn }: ServerPlace) => ({
   root: folder,
   php,
-  scope: 'hosting',
+  scope: isOwn ? 'website' : 'hosting',
 });
 
 async function begin({ database }: Services, { access, user, siteId, chatId, requestId }: Request) {

@@ -222,6 +222,12 @@ export interface Tables {
     created_at: Time;
   };
   website_repositories: { site_id: string; owner: string; name: string; branch: string };
+  workflow_branches: {
+    site_id: string;
+    staging: string;
+    production: string;
+    revision: Generated<number>;
+  };
   workflow_settings: {
     site_id: string;
     execute: Generated<boolean>;

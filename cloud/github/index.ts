@@ -1,4 +1,5 @@
 export { beginGitHubConnection, gitHubPages } from './authorize.ts';
+export { branchesOf, saveBranches } from './branches.ts';
 export {
   commitFiles,
   contentsOf,

@@ -7,6 +7,7 @@ import {
   beginGitHubConnection,
   bindRepository,
   boundRepository,
+  branchesOf,
   commitFiles,
   contentsOf,
   createGitHubRepository,
@@ -16,6 +17,7 @@ import {
   headOf,
   reachableRepositories,
   repositoryNamed,
+  saveBranches,
   searchSource,
   suggestedRepository,
   websiteSource,
@@ -86,6 +88,13 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
   suggestion: inWorkspace('see', async ({ database, parts, user }) =>
     suggestedRepository(database, parts.site, user.id),
   ),
+
+  branches: inWorkspace('see', ({ database, parts }) => branchesOf(database, parts.site)),
+
+  saveBranches: inWorkspace('edit', async ({ database, parts, body }) => {
+    await saveBranches(database, parts.site, body);
+    return {};
+  }),
 
   create: inWorkspace('edit', async ({ parts, user, body, ...store }) => {
     const login = await gitHubLogin(store.database, user.id);

@@ -21,6 +21,8 @@ export interface ServerPlace {
   signIn: ServerSignIn;
   folder: string;
   php: string;
+  /** The sign-in reaches this website alone. */
+  isOwn?: boolean;
 }
 
 type Saved = Pick<Row<'hostings'>, 'connection' | 'status'> &
@@ -74,7 +76,7 @@ export async function serverOf(
     .executeTakeFirst();
   if (!server || !key?.username || !key.sealed) return server;
   const secret = { privateKey: services.secrets.open(key.sealed) };
-  return { ...server, signIn: { ...server.signIn, username: key.username, secret } };
+  return { ...server, signIn: { ...server.signIn, username: key.username, secret }, isOwn: true };
 }
 
 /**

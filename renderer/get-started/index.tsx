@@ -1,11 +1,12 @@
 import { AddWebsite } from '../hostings/index.tsx';
 import { useT } from '../language/index.ts';
-import { useSelectedWebsite } from '../window/index.ts';
+import { useNavigation, useSelectedWebsite } from '../window/index.ts';
 
-/** A website's first step: it comes from a hosting, and goes on in its conversation. */
+/** A website's first step: it comes from a hosting, and goes on in its settings. */
 export function GetStarted() {
   const t = useT();
-  const { openWebsiteChat } = useSelectedWebsite();
+  const { selectWebsite } = useSelectedWebsite();
+  const { navigate } = useNavigation();
   return (
     <div className="mx-auto flex max-w-180 flex-col gap-4 p-6">
       <header>
@@ -14,7 +15,12 @@ export function GetStarted() {
         </h2>
         <p className="text-muted">{t('websites.AddWebsiteChooseAWebsiteFromYourHosting')}</p>
       </header>
-      <AddWebsite onWebsite={openWebsiteChat} />
+      <AddWebsite
+        onWebsite={(siteId) => {
+          selectWebsite(siteId);
+          navigate('website-settings', 'connections');
+        }}
+      />
     </div>
   );
 }

@@ -1,1 +1,7 @@
-export { OnboardingConversation } from './onboarding-conversation.tsx';
+export { EmbeddedConversation, OnboardingConversation } from './onboarding-conversation.tsx';
+export {
+  SETUP_CHAT_STEPS,
+  type SetupChatStep,
+  StepChatContext,
+  useStepChats,
+} from './step-chats.ts';

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { isOwnServerAccess, type Website } from '../../shared/cloud/index.ts';
 import { WebsiteConnectors } from '../connectors/index.tsx';
 import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
@@ -11,6 +11,7 @@ import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index
 import { WebsiteConnections } from './connections/index.tsx';
 import { WebsiteContextAvailability } from './context-availability.tsx';
 import { WebsiteContextUpgrade } from './context-upgrade.tsx';
+import { Publishing } from './publishing.tsx';
 
 const SECTIONS = {
   overview: 'Website knowledge',
@@ -38,6 +39,8 @@ export function WebsiteSettings() {
   const canShare = !data.shared && (data.role === 'owner' || data.role === 'admin');
   const section = selectedSection(route.section, canShare);
   const strip = useRef<HTMLDivElement>(null);
+  /** The website for which the person wants a staging website, until its setup has begun. */
+  const [stagingFor, setStagingFor] = useState<string>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is shown begins at its top
   useLayoutEffect(() => {
     const element = strip.current;
@@ -116,7 +119,15 @@ export function WebsiteSettings() {
           <WebsiteContextUpgrade key={key} orgId={orgId} siteId={shown.id} />
         </>
       ),
-      connections: <WebsiteConnections site={shown} />,
+      connections: (
+        <WebsiteConnections
+          site={shown}
+          onSetUpStaging={() => {
+            setStagingFor(shown.id);
+            navigate('website-settings', 'publishing');
+          }}
+        />
+      ),
       connectors: <WebsiteConnectors key={key} orgId={orgId} siteId={shown.id} />,
       repositories: (
         <RepositoryExplorer
@@ -129,7 +140,14 @@ export function WebsiteSettings() {
           onGitHubSettings={() => navigate('settings')}
         />
       ),
-      publishing: <NotBuilt screen="The publishing route" />,
+      publishing: (
+        <Publishing
+          key={key}
+          siteId={shown.id}
+          wantsStaging={stagingFor === shown.id}
+          onStagingStarted={() => setStagingFor(undefined)}
+        />
+      ),
       sharing: (
         <ResourceSharing
           kind="site"

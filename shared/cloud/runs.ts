@@ -20,7 +20,10 @@ const projectRun = z.object({
     }),
     websiteWritesAvailable: z.boolean(),
     contextEditingAvailable: z.boolean(),
-    repository: z.string().nullable(),
+    /** What it names holds where a document names other branches. */
+    repository: z
+      .object({ name: z.string(), productionBranch: z.string(), stagingBranch: z.string() })
+      .nullable(),
     onboarding: z.null(),
   }),
 });

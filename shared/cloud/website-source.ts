@@ -7,6 +7,17 @@ import { id, request } from './request.ts';
 /** "owner/name" */
 const repository = z.string().regex(/^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/, 'Name it "owner/name"');
 const place = '/api/workspaces/{org}/sites/{site}/repository';
+const BRANCHES = '/api/workspaces/{org}/sites/{site}/workflow/branches';
+const BRANCH_NAMES = 'Use a Git branch name, such as staging or main.';
+/** As Git names a branch. */
+const branch = z
+  .string()
+  .trim()
+  .max(200, BRANCH_NAMES)
+  .regex(
+    /^(?![-/.@]|.*(?:\.\.|\/\/|\/\.|@\{|\.lock(?:\/|$)|[/.]$))[^\p{Cc}\s~^:?*[\\]+$/u,
+    BRANCH_NAMES,
+  );
 const MOST_SEED_BYTES = 16 * 1024 * 1024;
 
 export const websiteSourceRequests = {
@@ -49,6 +60,18 @@ export const websiteSourceRequests = {
       suggestion: z.object({ repository, reason: z.string() }).nullable(),
       ambiguous: z.boolean(),
     }),
+  }),
+  /** The names that agents go by. Saving them makes, renames and publishes no branch. */
+  branches: request('GET', BRANCHES, {
+    answer: z.object({
+      repository: repository.nullable(),
+      staging: z.string(),
+      production: z.string(),
+      revision: z.int32().min(0),
+    }),
+  }),
+  saveBranches: request('PUT', BRANCHES, {
+    body: z.strictObject({ staging: branch, production: branch, revision: z.int32().min(0) }),
   }),
   create: request('POST', `${place}/create`, {
     body: z.strictObject({ repository, runId: id.optional() }),

@@ -5,19 +5,26 @@ import {
   type Website,
 } from '../../../shared/cloud/index.ts';
 import { useRemote } from '../../cloud/index.ts';
+import { stagingWebsite } from '../../delivery/index.ts';
 import { Button, Failure } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../../window/index.ts';
 import { WebsiteEnvironment } from './environment.tsx';
 import { WebsiteAccess } from './website-access.tsx';
 
+interface WebsiteConnectionsProps {
+  site: Website;
+  onSetUpStaging: () => void;
+}
+
 /** Where a website lives, together with its staging or production partner, and whether it is in use at all. */
-export function WebsiteConnections({ site }: { site: Website }) {
+export function WebsiteConnections({ site, onSetUpStaging }: WebsiteConnectionsProps) {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { navigate } = useNavigation();
   const { role, isKnown, error, partners } = usePartners(site);
   const mayChange = !data.shared && (data.role === 'owner' || data.role === 'admin');
+  const mayManage = !data.shared && data.role !== 'reviewer';
   const isStaging = role === 'staging';
   const others = partners.length ? (
     partners.map((partner) => (
@@ -43,6 +50,20 @@ export function WebsiteConnections({ site }: { site: Website }) {
       <h3 className="font-semibold text-strong">{t('websites.WebsiteConnectionsProduction')}</h3>
       {isStaging ? others : own}
       <h3 className="font-semibold text-strong">{t('websites.WebsiteConnectionsStaging')}</h3>
+      {!isStaging && mayManage && (
+        <Button
+          variant="outline"
+          className="self-start"
+          disabled={!isKnown || error !== undefined}
+          onClick={onSetUpStaging}
+        >
+          {t(
+            partners.length
+              ? 'websites.WebsiteConnectionsChangeStaging'
+              : 'websites.WebsiteConnectionsSetUpStaging',
+          )}
+        </Button>
+      )}
       {isStaging ? own : others}
       <Failure text={error} />
       {mayChange && <WebsiteAccess key={site.id} site={site} onRemoved={() => navigate('chat')} />}
@@ -79,13 +100,7 @@ function usePartners(site: Website) {
   const settings = value?.settings ?? [];
   const siteOf = (id: string | null | undefined) => data.sites.filter((other) => other.id === id);
   const named = settings.find(({ site_id }) => site_id === site.id)?.delivery.stagingSiteId;
-  const isFree = (other: Website) => !other.staging_detached_at && !other.trellane_site_id;
-  const staging = [
-    ...data.sites.filter(
-      (other) => other.trellane_site_id === site.id && !other.staging_detached_at,
-    ),
-    ...siteOf(named).filter((other) => other.id !== site.id && isFree(other)),
-  ].slice(0, 1);
+  const staging = stagingWebsite(data.sites, site.id, named);
   const production = siteOf(attachedTo);
   const users = settings
     .filter(({ delivery }) => delivery.stagingSiteId === site.id)
@@ -94,6 +109,6 @@ function usePartners(site: Website) {
     role: isStaging ? ('staging' as const) : ('production' as const),
     isKnown: value !== undefined || error !== undefined,
     error,
-    partners: isStaging ? (production.length ? production : users) : staging,
+    partners: isStaging ? (production.length ? production : users) : staging ? [staging] : [],
   };
 }

@@ -1,0 +1,148 @@
+import { type FormEvent, useId, useState } from 'react';
+import { type AnswerOf, filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import { ask, useRemote } from '../cloud/index.ts';
+import { BusyText, Button, Failure, Modal, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useOperation, useWindowEvent, useWorkspace } from '../window/index.ts';
+
+type Branches = AnswerOf<typeof websiteSourceRequests.branches>;
+
+/** Raised on the window when somebody has named a website's branches. */
+const BRANCHES_CHANGED = 'trellane:branches-changed';
+
+interface BranchSettingsProps {
+  siteId: string;
+  throughStaging: boolean;
+  mayManage?: boolean;
+  /** Named while the service knows of none yet. */
+  repository?: string | undefined;
+}
+
+/** Which branches of its repository a website's changes go through. */
+export function BranchSettings({
+  siteId,
+  throughStaging,
+  mayManage = true,
+  repository,
+}: BranchSettingsProps) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const source = useId();
+  const { path } = filled(websiteSourceRequests.branches, { org: orgId, site: siteId });
+  const { value, error, reload } = useRemote<Branches>(path);
+  const [isOpen, setOpen] = useState(false);
+  useWindowEvent(BRANCHES_CHANGED, (changed: { orgId: string; source: string }) => {
+    if (changed.orgId === orgId && changed.source !== source) reload();
+  });
+  if (!value) return <Failure text={error} />;
+  const name = value.repository ?? repository;
+  const summary = [
+    name
+      ? t('actions.branchesRepository', { repository: name })
+      : t('actions.branchesNoRepository'),
+    throughStaging && t('actions.branchesStagingSummary', { branch: value.staging }),
+    t('actions.branchesProductionSummary', { branch: value.production }),
+  ];
+
+  return (
+    <div className="flex flex-wrap items-center gap-2 text-muted">
+      <span className="break-words">{summary.filter(Boolean).join(' · ')}</span>
+      {mayManage && (
+        <Button variant="link" size="sm" onClick={() => setOpen(true)}>
+          {t('actions.branchesAdvanced')}
+        </Button>
+      )}
+      {isOpen && (
+        <BranchDialog
+          saved={value}
+          readAgain={reload}
+          onClose={() => setOpen(false)}
+          save={async (branches) => {
+            const place = { org: orgId, site: siteId };
+            await ask(websiteSourceRequests.saveBranches, { ...place, body: branches });
+            const detail = { orgId, source };
+            window.dispatchEvent(new CustomEvent(BRANCHES_CHANGED, { detail }));
+            await reload();
+            setOpen(false);
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+interface BranchDialogProps {
+  saved: Branches;
+  readAgain: () => Promise<unknown>;
+  save: (branches: Omit<Branches, 'repository'>) => Promise<void>;
+  onClose: () => void;
+}
+
+function BranchDialog({ saved, readAgain, save, onClose }: BranchDialogProps) {
+  const t = useT();
+  const { isBusy, failure, operate } = useOperation();
+  const [staging, setStaging] = useState(saved.staging);
+  const [production, setProduction] = useState(saved.production);
+  const note = useId();
+  const form = useId();
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    operate(async () => {
+      try {
+        await save({ staging, production, revision: saved.revision });
+      } catch (refusal) {
+        // Whoever has read that the names were changed may save theirs all the same.
+        await readAgain();
+        throw refusal;
+      }
+    });
+  }
+
+  return (
+    <Modal
+      title={t('actions.branchesTitle')}
+      description={t('actions.branchesDescription')}
+      busy={isBusy}
+      onClose={onClose}
+      footer={
+        <>
+          <Button variant="outline" disabled={isBusy} onClick={onClose}>
+            {t('actions.branchesCancel')}
+          </Button>
+          <Button type="submit" form={form} disabled={isBusy}>
+            <BusyText
+              busy={isBusy}
+              idle={t('actions.branchesSave')}
+              working={t('actions.branchesSaving')}
+            />
+          </Button>
+        </>
+      }
+    >
+      <form id={form} onSubmit={submit}>
+        <fieldset disabled={isBusy} className="flex flex-col gap-3">
+          <TextField
+            label={t('actions.branchesStaging')}
+            aria-describedby={note}
+            autoComplete="off"
+            spellCheck={false}
+            value={staging}
+            onChange={({ target }) => setStaging(target.value)}
+          />
+          <p id={note} className="text-muted text-small">
+            {t('actions.branchesStagingNote')}
+          </p>
+          <TextField
+            label={t('actions.branchesProduction')}
+            autoComplete="off"
+            spellCheck={false}
+            value={production}
+            onChange={({ target }) => setProduction(target.value)}
+          />
+          <Failure text={failure} />
+        </fieldset>
+      </form>
+    </Modal>
+  );
+}

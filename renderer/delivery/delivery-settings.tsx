@@ -1,0 +1,123 @@
+import { useId } from 'react';
+import { stagingRoute } from '../../shared/cloud/index.ts';
+import { Failure, TextareaField } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { useWorkspace } from '../window/index.ts';
+import { BranchSettings } from './branch-settings.tsx';
+import { routeLabel, WORKFLOW_ROUTES } from './routes.ts';
+import type { WebsiteDelivery } from './use-delivery.ts';
+import { WorkflowSetup } from './workflow-setup.tsx';
+
+const MANAGERS = ['owner', 'admin', 'editor', 'support'];
+
+interface DeliverySettingsProps {
+  delivery: WebsiteDelivery;
+  /** Only a website with a repository gets a route. */
+  hasRepository?: boolean;
+  showsConversation?: boolean;
+}
+
+/** Where people choose how changes reach a website. The choice counts once their AI has set it up. */
+export function DeliverySettings({
+  delivery,
+  hasRepository = true,
+  showsConversation = true,
+}: DeliverySettingsProps) {
+  const t = useT();
+  const { data } = useWorkspace();
+  const heading = useId();
+  const { siteId, picked, suggestion, control, route } = delivery;
+  const mayManage = !data.shared && MANAGERS.includes(data.role) && delivery.isLoaded;
+  const staging = data.sites.find(({ id }) => id === picked.stagingSiteId);
+  return (
+    <section aria-labelledby={heading} className="flex flex-col gap-4">
+      <h3 id={heading} className="font-semibold text-strong">
+        {t('actions.DeliverySettingsWorkflow')}
+      </h3>
+      <Failure text={delivery.error} />
+      {!control.isPending && (
+        <fieldset disabled={!mayManage} aria-labelledby={heading} className="flex flex-col gap-4">
+          <div role="radiogroup" aria-labelledby={heading} className="route-cards">
+            {WORKFLOW_ROUTES.map(({ mode, label, stages }) => (
+              <RouteCard
+                key={mode}
+                name={heading}
+                label={t(label)}
+                stages={ownedCopy(stages)}
+                isChosen={picked.mode === mode}
+                onChoose={() => delivery.choose({ mode })}
+              />
+            ))}
+          </div>
+          {suggestion && (
+            <p role="status">
+              {t('common.DeliverySettingsSuggestedWorkflowTemplate', {
+                value1: t(routeLabel(suggestion)),
+              })}
+            </p>
+          )}
+          {stagingRoute(picked.mode) && (
+            <p>
+              {staging ? (
+                <>
+                  {t('actions.DeliverySettingsCurrentStaging')} <strong>{staging.name}</strong>
+                  {t('actions.DeliverySettingsConfirmOrChangeItInThe')}
+                </>
+              ) : (
+                t('actions.stagingSetupDescription')
+              )}
+            </p>
+          )}
+          <TextareaField
+            label={t('actions.DeliverySettingsDeploymentAndRollbackInstructions')}
+            placeholder={t('actions.DeliverySettingsDescribeTheApprovedReleaseRouteSource')}
+            rows={4}
+            maxLength={6000}
+            value={picked.instructions}
+            onChange={({ target }) => delivery.choose({ instructions: target.value })}
+          />
+        </fieldset>
+      )}
+      <BranchSettings
+        siteId={siteId}
+        throughStaging={stagingRoute(route.mode)}
+        mayManage={mayManage}
+      />
+      <WorkflowSetup
+        delivery={delivery}
+        isDisabled={!mayManage || !hasRepository}
+        showsConversation={showsConversation}
+      />
+    </section>
+  );
+}
+
+interface RouteCardProps {
+  name: string;
+  label: string;
+  stages: string;
+  isChosen: boolean;
+  onChoose: () => void;
+}
+
+function RouteCard({ name, label, stages, isChosen, onChoose }: RouteCardProps) {
+  const id = useId();
+  return (
+    <label className="route-card">
+      <input
+        type="radio"
+        name={name}
+        aria-labelledby={id}
+        aria-describedby={`${id}-stages`}
+        checked={isChosen}
+        onChange={onChoose}
+      />
+      <span id={id} className="text-strong">
+        {label}
+      </span>
+      <span id={`${id}-stages`} className="text-muted text-small">
+        {stages}
+      </span>
+    </label>
+  );
+}

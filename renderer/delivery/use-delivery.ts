@@ -1,0 +1,97 @@
+import { useEffect, useRef, useState } from 'react';
+import {
+  type AnswerOf,
+  actionRequests,
+  type Delivery,
+  type DeliveryMode,
+  filled,
+  localRoute,
+} from '../../shared/cloud/index.ts';
+import { useRemote } from '../cloud/index.ts';
+import { useWorkspace } from '../window/index.ts';
+import { sameDelivery, workflowRoute } from './routes.ts';
+import { useWorkflowSetup } from './use-workflow-setup.ts';
+
+const DIRECT: Delivery = { mode: 'production', stagingSiteId: null, instructions: '' };
+
+interface Options {
+  /** The person has asked elsewhere for a staging website. */
+  wantsStaging?: boolean;
+  /** What their AI proposes. */
+  suggested?: DeliveryMode | undefined;
+  /** Their AI shall propose a route while none is set up. */
+  recommends?: boolean;
+}
+
+export type WebsiteDelivery = ReturnType<typeof useDelivery>;
+
+/** How changes reach one website, and the route that the person would rather have. */
+export function useDelivery(siteId: string, options: Options = {}) {
+  const { wantsStaging = false, suggested, recommends = false } = options;
+  const { orgId } = useWorkspace();
+  const { value, error, reload } = useRemote<AnswerOf<typeof actionRequests.list>>(
+    filled(actionRequests.list, { org: orgId, query: { siteId } }).path,
+  );
+  const isLoaded = value !== undefined && error === undefined;
+  const setting = value?.settings.find(({ site_id }) => site_id === siteId);
+  const active = setting?.delivery ?? DIRECT;
+  const control = useWorkflowSetup(siteId, recommends && isLoaded);
+  const { view, setup } = control;
+  /** Without a revision it counts on whatever the settings are now. */
+  const [edit, setEdit] = useState<{ target: Delivery; revision: number | undefined }>();
+
+  const wasPending = useRef(false);
+  useEffect(() => {
+    if (wasPending.current && !control.isPending) {
+      setEdit(undefined);
+      reload();
+    }
+    wasPending.current = control.isPending;
+  }, [control.isPending, reload]);
+
+  const suggestion =
+    !edit && !wantsStaging && !control.isPending && setup?.state !== 'active'
+      ? suggested
+      : undefined;
+  const picked = edit?.target ?? {
+    ...active,
+    ...(wantsStaging && {
+      mode: localRoute(active.mode) ? 'local-first' : 'staging',
+      stagingSiteId: null,
+    }),
+    ...(suggestion && { mode: suggestion }),
+  };
+  const current = setting?.revision ?? 0;
+  const isEditing = edit !== undefined || wantsStaging;
+  const isOwn = setup?.owned || !localRoute(active.mode);
+
+  return {
+    siteId,
+    error,
+    isLoaded,
+    control,
+    picked,
+    suggestion,
+    /** What counts now, once any route was set up. */
+    active: setting?.delivery_revision ? active : undefined,
+    revision: edit?.revision ?? current,
+    /** Both the settings and the setup are known, or can't be. */
+    isKnown: (isLoaded && view !== undefined) || error !== undefined,
+    route: workflowRoute(setup ?? null, active, picked, isEditing),
+    /** Changes take the saved route, and this computer can follow it. */
+    isReady:
+      isLoaded &&
+      setting !== undefined &&
+      !isEditing &&
+      setup?.state === 'active' &&
+      isOwn &&
+      sameDelivery(setup.target, active),
+    choose: (change: Partial<Delivery>) =>
+      setEdit({ target: { ...picked, ...change }, revision: edit ? edit.revision : current }),
+    /** The person has read why their choice was refused: the next one counts on the settings as they are then. */
+    async acceptCurrent() {
+      setEdit(edit && { ...edit, revision: undefined });
+      await reload();
+    },
+  };
+}
