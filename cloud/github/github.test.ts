@@ -163,6 +163,54 @@ test('a website’s source is found, chosen, read and fetched by whoever’s acc
   await expect(git.in(folder, 'clone', '-q', address, 'stranger')).rejects.toThrow();
 }, 60_000);
 
+test('the names of a website’s branches are saved over those that the person has read', async () => {
+  const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Pinewood Dental')
+    .executeTakeFirstOrThrow();
+  const place = { org: site.workspace_id, site: site.id };
+  const save = (production: string, revision: number) =>
+    owner.send(websiteSourceRequests.saveBranches, {
+      ...place,
+      body: { staging: 'next', production, revision },
+    });
+  for (const name of [
+    '',
+    ' ',
+    'a b',
+    '-d',
+    'a..b',
+    '/a',
+    'a/',
+    'a//b',
+    '.a',
+    'a/.b',
+    'a.lock',
+    'a^',
+    'x@{1}',
+  ])
+    expect(await save(name, 0), name).toMatchObject({
+      status: 400,
+      error: 'Use a Git branch name, such as staging or main.',
+    });
+  expect(await owner.ask(websiteSourceRequests.branches, place)).toEqual({
+    repository: 'robin-vale/pinewood-dental',
+    staging: 'staging',
+    production: 'main',
+    revision: 0,
+  });
+  expect(await save('release/2.x', 0)).toMatchObject({ status: 200 });
+  for (const old of [0, 2]) expect(await save('late', old)).toMatchObject({ status: 409 });
+  expect(await save('наживо', 1)).toMatchObject({ status: 200 });
+  expect(await owner.ask(websiteSourceRequests.branches, place)).toMatchObject({
+    staging: 'next',
+    production: 'наживо',
+    revision: 2,
+  });
+});
+
 test('a new repository takes a website’s theme, and gives up only what GitHub put there', async () => {
   const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const site = await cloud.database

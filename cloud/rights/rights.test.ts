@@ -345,6 +345,11 @@ const SOURCE_CASES: readonly Case[] = [
   }),
   refusal(websiteSourceRequests.search, ownerOnly, { ...ofSource, body: { query: 'x' } }),
   refusal(websiteSourceRequests.suggestion, ownerOnly, ofSource),
+  refusal(websiteSourceRequests.branches, ownerOnly, ofSource),
+  refusal(websiteSourceRequests.saveBranches, ownerOnly, {
+    ...ofSource,
+    body: { staging: 'staging', production: 'main', revision: 0 },
+  }),
   refusal(websiteSourceRequests.create, ownerOnly, { ...ofSource, body: { repository } }),
   refusal(websiteSourceRequests.seedState, ownerOnly, ofSource),
   refusal(websiteSourceRequests.seed, ownerOnly, {
@@ -561,6 +566,7 @@ const CASES: readonly Case[] = [
     site: otherSite,
     body: { sitePath: '/srv' },
   }),
+  refusal(websiteRequests.checkKey, ownerOnly, { org, site: otherSite, body: {} }),
   refusal(websiteRequests.disable, managersOnly, { org, site, body: revision }),
   refusal(websiteRequests.restore, managersOnly, { org, site, body: revision }),
   refusal(websiteRequests.remove, managersOnly, {
