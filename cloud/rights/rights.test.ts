@@ -173,6 +173,10 @@ const selection = { provider: 'codex', model: 'm' } as const;
 const editorsOnly = { editor: 404, reviewer: 403, guest: 403, stranger: 404 } as const;
 const REPEATING_CASES: readonly Case[] = [
   refusal(scheduleRequests.list, { stranger: 404 }, { org, query: {} }),
+  refusal(scheduleRequests.plan, editorsOnly, {
+    org,
+    body: { skillId: entry, siteIds: [otherSite], cadence: 'daily', timezone: 'UTC' },
+  }),
   refusal(scheduleRequests.save, editorsOnly, {
     org,
     body: {

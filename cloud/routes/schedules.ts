@@ -3,9 +3,16 @@ import type { Database } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { type Access, atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
-import { actOnSchedule, savedSchedules, saveSchedule } from '../schedules/index.ts';
+import { actOnSchedule, planReviews, savedSchedules, saveSchedule } from '../schedules/index.ts';
 
 export const scheduleRoutes: Routes<typeof scheduleRequests> = {
+  plan: inWorkspace('edit', async ({ database, user, access, body }) => {
+    if (!body.siteIds.length) return { ok: false, error: 'Choose at least one website.' };
+    for (const siteId of body.siteIds) await requireWork(database, access, siteId);
+    await planReviews(database, { workspaceId: access.workspaceId, userId: user.id }, body);
+    return { ok: true };
+  }),
+
   list: inWorkspace('see', async ({ database, access, query: { siteId } }) => ({
     schedules: await savedSchedules(database, access, await sitesOf(database, access, siteId)),
   })),

@@ -33,7 +33,7 @@ export async function savedSchedules(
   );
   return rows.flatMap((row) => {
     const target_id = row.skill_id ?? row.task_id;
-    if (!target_id || !row.selection) return [];
+    if (!target_id) return [];
     const computer = computers.find(
       ({ user_id, device_id }) => user_id === row.user_id && device_id === row.device_id,
     );
@@ -160,7 +160,9 @@ export async function actOnSchedule(
     answeredOnce(open, { requestId, userId }, async () => {
       const schedule = await lockedSchedule(open, workspaceId, scheduleId);
       if (schedule.revision !== revision) throw changedElsewhere('schedule');
-      const { id } = schedule;
+      const { id, device_id, selection } = schedule;
+      if (!(device_id && selection) && (action === 'run' || action === 'resume'))
+        throw new Refusal(409, 'Edit this schedule first, and choose on which computer it runs.');
       switch (action) {
         case 'remove':
           await open.deleteFrom('schedules').where('id', '=', id).execute();
@@ -205,7 +207,7 @@ async function lockedSchedule(
 }
 
 /** A skill of the workspace or the website, or an Action of the website that people have written. */
-async function requireTarget(
+export async function requireTarget(
   open: Database,
   { workspaceId, siteId, target }: { workspaceId: string; siteId: string; target: Saved['target'] },
 ) {

@@ -290,3 +290,23 @@ test('an agent runs after one interval once it is enabled, and no more when it i
   await lookAt(new Date(+inTwoDays + 96 * 3_600_000));
   expect(await tasks()).toMatchObject([{ waiting: false, status: 'declined' }]);
 });
+
+test('a review that was planned on the web runs once somebody has given it a computer', async () => {
+  const plan = (siteIds: string[]) =>
+    owner.ask(scheduleRequests.plan, {
+      org,
+      body: { skillId: skill, siteIds, cadence: 'weekly', timezone: 'Europe/Kyiv' },
+    });
+  expect(await plan([])).toMatchObject({ ok: false });
+  expect(await plan([site])).toEqual({ ok: true });
+  const { id, revision, ...planned } = (await listed()) as WorkflowSchedule;
+  expect(planned).toMatchObject({ status: 'paused', title: 'Links', selection: null });
+  const act = (action: 'run' | 'resume') =>
+    owner.send(scheduleRequests.act, {
+      org,
+      schedule: id,
+      body: { revision, action, requestId: randomUUID() },
+    });
+  expect([(await act('run')).status, (await act('resume')).status]).toEqual([409, 409]);
+  expect(await save({ id, revision })).toMatchObject({ status: 'active', device_id: laptop });
+});

@@ -1,10 +1,13 @@
 import { CirclePause } from 'lucide-react';
+import { useState } from 'react';
 import {
   Badge,
+  Button,
   Empty,
   EmptyDescription,
   EmptyHeader,
   EmptyTitle,
+  Failure,
   Table,
   TableBody,
   TableCell,
@@ -14,11 +17,16 @@ import {
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
+import { PlanReview } from './plan-review.tsx';
 
-/** What repeats in the workspace. It is planned in the app, whose computers carry it out. */
+/** What repeats in the workspace. The app's computers carry it out, once somebody has chosen one there. */
 export function Schedules() {
   const t = useT();
   const { data } = useWorkspace();
+  const [isPlanning, setPlanning] = useState(false);
+  const [failure, setFailure] = useState('');
+  const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const reviews = data.skills.filter(({ kind, site_id }) => kind === 'review' && !site_id);
   const siteNames = new Map(data.sites.map(({ id, name }) => [id, name]));
   const covered = (id: string) =>
     data.schedule_sites
@@ -27,10 +35,27 @@ export function Schedules() {
       .join(', ');
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
-      <header>
-        <h1 className="font-semibold text-strong text-title">{t('common.navigationSchedules')}</h1>
-        <p className="text-muted">{t('common.WorkspacePanelsRecurringReviewsForOneWebsiteOr')}</p>
+      <header className="flex items-center gap-3">
+        <div className="me-auto">
+          <h1 className="font-semibold text-strong text-title">
+            {t('common.navigationSchedules')}
+          </h1>
+          <p className="text-muted">{t('common.WorkspacePanelsRecurringReviewsForOneWebsiteOr')}</p>
+        </div>
+        <Button
+          disabled={!mayEdit || !data.sites.length || !reviews.length}
+          onClick={() => {
+            setFailure('');
+            setPlanning(true);
+          }}
+        >
+          {t('common.WorkspacePanelsPlanASchedule')}
+        </Button>
       </header>
+      <p className="flex items-center gap-2 text-muted">
+        <CirclePause className="size-4" />
+        {t('common.WorkspacePanelsSchedulesAreSavedPausedTheyNeed')}
+      </p>
       {data.schedules.length ? (
         <Table>
           <TableHeader>
@@ -66,6 +91,16 @@ export function Schedules() {
             <EmptyDescription>{t('common.WorkspacePanelsAddAWebsiteAndAReview')}</EmptyDescription>
           </EmptyHeader>
         </Empty>
+      )}
+      <Failure text={failure} />
+      {isPlanning && (
+        <PlanReview
+          skills={reviews}
+          onClose={(left) => {
+            setPlanning(false);
+            setFailure(left);
+          }}
+        />
       )}
     </div>
   );

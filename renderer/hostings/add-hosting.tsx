@@ -1,74 +1,73 @@
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import type { HostingProvider } from '../../shared/cloud/index.ts';
-import { BusyText, Button, Failure, Modal, SelectField, TextField } from '../kit/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { FormDialog, SelectField, TextField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { hostingProviderNames } from './kinds.ts';
 
 export type NewHosting = { name: string; provider: HostingProvider };
 
-const GROUPS: readonly (readonly [string, readonly HostingProvider[]])[] = [
-  ['Simple connection', ['adm-tools', 'cloudways']],
+/** The app has a conversation that leads to Cloudways; on the web its server is set up by hand. */
+const groups = (isDesktop: boolean): [string, HostingProvider[]][] => [
+  ['Simple connection', ['adm-tools', ...(isDesktop ? (['cloudways'] as const) : [])]],
   ['Connect with AI', ['siteground', 'godaddy']],
-  ['Advanced setup', ['hetzner', 'manual']],
+  ['Advanced setup', [...(isDesktop ? [] : (['cloudways'] as const)), 'hetzner', 'manual']],
 ];
+
+const HELP: Partial<Record<HostingProvider, LabelKey>> = {
+  'adm-tools': 'common.WorkspacePanelsConnectWithAnAPITokenThen',
+  siteground: 'common.WorkspacePanelsSignInToSiteGroundTrellaneDiscovers',
+  godaddy: 'common.WorkspacePanelsSignInToGoDaddyBrightfenDetects',
+};
 
 type AddHostingProps = {
   isBusy: boolean;
   failure: string;
   onAdd: (hosting: NewHosting) => void;
+  onCancel: () => void;
   onClose: () => void;
 };
 
 /** Names a hosting; how it is connected comes after that. */
-export function AddHosting({ isBusy, failure, onAdd, onClose }: AddHostingProps) {
+export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
   const t = useT();
   const [provider, setProvider] = useState<HostingProvider>('adm-tools');
   const [name, setName] = useState('');
-
-  function submit(event: FormEvent) {
-    event.preventDefault();
-    onAdd({ name, provider });
-  }
-
+  const isDesktop = window.trellane !== undefined;
   return (
-    <Modal title={t('common.WorkspacePanelsAddHosting')} busy={isBusy} onClose={onClose}>
-      <form onSubmit={submit}>
-        <fieldset disabled={isBusy} className="flex flex-col gap-3">
-          <SelectField
-            label={t('common.WorkspacePanelsProvider')}
-            value={provider}
-            options={GROUPS.flatMap(([group, providers]) =>
-              providers.map((value) => ({
-                value,
-                label: hostingProviderNames[value],
-                group: ownedCopy(group),
-              })),
-            )}
-            onValueChange={(next) => setProvider(next as HostingProvider)}
-          />
-          <TextField
-            label={t('common.WorkspacePanelsHostingName')}
-            placeholder={t('common.WorkspacePanelsForExampleAcmeClientHosting')}
-            required
-            maxLength={100}
-            value={name}
-            onChange={({ target }) => setName(target.value)}
-          />
-          <Failure text={failure} />
-          <div className="flex justify-end gap-2">
-            <Button type="button" variant="outline" onClick={onClose}>
-              {t('common.WorkspacePanelsCancel')}
-            </Button>
-            <Button type="submit">
-              <BusyText
-                busy={isBusy}
-                idle={t('common.WorkspacePanelsContinue')}
-                working={t('common.WorkspacePanelsSaving')}
-              />
-            </Button>
-          </div>
-        </fieldset>
-      </form>
-    </Modal>
+    <FormDialog
+      {...dialog}
+      title={t('common.WorkspacePanelsAddHosting')}
+      submit={t('common.WorkspacePanelsContinue')}
+      working={t('common.WorkspacePanelsSaving')}
+      cancel={t('common.WorkspacePanelsCancel')}
+      onSubmit={() => onAdd({ name, provider })}
+    >
+      <SelectField
+        label={t('common.WorkspacePanelsProvider')}
+        value={provider}
+        options={groups(isDesktop).flatMap(([group, providers]) =>
+          providers.map((value) => ({
+            value,
+            label: hostingProviderNames[value],
+            group: ownedCopy(group),
+          })),
+        )}
+        onValueChange={(next) => setProvider(next as HostingProvider)}
+      />
+      <TextField
+        label={t('common.WorkspacePanelsHostingName')}
+        placeholder={t('common.WorkspacePanelsForExampleAcmeClientHosting')}
+        required
+        maxLength={100}
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      {!isDesktop && (
+        <p className="text-muted text-small">
+          {t(HELP[provider] ?? 'common.WorkspacePanelsAdvancedSetupRequiresServerDetailsFrom')}
+        </p>
+      )}
+    </FormDialog>
   );
 }

@@ -63,6 +63,7 @@ function HostingList() {
           isBusy={isBusy}
           failure={failure}
           onAdd={add}
+          onCancel={() => setAdding(false)}
           onClose={() => {
             setAdding(false);
             setFailure('');

@@ -51,7 +51,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
     event.preventDefault();
     operate(async () => {
       if (!selection) throw new Error(t('actions.projectSchedules39'));
-      const deviceId = schedule?.device_id ?? (await thisDevice(orgId));
+      const deviceId = schedule?.device_id || (await thisDevice(orgId));
       const startAt = start && (!schedule || start !== opened) ? readClock(start) : undefined;
       const fields = {
         ...(schedule && { id: schedule.id }),

@@ -217,7 +217,11 @@ function TeamPage() {
           isBusy={isBusy}
           failure={failure}
           onInvite={invite}
-          onClose={() => setDialog(undefined)}
+          onCancel={() => setDialog(undefined)}
+          onClose={() => {
+            setDialog(undefined);
+            setFailure('');
+          }}
         />
       )}
       {cancelled && (

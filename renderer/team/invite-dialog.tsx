@@ -1,7 +1,15 @@
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import type { InputOf, teamRequests } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { BusyText, Button, Failure, Modal, SelectField, TextField } from '../kit/index.ts';
+import {
+  BusyText,
+  Button,
+  Failure,
+  FormDialog,
+  Modal,
+  SelectField,
+  TextField,
+} from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
 export type InvitedRole = InputOf<typeof teamRequests.invite>['body']['role'];
@@ -13,6 +21,7 @@ type InviteDialogProps = {
   isBusy: boolean;
   failure: string;
   onInvite: (email: string, role: InvitedRole) => void;
+  onCancel: () => void;
   onClose: () => void;
 };
 
@@ -22,66 +31,47 @@ export const InviteDialog = ({ outcome, ...props }: InviteDialogProps) =>
 
 type PartProps = Omit<InviteDialogProps, 'outcome'>;
 
-function Entry({ isBusy, failure, onInvite, onClose }: PartProps) {
+function Entry({ isBusy, failure, onInvite, onCancel, onClose }: PartProps) {
   const t = useT();
   const [email, setEmail] = useState('');
   const [role, setRole] = useState<InvitedRole>('editor');
-
-  function submit(event: FormEvent) {
-    event.preventDefault();
-    onInvite(email, role);
-  }
-
   return (
-    <Modal
+    <FormDialog
       title={t('common.WorkspacePanelsInviteATeammate')}
       description={t('common.WorkspacePanelsSendAnEmailInvitationToJoin')}
-      busy={isBusy}
+      submit={t('common.WorkspacePanelsSendInvitation')}
+      working={t('common.WorkspacePanelsSendingInvitation')}
+      cancel={t('common.WorkspacePanelsCancel')}
+      isBusy={isBusy}
+      failure={failure}
+      onSubmit={() => onInvite(email, role)}
+      onCancel={onCancel}
       onClose={onClose}
     >
-      <form className="flex flex-col gap-3" onSubmit={submit}>
-        <fieldset disabled={isBusy} className="flex flex-col gap-3">
-          <TextField
-            label={t('common.WorkspacePanelsEmail')}
-            type="email"
-            autoComplete="email"
-            required
-            maxLength={254}
-            value={email}
-            onChange={({ target }) => setEmail(target.value)}
-          />
-          <SelectField
-            label={t('common.WorkspacePanelsRole')}
-            value={role}
-            options={[
-              { value: 'editor', label: t('common.WorkspacePanelsEditor') },
-              { value: 'reviewer', label: t('common.WorkspacePanelsReviewer') },
-              { value: 'admin', label: t('common.WorkspacePanelsAdmin') },
-            ]}
-            onValueChange={(next) => setRole(next as InvitedRole)}
-          />
-          <p className="text-muted text-small">
-            {t('common.WorkspacePanelsAdminsManageTheWholeWorkspaceAnd')}
-          </p>
-          <p className="text-muted text-small">
-            {t('common.WorkspacePanelsWeLlEmailYourTeammateAn')}
-          </p>
-          <Failure text={failure} />
-          <div className="flex justify-end gap-2">
-            <Button type="button" variant="outline" onClick={onClose}>
-              {t('common.WorkspacePanelsCancel')}
-            </Button>
-            <Button type="submit">
-              <BusyText
-                busy={isBusy}
-                idle={t('common.WorkspacePanelsSendInvitation')}
-                working={t('common.WorkspacePanelsSendingInvitation')}
-              />
-            </Button>
-          </div>
-        </fieldset>
-      </form>
-    </Modal>
+      <TextField
+        label={t('common.WorkspacePanelsEmail')}
+        type="email"
+        autoComplete="email"
+        required
+        maxLength={254}
+        value={email}
+        onChange={({ target }) => setEmail(target.value)}
+      />
+      <SelectField
+        label={t('common.WorkspacePanelsRole')}
+        value={role}
+        options={[
+          { value: 'editor', label: t('common.WorkspacePanelsEditor') },
+          { value: 'reviewer', label: t('common.WorkspacePanelsReviewer') },
+          { value: 'admin', label: t('common.WorkspacePanelsAdmin') },
+        ]}
+        onValueChange={(next) => setRole(next as InvitedRole)}
+      />
+      <p className="text-muted text-small">
+        {t('common.WorkspacePanelsAdminsManageTheWholeWorkspaceAnd')}
+      </p>
+      <p className="text-muted text-small">{t('common.WorkspacePanelsWeLlEmailYourTeammateAn')}</p>
+    </FormDialog>
   );
 }
 

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { selection } from '../runs/index.ts';
 import { ACTION_STATUSES } from './actions.ts';
+import { stepOutcome } from './hostings.ts';
 import { id, request, time } from './request.ts';
 
 export const CADENCES = ['once', 'daily', 'weekly', 'monthly', 'custom'] as const;
@@ -54,7 +55,8 @@ const workflowSchedule = z.object({
   last_run: z.object({ id, status: z.enum(ACTION_STATUSES) }).nullable(),
   can_manage: z.boolean(),
   revision,
-  selection,
+  /** None while it was only planned on the web. */
+  selection: selection.nullable(),
 });
 export type WorkflowSchedule = z.infer<typeof workflowSchedule>;
 
@@ -79,6 +81,16 @@ export const savedSchedule = z.strictObject({
 });
 
 export const scheduleRequests = {
+  /** On the web, where no computer can be chosen: it stays paused until somebody does that in the app. */
+  plan: request('POST', '/api/workspaces/{org}/schedules', {
+    body: z.strictObject({
+      skillId: id,
+      siteIds: z.array(id).max(1000),
+      cadence: cadence.extract(['daily', 'weekly', 'monthly']),
+      timezone: timeZone,
+    }),
+    answer: stepOutcome,
+  }),
   list: request('GET', '/api/workspaces/{org}/workflow/schedules', {
     query: z.strictObject({ siteId: id.optional() }),
     answer: z.object({ schedules: z.array(workflowSchedule) }),

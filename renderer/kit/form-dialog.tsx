@@ -1,0 +1,49 @@
+import type { FormEvent, ReactNode } from 'react';
+import { BusyText, Button } from './button.tsx';
+import { Modal } from './dialog.tsx';
+import { Failure } from './failure.tsx';
+
+type FormDialogProps = {
+  title: string;
+  description?: string;
+  submit: string;
+  /** What the button says while it works. */
+  working: string;
+  cancel: string;
+  isBusy: boolean;
+  failure: string;
+  onSubmit: () => void;
+  /** Leaves the form; the page may go on saying what could not be done. */
+  onCancel: () => void;
+  onClose: () => void;
+  children: ReactNode;
+};
+
+/** Adds something: its fields, why it could not be added, and the two ways out. */
+export function FormDialog(props: FormDialogProps) {
+  const { title, description, isBusy, failure, onSubmit, onCancel, onClose } = props;
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    onSubmit();
+  }
+
+  return (
+    <Modal title={title} description={description} busy={isBusy} onClose={onClose}>
+      <form onSubmit={submit}>
+        <fieldset disabled={isBusy} className="flex flex-col gap-3">
+          {props.children}
+          <Failure text={failure} />
+          <div className="flex justify-end gap-2">
+            <Button type="button" variant="outline" onClick={onCancel}>
+              {props.cancel}
+            </Button>
+            <Button type="submit">
+              <BusyText busy={isBusy} idle={props.submit} working={props.working} />
+            </Button>
+          </div>
+        </fieldset>
+      </form>
+    </Modal>
+  );
+}
