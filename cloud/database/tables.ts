@@ -87,6 +87,7 @@ export interface Tables {
     created_at: Time;
   };
   hosting_secrets: { hosting_id: string; server_id: string | null; sealed: string };
+  provider_tokens: { hosting_id: string; sealed: string; expires_at: Date | null };
   exploration_observations: {
     exploration_id: string;
     request_id: string;

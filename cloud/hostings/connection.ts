@@ -157,7 +157,11 @@ export async function moveServer(
 }
 
 /** Why the service can't work on the server; nothing when it can. */
-async function signInProblem({ servers }: Services, signIn: ServerSignIn, signal?: AbortSignal) {
+export async function signInProblem(
+  { servers }: Services,
+  signIn: ServerSignIn,
+  signal?: AbortSignal,
+) {
   try {
     const { exitCode, stdout } = await servers.run(
       { signIn, folder: '.', php: '' },
@@ -172,7 +176,7 @@ async function signInProblem({ servers }: Services, signIn: ServerSignIn, signal
 }
 
 /** A key of Trellane's own in place of the person's password, where the server takes one. */
-async function placeKey(
+export async function placeKey(
   services: Services,
   signIn: ServerSignIn & { secret: ServerSecret },
   signal?: AbortSignal,

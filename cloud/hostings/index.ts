@@ -1,3 +1,10 @@
+export {
+  addAdmWebsite,
+  connectAccount,
+  connectAdmWebsite,
+  recheckAccount,
+  refreshAccount,
+} from './adm-tools/index.ts';
 export { readIdentity, saveAccess } from './connection.ts';
 export { setEnvironment, setFolder } from './environment.ts';
 export {

@@ -9,7 +9,10 @@ import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite } from './known-website.ts';
 import { installed, look, signInOf } from './wordpress.ts';
 
-type NewWebsite = Exclude<z.infer<typeof websiteRequests.create.body>, SiteGroundWebsite>;
+type NewWebsite = Exclude<
+  z.infer<typeof websiteRequests.create.body>,
+  SiteGroundWebsite | { discoveredWebsiteId: string }
+>;
 
 /** Adds a website to the workspace, and answers its id or why there is none. */
 export async function addWebsite(

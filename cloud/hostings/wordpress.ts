@@ -55,7 +55,11 @@ const UNTRUSTED =
 export function installed(
   { wordpress, wpCli, home }: Extract<Found, { home: string }>,
   { sitePath, phpBinary }: Installation,
-  { url, connection = {} }: { url: string; connection?: object },
+  {
+    url,
+    connection = {},
+    byPassword = false,
+  }: { url: string; connection?: object; byPassword?: boolean },
 ) {
   return {
     status: 'verified',
@@ -63,7 +67,12 @@ export function installed(
     platform: 'wordpress',
     platform_version: wordpress,
     address_proof: hostOf(home) === hostOf(url) ? ('wp-cli' as const) : null,
-    verification: JSON.stringify({ wordpress, wpCli, sitePath }),
+    verification: JSON.stringify({
+      wordpress,
+      wpCli,
+      sitePath,
+      ...(byPassword && { serverAccess: 'password' }),
+    }),
     connection: JSON.stringify({ ...connection, sitePath, phpBinary }),
   };
 }

@@ -5,14 +5,19 @@ import {
   cancelExploration,
   discoveryOf,
   exploreServer,
+  refreshAccount,
 } from '../hostings/index.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
+import { isOfProvider } from './of-provider.ts';
 
 export const explorationRoutes: Routes<typeof explorationRequests> = {
-  begin: inWorkspace('edit', ({ database, user, parts, body }) =>
-    beginExploration(database, { hostingId: parts.hosting, userId: user.id, ...body }),
-  ),
+  begin: inWorkspace('edit', async (request) => {
+    const { database, user, parts, body } = request;
+    if (await isOfProvider(request, 'adm-tools'))
+      return refreshAccount(request as Services, parts.hosting);
+    return beginExploration(database, { hostingId: parts.hosting, userId: user.id, ...body });
+  }),
 
   read: inWorkspace('see', async ({ database, parts }) => {
     const { connection } = await database

@@ -1,10 +1,12 @@
 import { z } from 'zod';
-import { id, type StepOutcome, serverAddress } from '../../shared/cloud/index.ts';
+import { id, providerWebsite, type StepOutcome, serverAddress } from '../../shared/cloud/index.ts';
 import { type Asked, appOperation } from '../agent-workflow/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { admToolsRoutes } from './adm-tools.ts';
 import { asRequest } from './as-request.ts';
 import { explorationRoutes } from './explorations.ts';
 import { hostingRoutes } from './hostings.ts';
+import { websiteRoutes } from './websites.ts';
 
 const hostingAlone = z.strictObject({ resourceId: id, data: z.strictObject({}).default({}) });
 const withServer = z.strictObject({
@@ -72,6 +74,34 @@ export const HOSTING_OPERATIONS = {
     async prepare(asked, { resourceId: hosting }) {
       const begin = await asRequest(explorationRoutes.begin, asked, { hosting, body: {} });
       return async () => succeeded(await begin());
+    },
+  }),
+  'site.create': appOperation({
+    description:
+      'Adds a website that the hosting’s provider lists, and connects it in one step. data.discoveredWebsiteId is its websiteId in list_websites; data.stagingOf makes it the staging website of that production website. A failed connection leaves no website.',
+    input: z.strictObject({ data: providerWebsite }),
+    async prepare(asked, { data: body }) {
+      const create = await asRequest(websiteRoutes.create, asked, { body });
+      return async () => {
+        const created = await create();
+        if (!created.ok) throw new Refusal(409, created.error);
+        const { id: siteId, url, status, verification } = created;
+        return { siteId, url, status, serverAccess: verification.serverAccess ?? 'key' };
+      };
+    },
+  }),
+  'site.adm.connect': appOperation({
+    description:
+      'Connects a website of the workspace with the ADM Tools account of its hosting. resourceId is the hosting, data.siteId the website. With serverAccess "password" ADM Tools has refused Trellane’s key. Warn the person first where the hosting account has no connected website yet: it gets a new SSH password.',
+    input: z.strictObject({ resourceId: id, data: z.strictObject({ siteId: id }) }),
+    async prepare(asked, { resourceId: hosting, data: body }) {
+      const connect = await asRequest(admToolsRoutes.connectWebsite, asked, { hosting, body });
+      const read = await asRequest(hostingRoutes.connectionContext, asked, { hosting });
+      return async () => {
+        succeeded(await connect());
+        const site = (await read()).sites.find(({ id: siteId }) => siteId === body.siteId);
+        return { status: site?.status, serverAccess: site?.verification.serverAccess ?? 'key' };
+      };
     },
   }),
   'hosting.discovery.status': appOperation({

@@ -1,6 +1,7 @@
 import {
   accountRequests,
   actionRequests,
+  admToolsRequests,
   appOperationRequests,
   attemptRequests,
   type CloudRequest,
@@ -31,6 +32,7 @@ import {
 import type { Route, Routes } from '../http/route.ts';
 import { accountRoutes } from './account.ts';
 import { actionRoutes, attemptRoutes } from './actions.ts';
+import { admToolsRoutes } from './adm-tools.ts';
 import { appOperationRoutes } from './app-operations.ts';
 import { chatRoutes } from './chats.ts';
 import { connectorRoutes } from './connectors.ts';
@@ -68,6 +70,7 @@ export const ROUTES = [
   ...family(teamRequests, teamRoutes),
   ...family(hostingRequests, hostingRoutes),
   ...family(explorationRequests, explorationRoutes),
+  ...family(admToolsRequests, admToolsRoutes),
   ...family(websiteRequests, websiteRoutes),
   ...family(chatRequests, chatRoutes),
   ...family(workspaceRepositoryRequests, workspaceRepositoryRoutes),

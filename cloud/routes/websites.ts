@@ -1,5 +1,6 @@
 import { REMOVE_WORD, type websiteRequests } from '../../shared/cloud/index.ts';
 import {
+  addAdmWebsite,
   addSiteGroundWebsite,
   addWebsite,
   checkKey,
@@ -9,7 +10,7 @@ import {
 } from '../hostings/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
-import { atLeast, inWorkspace } from '../rights/index.ts';
+import { atLeast, demandWork, inWorkspace } from '../rights/index.ts';
 import { websiteRecord } from '../snapshot.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
@@ -22,9 +23,13 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .where('workspace_id', '=', access.workspaceId)
       .executeTakeFirst();
     if (!hosting || !atLeast(access.toHosting(hosting.id), 'operate')) throw notFound('hosting');
+    if ('stagingOf' in body && body.stagingOf) await demandWork(database, access, body.stagingOf);
+    const services = request as Services;
     const added = await ('provider' in body
-      ? addSiteGroundWebsite(request as Services, access.workspaceId, body)
-      : addWebsite(request as Services, access.workspaceId, body));
+      ? addSiteGroundWebsite(services, access.workspaceId, body)
+      : 'discoveredWebsiteId' in body
+        ? addAdmWebsite(services, access.workspaceId, body)
+        : addWebsite(services, access.workspaceId, body));
     if ('error' in added) return { ok: false as const, error: added.error };
     const site = await database
       .selectFrom('websites')

@@ -32,7 +32,11 @@ type Saved = Pick<Row<'hostings'>, 'connection' | 'status'> &
 function signInOf(secrets: Secrets, found: Saved | undefined): ServerSignIn | undefined {
   if (!found) return;
   const { connection, status, server_id } = found;
-  const own = { ...connection.sitegroundAccess?.servers, ...connection.godaddy?.servers };
+  const own = {
+    ...connection.sitegroundAccess?.servers,
+    ...connection.godaddy?.servers,
+    ...connection.admHostKeys,
+  };
   const access = server_id ? own[server_id] : connection.ssh;
   const isVerified = server_id ? access?.verifiedAt : status === 'verified';
   if (!isVerified || !access?.fingerprint) return;
@@ -120,16 +124,17 @@ export async function sharedServerOf(
     : undefined;
 }
 
-/** What the service signs in with by a hosting's own access. */
+/** What the service signs in with, by a hosting's own access or by that of one of its servers. */
 export async function serverSecretOf(
   { database, secrets }: { database: Database; secrets: Secrets },
   hostingId: string,
+  serverId: string | null = null,
 ): Promise<ServerSecret | undefined> {
   const found = await database
     .selectFrom('hosting_secrets')
     .select('sealed')
     .where('hosting_id', '=', hostingId)
-    .where('server_id', 'is', null)
+    .where('server_id', 'is not distinct from', serverId)
     .executeTakeFirst();
   return found && secret.parse(JSON.parse(secrets.open(found.sealed)));
 }

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { BackgroundChatScope, forgetConversations, ProviderInteraction } from '../chat/index.tsx';
 import { AccountConnectionsProvider } from '../connections/index.tsx';
 import { AccountHome } from '../console/index.tsx';
+import { HostingRunsProvider } from '../hosting-connectors/index.ts';
 import { applyLanguage, useT } from '../language/index.ts';
 import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
 import { type Navigate, useStore, WindowContexts, WindowStore } from '../window/index.ts';
@@ -107,19 +108,27 @@ export function App() {
     }
   }
 
+  function openConnection(hostingId: string, siteId: string | undefined) {
+    if (!siteId) return navigate('hosting-connection', hostingId, 'connection');
+    setWebsiteRequest({ id: siteId, orgId });
+    navigate('website-settings', 'connections');
+  }
+
   return (
     <WindowContexts {...{ store, person: user, workspace, navigation, ai }}>
       <AccountConnectionsProvider key={store.accountIdentity}>
         {desktop ? (
           <BackgroundChatScope identity={store.accountIdentity}>
-            <Workbench
-              key={store.scopeKey}
-              websiteRequest={websiteRequest}
-              onNewWorkspace={() => setCreating(true)}
-              onSignOut={signOut}
-            >
-              <PageSwitch />
-            </Workbench>
+            <HostingRunsProvider onOpen={openConnection}>
+              <Workbench
+                key={store.scopeKey}
+                websiteRequest={websiteRequest}
+                onNewWorkspace={() => setCreating(true)}
+                onSignOut={signOut}
+              >
+                <PageSwitch />
+              </Workbench>
+            </HostingRunsProvider>
           </BackgroundChatScope>
         ) : (
           <AccountHome onSignOut={signOut} />

@@ -12,9 +12,9 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
 import { ResourceSharing } from '../sharing/index.tsx';
 import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { AdmToolsSetup } from './adm-tools-setup.tsx';
 import { HostingInventory } from './hosting-inventory.tsx';
 import { HostingServers } from './hosting-servers.tsx';
 import { isGoDaddy, verifiesServerAccessManually } from './kinds.ts';
@@ -118,7 +118,7 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
                 <ManualSteps hosting={hosting} {...connection} context={context} />
               )}
               {hosting.provider === 'adm-tools' && (
-                <NotBuilt screen="The connection of this provider" />
+                <AdmToolsSetup hosting={hosting} {...connection} context={context} />
               )}
               {notice && (
                 <p role="status" className="flex items-center gap-2">

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { type Hosting, websiteRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
+import { connectAdmWebsite } from '../hosting-connectors/index.ts';
 import { Button, Failure, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { websiteHealth } from '../websites/index.ts';
@@ -16,6 +17,7 @@ import { hostingInventory, type InventoryWebsite } from './inventory.ts';
 import { InventoryRow } from './inventory-row.tsx';
 import { InventoryWebsites } from './inventory-websites.tsx';
 import { isExploring } from './kinds.ts';
+import { RefreshWebsites } from './refresh-websites.tsx';
 
 type HostingInventoryProps = { hosting: Hosting; onConnection: () => void };
 
@@ -29,6 +31,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   const own = useOperation();
   const [isDiscovering, setDiscovering] = useState(false);
   const [connecting, setConnecting] = useState('');
+  const isAdm = hosting.provider === 'adm-tools';
   const accounts = hostingInventory(hosting, data);
   const websites = accounts.flatMap((account) => account.websites);
   const grants = new Map(data.website_grants.map((grant) => [grant.site_id, grant]));
@@ -40,21 +43,25 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
     navigate('website-settings', 'connections');
   }
 
-  /** Only what was found on a server is added by itself; other hostings have a connector for it. */
-  function connect({ id, customWebsiteId }: InventoryWebsite) {
-    if (!customWebsiteId) return onConnection();
+  async function addFound(customWebsiteId: string) {
+    const body = { hostingId: hosting.id, customWebsiteId };
+    const answer = await ask(websiteRequests.create, { org: orgId, body });
+    if (!answer.ok)
+      throw new Error(answer.error || t('websites.HostingInventoryTheWebsiteCouldNotBeVerified'));
+    return answer.id;
+  }
+
+  /** What was found on a server or in an account is added by itself; other hostings have a connector for it. */
+  function connect(website: InventoryWebsite) {
+    const { id, customWebsiteId } = website;
+    if (!customWebsiteId && !isAdm) return onConnection();
     own.operate(async () => {
       setConnecting(id);
       try {
-        const body = { hostingId: hosting.id, customWebsiteId };
-        const answer = await ask(websiteRequests.create, { org: orgId, body }).finally(() =>
-          store.refresh(),
-        );
-        if (!answer.ok)
-          throw new Error(
-            answer.error || t('websites.HostingInventoryTheWebsiteCouldNotBeVerified'),
-          );
-        open(answer.id);
+        const connected = customWebsiteId
+          ? addFound(customWebsiteId)
+          : connectAdmWebsite(orgId, hosting.id, website);
+        open(await connected.finally(() => store.refresh()));
       } finally {
         setConnecting('');
       }
@@ -77,18 +84,22 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
             saved: websites.filter((website) => healthOf(website)?.savedAccess).length,
           })}
         </p>
-        <Button
-          variant={isKnown ? 'outline' : 'default'}
-          size="sm"
-          disabled={isBusy}
-          onClick={onConnection}
-        >
-          {t(
-            isKnown
-              ? 'websites.HostingInventoryConnectionSettings'
-              : 'websites.HostingInventoryConnectHosting',
-          )}
-        </Button>
+        {isAdm && hosting.connection.api ? (
+          <RefreshWebsites hosting={hosting} own={own} isBusy={isBusy} />
+        ) : (
+          <Button
+            variant={isKnown ? 'outline' : 'default'}
+            size="sm"
+            disabled={isBusy}
+            onClick={onConnection}
+          >
+            {t(
+              isKnown
+                ? 'websites.HostingInventoryConnectionSettings'
+                : 'websites.HostingInventoryConnectHosting',
+            )}
+          </Button>
+        )}
       </div>
       <Failure text={own.failure} />
       <Tabs defaultValue="websites">

@@ -1,16 +1,10 @@
-import type { Hosting, HostingProvider } from '../../shared/cloud/index.ts';
+import {
+  type Hosting,
+  type HostingProvider,
+  hostingProviderNames,
+} from '../../shared/cloud/index.ts';
 
-/** The brand beside a hosting, in the order in which they are offered. */
-export const hostingProviderNames: Readonly<Record<HostingProvider, string>> = {
-  siteground: 'SiteGround',
-  godaddy: 'GoDaddy',
-  'godaddy-managed': 'GoDaddy',
-  'godaddy-cpanel': 'GoDaddy',
-  'adm-tools': 'ADM Tools',
-  cloudways: 'Cloudways',
-  hetzner: 'Hetzner VPS',
-  manual: 'Other hosting / advanced',
-};
+export { hostingProviderNames };
 
 type Kind = Pick<Hosting, 'provider'>;
 const CUSTOM: readonly HostingProvider[] = ['manual', 'hetzner', 'cloudways'];

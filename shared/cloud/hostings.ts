@@ -14,6 +14,18 @@ const hostingProvider = z.enum([
 ]);
 export type HostingProvider = z.infer<typeof hostingProvider>;
 
+/** The brand beside a hosting, in the order in which they are offered. */
+export const hostingProviderNames: Readonly<Record<HostingProvider, string>> = {
+  siteground: 'SiteGround',
+  godaddy: 'GoDaddy',
+  'godaddy-managed': 'GoDaddy',
+  'godaddy-cpanel': 'GoDaddy',
+  'adm-tools': 'ADM Tools',
+  cloudways: 'Cloudways',
+  hetzner: 'Hetzner VPS',
+  manual: 'Other hosting / advanced',
+};
+
 /** A website that was found on a server and can be added. */
 export const websiteCandidate = z.object({
   id: z.string().regex(/^[0-9a-f]{32}$/),
@@ -79,7 +91,13 @@ const hostingConnection = z.object({
       ),
     })
     .optional(),
-  admHostKeys: z.record(z.string(), z.unknown()).optional(),
+  /** By server, like the next two; one that takes no keys is signed in to with a password. */
+  admHostKeys: z
+    .record(
+      z.string(),
+      serverAccess.partial({ publicKey: true }).extend({ hasChanged: z.boolean().optional() }),
+    )
+    .optional(),
   siteground: z.object({ publicKey: z.string() }).optional(),
   sitegroundAccess: serverAccesses.optional(),
   sitegroundInventory: z.object({ websites: z.array(z.string()), observedAt: time }).optional(),

@@ -73,9 +73,17 @@ const siteGroundWebsite = z.strictObject({
 });
 export type SiteGroundWebsite = z.infer<typeof siteGroundWebsite>;
 
+/** As the provider's own list names it; with the production website that it is the staging copy of. */
+export const providerWebsite = z.strictObject({
+  hostingId,
+  discoveredWebsiteId: z.union([z.string().min(1).max(64), z.int()]).transform(String),
+  stagingOf: id.optional(),
+});
+
 /** Found on a server, or told by a person. */
 const newWebsite = z.union([
   z.strictObject({ hostingId, customWebsiteId: z.string().max(64) }),
+  providerWebsite,
   siteGroundWebsite,
   z.strictObject({ hostingId, serverId: id.optional(), name, url }),
 ]);

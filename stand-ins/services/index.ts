@@ -1,4 +1,4 @@
-import { createHash, randomBytes, X509Certificate } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
@@ -81,11 +81,7 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
     names: Object.fromEntries(HOSTS.map((host) => [`${host}:443`, place])),
     authority,
     clients,
-    /** With these a Chromium finds the services here, too. */
-    browserSwitches: [
-      `--host-resolver-rules=${HOSTS.map((host) => `MAP ${host}:443 ${place}`).join(',')}`,
-      `--ignore-certificate-errors-spki-list=${fingerprintOf(cert)}`,
-    ],
+    cert,
     withdraw: google.withdraw,
     haveBadDay(day: BadDay | undefined) {
       badDay = day;
@@ -96,11 +92,6 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
     },
   };
 }
-
-const fingerprintOf = (cert: string) =>
-  createHash('sha256')
-    .update(new X509Certificate(cert).publicKey.export({ type: 'spki', format: 'der' }))
-    .digest('base64');
 
 function sendJson(response: ServerResponse, status: number, content: object) {
   response.writeHead(status, { 'Content-Type': 'application/json' });

@@ -28,8 +28,10 @@ import {
   websiteTemplate,
 } from './wordpress.ts';
 
+export { type ServerAccount, startAccountServer } from './account-server.ts';
 export { leadNames, type Names } from './names.ts';
 export { PASSWORD_ACCOUNT } from './password-host.ts';
+export { placeWebsite } from './websites.ts';
 export { installedWordPress } from './wordpress.ts';
 export { hasSshServer, type SshAccess };
 
@@ -134,6 +136,7 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
   return {
     servers,
     names,
+    programs,
     /** The certificate by which the websites' own ones are known. */
     authority: authority.authority,
     /** Where a browser on this computer finds a website. */

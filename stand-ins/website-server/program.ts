@@ -3,6 +3,8 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REAL_WEBSITE } from '../../shared/example-websites.ts';
+import { browserSwitches } from '../browser-switches.ts';
+import { startHostingProviders } from '../hosting-providers/index.ts';
 import { startOutsideServices } from '../services/index.ts';
 import { installedWordPress, startExampleServers } from './index.ts';
 
@@ -11,6 +13,7 @@ import { installedWordPress, startExampleServers } from './index.ts';
 
 /** The same at every start, so that the browser of `npm run browser` goes on finding them. */
 const SERVICES_PORT = 4311;
+const PROVIDERS_PORT = 4312;
 
 const [folder = '', project = '', cloud = ''] = process.argv.slice(2);
 
@@ -25,11 +28,24 @@ const services = await startOutsideServices({
   returnsTo: `${cloud}/connector-sign-in`,
   port: SERVICES_PORT,
 });
+const providers = await startHostingProviders({
+  folder: join(folder, 'hosting-providers'),
+  programs: example.programs,
+  port: PROVIDERS_PORT,
+});
 const { google } = services.clients;
 tell('servers.json', JSON.stringify(example.servers));
-tell('names.json', JSON.stringify({ ...example.names, ...services.names }));
-tell('browser-switches.json', JSON.stringify(services.browserSwitches));
-const authorities = [example.authority, services.authority].map((file) => readFileSync(file));
+tell(
+  'names.json',
+  JSON.stringify({
+    ...example.names,
+    ...services.names,
+    ...providers.names,
+    ...providers.servers.names,
+  }),
+);
+tell('browser-switches.json', JSON.stringify(browserSwitches(services, providers)));
+const authorities = [example, services, providers].map(({ authority }) => readFileSync(authority));
 const told = {
   authority: tell('authorities.pem', Buffer.concat(authorities)),
   clients: {
@@ -40,7 +56,9 @@ const told = {
 process.stdout.write(`${JSON.stringify(told)}\n`);
 
 const end = () =>
-  void Promise.all([example.close(), services.close()]).finally(() => process.exit());
+  void Promise.all([example.close(), services.close(), providers.close()]).finally(() =>
+    process.exit(),
+  );
 process.once('SIGTERM', end);
 process.once('SIGINT', () => {});
 process.stdin.once('close', end).resume();

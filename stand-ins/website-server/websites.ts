@@ -34,8 +34,9 @@ export function placeWebsites(folderOf: (host: string) => string | undefined, ma
   }
 }
 
-function placeWebsite(
-  { name, host, wordpress }: (typeof SERVED_WEBSITES)[number],
+/** Writes a small website that the `wp` beside this answers for. */
+export function placeWebsite(
+  { name, host, wordpress }: { name: string; host: string; wordpress: string },
   website: string,
 ) {
   // Beside its place until it is whole: a start may be ended at any moment.

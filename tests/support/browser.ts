@@ -13,8 +13,8 @@ export interface PersonsBrowser {
   extension: string;
   /** Where the extension reaches the app. */
   socketPath: string;
-  /** Starts the browser; the extension knows the cloud service at this address. */
-  start(cloudOrigin: string): Promise<void>;
+  /** Starts the browser, with switches of its own; the extension knows the cloud service at this address. */
+  start(cloudOrigin: string, switches?: readonly string[]): Promise<void>;
   context: BrowserContext;
   /** The extension's own page, as its button in the toolbar shows it. */
   popup: Page;
@@ -44,12 +44,17 @@ export function placeBrowser(): PersonsBrowser {
     folder,
     extension,
     socketPath,
-    async start(cloudOrigin) {
+    async start(cloudOrigin, switches = []) {
       execFileSync(process.execPath, ['scripts/browser-extension.mjs', cloudOrigin, extension]);
       browser.context = await chromium.launchPersistentContext(folder, {
         executablePath: process.env.TRELLANE_CHROMIUM,
         ignoreDefaultArgs: ['--disable-extensions'],
-        args: [`--load-extension=${extension}`, '--headless=new', '--remote-debugging-port=0'],
+        args: [
+          `--load-extension=${extension}`,
+          '--headless=new',
+          '--remote-debugging-port=0',
+          ...switches,
+        ],
       });
       browser.popup = await browser.context.newPage();
       await browser.popup.goto(`chrome-extension://${release.extensionId}/popup.html`);

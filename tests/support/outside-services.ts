@@ -2,6 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
+import { browserSwitches } from '../../stand-ins/browser-switches.ts';
 import { freePort } from '../../stand-ins/free-port.ts';
 import { startOutsideServices } from '../../stand-ins/services/index.ts';
 import { leadNames, type Names } from '../../stand-ins/website-server/index.ts';
@@ -21,7 +22,7 @@ export async function startServicesForCloud() {
   process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
   const browser = await chromium.launch({
     executablePath: process.env.TRELLANE_CHROMIUM,
-    args: services.browserSwitches,
+    args: browserSwitches(services),
   });
   return {
     ...services,

@@ -1,5 +1,9 @@
 import { z } from 'zod';
-import { type AnswerOf, explorationRequests } from '../../../shared/cloud/index.ts';
+import {
+  type AnswerOf,
+  admToolsRequests,
+  explorationRequests,
+} from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud-call/index.ts';
 import type { AgentToolOptions } from '../options.ts';
 import { picked, view } from './account.ts';
@@ -13,16 +17,19 @@ const WEBSITE = 'id serverId hostname url sitePath platform source configFile';
 
 export const hostingCheckTool = appTool(
   'trellane_hosting_check',
-  'Reads the websites of a saved hosting connection anew. It takes no credentials. A queued or running exploration is no finished check. Where startsAfterThisResponse is true, the app itself opens the exploration’s conversation and sends its first message once this reply has ended well: say so, and leave it closed. Otherwise you may open explorationChatId with trellane_chat_open if the person wants that. A verified server is not a connected website. When you don’t know what came of a write, read the current state before you repeat it.',
+  'Reads the websites of a saved hosting connection anew. It takes no credentials. "recheck-adm" tests the token of an ADM Tools account, only when the person asks for that: one that is refused is forgotten. A queued or running exploration is no finished check. Where startsAfterThisResponse is true, the app itself opens the exploration’s conversation and sends its first message once this reply has ended well: say so, and leave it closed. Otherwise you may open explorationChatId with trellane_chat_open if the person wants that. A verified server is not a connected website. When you don’t know what came of a write, read the current state before you repeat it.',
   z.strictObject({
     workspaceId: z.guid(),
     hostingId: z.guid(),
-    operation: z.enum(['refresh-inventory']),
+    operation: z.enum(['refresh-inventory', 'recheck-adm']),
   }),
-  async (options, { workspaceId: orgId, hostingId }) => {
+  async (options, { workspaceId: orgId, hostingId, operation }) => {
     const { api, appAction } = options;
     const place = { org: orgId, hosting: hostingId };
-    const begun = await ask(api, explorationRequests.begin, { ...place, body: {} });
+    const begun: AnswerOf<typeof explorationRequests.begin> =
+      operation === 'recheck-adm'
+        ? await ask(api, admToolsRequests.recheck, place)
+        : await ask(api, explorationRequests.begin, { ...place, body: {} });
     if (begun.ok === false) return begun;
     const found = begun.runId ? await ask(api, explorationRequests.read, place) : undefined;
     const { hosting } = await workspaceOf(options, orgId);

@@ -1,0 +1,147 @@
+import { randomBytes } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { HostingConnection } from '../../../shared/cloud/index.ts';
+import { type Database, transaction } from '../../database/index.ts';
+import type { Services } from '../../http/route.ts';
+import {
+  identityOf,
+  type ServerSignIn,
+  saveServerSecret,
+  serverSecretOf,
+} from '../../website-server/index.ts';
+import { placeKey, signInProblem } from '../connection.ts';
+import { changeConnection } from '../saved-connection.ts';
+import { type AdmAccount, AdmToolsProblem, type admToolsApi } from './api.ts';
+
+/** A new password is taken a while after it was set. */
+const ATTEMPTS = 8;
+const BETWEEN = 3000;
+
+const NO_LOGIN =
+  'ADM Tools did not return a usable SSH login for this hosting account. The API connection alone does not grant server access.';
+const NOT_PREPARED = 'ADM Tools could not prepare secure website access. Try again.';
+const OTHER_IDENTITY =
+  'The server of this hosting account has another identity than before. If your host has moved it, connect ADM Tools again.';
+
+interface Place {
+  services: Services;
+  hostingId: string;
+  account: AdmAccount;
+  api: ReturnType<typeof admToolsApi>;
+}
+
+export interface AccountServer {
+  serverId: string;
+  signIn: ServerSignIn;
+}
+
+/** Those that are being prepared: two websites of one account must not set its password against each other. */
+const preparing = new Map<string, Promise<AccountServer>>();
+
+/**
+ * The server of a hosting account, signed in to with the service's own key. Only where no saved access works, the
+ * account gets a new password, over which the key is placed; a server that takes no keys keeps the password.
+ */
+export function serverOfAccount(place: Place): Promise<AccountServer> {
+  const key = `${place.hostingId} ${place.account.id}`;
+  const waiting = preparing.get(key);
+  if (waiting) return waiting;
+  const own = prepare(place).finally(() => preparing.delete(key));
+  preparing.set(key, own);
+  return own;
+}
+
+async function prepare(place: Place): Promise<AccountServer> {
+  const { services, hostingId, account } = place;
+  if (!account.ssh) throw new AdmToolsProblem(NO_LOGIN);
+  const { host: hostname, port, login: username } = account.ssh;
+  const serverId = await serverRecord(place, hostname);
+  const fingerprint = await identityOf({ hostname, port });
+  if (!fingerprint) throw new AdmToolsProblem(NOT_PREPARED);
+  const known = await knownAccess(place, serverId);
+  if (known && known.fingerprint !== fingerprint) {
+    await keep(services.database, place, serverId, { ...known, hasChanged: true });
+    throw new AdmToolsProblem(OTHER_IDENTITY);
+  }
+  const address = { hostname, port, username, fingerprint };
+  const saved = await serverSecretOf(services, hostingId, serverId);
+  if (saved) {
+    const signIn = { ...address, secret: saved };
+    if (!(await signInProblem(services, signIn))) {
+      await keep(services.database, place, serverId, { ...known, ...address });
+      return { serverId, signIn };
+    }
+  }
+  const signIn = await withNewPassword(place, address);
+  const key = await placeKey(services, signIn);
+  const secret = key ? { privateKey: key.private } : signIn.secret;
+  await transaction(services.database, async (database) => {
+    await saveServerSecret({ ...services, database }, hostingId, secret, serverId);
+    await keep(database, place, serverId, { ...address, ...(key && { publicKey: key.public }) });
+  });
+  return { serverId, signIn: { ...address, secret } };
+}
+
+async function withNewPassword(
+  { services, account, api }: Place,
+  address: Omit<ServerSignIn, 'secret'>,
+): Promise<ServerSignIn> {
+  const password = randomBytes(24).toString('base64url');
+  await api.setPassword(account.id, password);
+  const signIn = { ...address, secret: { password } };
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    if (!(await signInProblem(services, signIn))) return signIn;
+    await pause(BETWEEN);
+  }
+  throw new AdmToolsProblem(NOT_PREPARED);
+}
+
+async function serverRecord({ services, hostingId, account }: Place, name: string) {
+  const { database } = services;
+  const known = await database
+    .selectFrom('hosting_servers')
+    .select('id')
+    .where('hosting_id', '=', hostingId)
+    .where('provider_account_id', '=', account.id)
+    .executeTakeFirst();
+  const server =
+    known ??
+    (await database
+      .insertInto('hosting_servers')
+      .values({ hosting_id: hostingId, name, status: 'new', provider_account_id: account.id })
+      .returning('id')
+      .executeTakeFirstOrThrow());
+  return server.id;
+}
+
+type Access = NonNullable<HostingConnection['admHostKeys']>[string];
+
+async function knownAccess({ services, hostingId }: Place, serverId: string) {
+  const { connection } = await services.database
+    .selectFrom('hostings')
+    .select('connection')
+    .where('id', '=', hostingId)
+    .executeTakeFirstOrThrow();
+  return connection.admHostKeys?.[serverId];
+}
+
+async function keep(
+  database: Database,
+  { hostingId }: Place,
+  serverId: string,
+  access: Omit<Access, 'verifiedAt'>,
+) {
+  const verifiedAt = new Date();
+  await changeConnection(database, hostingId, (connection) => ({
+    ...connection,
+    admHostKeys: {
+      ...connection.admHostKeys,
+      [serverId]: { ...access, verifiedAt: verifiedAt.toISOString() },
+    },
+  }));
+  await database
+    .updateTable('hosting_servers')
+    .set({ status: 'verified', verified_at: verifiedAt })
+    .where('id', '=', serverId)
+    .execute();
+}

@@ -1,0 +1,157 @@
+import type { StepOutcome } from '../../../shared/cloud/index.ts';
+import { type Database, transaction } from '../../database/index.ts';
+import { notFound } from '../../http/refusal.ts';
+import type { Services } from '../../http/route.ts';
+import { insertWebsite } from '../websites.ts';
+import { hostOf, installed, look } from '../wordpress.ts';
+import { tokenOf } from './account.ts';
+import { AdmToolsProblem, type AdmWebsite, admToolsApi } from './api.ts';
+import { serverOfAccount } from './server-access.ts';
+
+const NO_MATCH = 'Brightfen could not match this website to one exact ADM Tools site.';
+const GONE = 'This website is no longer available in the connected ADM Tools account.';
+const HAS_STAGING = 'This website has a staging website already.';
+const NO_FOLDER = 'ADM Tools did not return one exact server folder for this website.';
+
+/** Connects a website of the workspace with the one that it is at ADM Tools. */
+export async function connectAdmWebsite(
+  services: Services,
+  hostingId: string,
+  siteId: string,
+): Promise<StepOutcome> {
+  const { database } = services;
+  const site = await database
+    .selectFrom('websites')
+    .select(['id', 'url', 'connection'])
+    .where('id', '=', siteId)
+    .where('hosting_id', '=', hostingId)
+    .executeTakeFirst();
+  if (!site) throw notFound('website');
+  const outcome = await orError(connected(services, hostingId, site));
+  const isConnected = 'verified' in outcome;
+  await transaction(database, async (open) => {
+    await open
+      .updateTable('websites')
+      .set({
+        last_check_at: new Date(),
+        last_check_error: isConnected ? null : outcome.error,
+        ...(isConnected && outcome.verified),
+      })
+      .where('id', '=', site.id)
+      .execute();
+    if (isConnected)
+      await open
+        .updateTable('site_environments')
+        .set({ server_id: outcome.serverId })
+        .where('site_id', '=', site.id)
+        .execute();
+  });
+  return isConnected ? { ok: true } : { ok: false, error: outcome.error };
+}
+
+/** Adds a website that was found at ADM Tools. It has to be connected first: otherwise there is none. */
+export async function addAdmWebsite(
+  services: Services,
+  workspaceId: string,
+  asked: { hostingId: string; discoveredWebsiteId: string; stagingOf?: string | undefined },
+): Promise<{ id: string } | { error: string }> {
+  const { hostingId, discoveredWebsiteId: providerWebsiteId, stagingOf } = asked;
+  if (stagingOf && (await hasStaging(services.database, stagingOf))) return { error: HAS_STAGING };
+  const outcome = await orError(
+    connected(services, hostingId, { connection: { providerWebsiteId } }),
+  );
+  if ('error' in outcome) return outcome;
+  const { found, serverId, verified } = outcome;
+  return transaction(services.database, async (open) => {
+    // Pressed twice, or by two people at once.
+    await open
+      .selectFrom('hostings')
+      .select('id')
+      .where('id', '=', hostingId)
+      .forUpdate()
+      .execute();
+    const known = await open
+      .selectFrom('websites')
+      .select('id')
+      .where('hosting_id', '=', hostingId)
+      .where(({ eb, ref }) =>
+        eb(ref('connection', '->>').key('providerWebsiteId'), '=', providerWebsiteId),
+      )
+      .executeTakeFirst();
+    if (known) return known;
+    if (stagingOf && (await hasStaging(open, stagingOf))) return { error: HAS_STAGING };
+    const website = { name: found.host.replace(/^www\./, ''), url: `https://${found.host}` };
+    const site = await insertWebsite(
+      open,
+      { workspace_id: workspaceId, hosting_id: hostingId, ...website, ...verified },
+      serverId,
+    );
+    if (stagingOf) await bindStaging(open, site.id, stagingOf);
+    return site;
+  });
+}
+
+const hasStaging = async (database: Database, productionId: string) =>
+  (await database
+    .selectFrom('websites')
+    .select('id')
+    .where('production_site_id', '=', productionId)
+    .where('staging_detached_at', 'is', null)
+    .executeTakeFirst()) !== undefined;
+
+async function bindStaging(open: Database, siteId: string, productionId: string) {
+  await open
+    .updateTable('websites')
+    .set({ production_site_id: productionId })
+    .where('id', '=', siteId)
+    .execute();
+  await open
+    .updateTable('site_environments')
+    .set({ environment: 'staging' })
+    .where('site_id', '=', siteId)
+    .execute();
+}
+
+interface Known {
+  url?: string;
+  connection: { providerWebsiteId?: string | undefined };
+}
+
+/** Finds the website there, gets into its server, and looks at its WordPress. */
+async function connected(services: Services, hostingId: string, { url, connection }: Known) {
+  const api = admToolsApi(await tokenOf(services, hostingId));
+  const [accounts, websites] = await Promise.all([api.accounts(), api.websites()]);
+  const found = exactlyOne(websites, { url, connection });
+  const account = accounts.find(({ id }) => id === found.account_id);
+  if (!account) throw new AdmToolsProblem(GONE);
+  const { serverId, signIn } = await serverOfAccount({ services, hostingId, account, api });
+  if (!found.path?.startsWith('/')) throw new AdmToolsProblem(NO_FOLDER);
+  const place = { sitePath: found.path, phpBinary: 'php' };
+  const wordpress = await look(services, signIn, place);
+  if ('problem' in wordpress) throw new AdmToolsProblem(wordpress.problem);
+  const verified = installed(wordpress, place, {
+    url: url ?? `https://${found.host}`,
+    connection: { ...connection, providerWebsiteId: found.id, providerAccountId: account.id },
+    byPassword: 'password' in signIn.secret,
+  });
+  return { found, serverId, verified };
+}
+
+async function orError<Result>(work: Promise<Result>): Promise<Result | { error: string }> {
+  try {
+    return await work;
+  } catch (error) {
+    if (error instanceof AdmToolsProblem) return { error: error.message };
+    throw error;
+  }
+}
+
+function exactlyOne(websites: readonly AdmWebsite[], { url = '', connection }: Known): AdmWebsite {
+  const { providerWebsiteId } = connection;
+  const matches = websites.filter(({ id, host }) =>
+    providerWebsiteId ? id === providerWebsiteId : hostOf(`https://${host}`) === hostOf(url),
+  );
+  const [found, ...others] = matches;
+  if (!found || others.length) throw new AdmToolsProblem(providerWebsiteId ? GONE : NO_MATCH);
+  return found;
+}

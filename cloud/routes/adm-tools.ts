@@ -1,0 +1,21 @@
+import type { admToolsRequests } from '../../shared/cloud/index.ts';
+import { connectAccount, connectAdmWebsite, recheckAccount } from '../hostings/index.ts';
+import type { Routes, Services } from '../http/route.ts';
+import { inWorkspace } from '../rights/index.ts';
+import { demandProvider } from './of-provider.ts';
+
+export const admToolsRoutes: Routes<typeof admToolsRequests> = {
+  saveToken: inWorkspace('edit', async (request) => {
+    await demandProvider(request, 'adm-tools');
+    await connectAccount(request as Services, request.parts.hosting, request.body.token);
+    return { connected: true as const };
+  }),
+  recheck: inWorkspace('edit', async (request) => {
+    await demandProvider(request, 'adm-tools');
+    return recheckAccount(request as Services, request.parts.hosting);
+  }),
+  connectWebsite: inWorkspace('edit', async (request) => {
+    await demandProvider(request, 'adm-tools');
+    return connectAdmWebsite(request as Services, request.parts.hosting, request.body.siteId);
+  }),
+};

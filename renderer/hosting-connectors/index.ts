@@ -1,0 +1,3 @@
+export { AdmToolsConnector } from './adm-tools-connector.tsx';
+export { connectAdmWebsite } from './connect-adm-website.ts';
+export { connectionActive, HostingRunsProvider, useHostingRun } from './runs.tsx';

@@ -1,0 +1,87 @@
+import type { ConnectorInput, HostingConnectorState } from '../../shared/bridge/index.ts';
+import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import { t } from '../language/index.ts';
+
+interface Runs {
+  /** By workspace and hosting, joined by a colon, in the order in which they have arrived. */
+  states: ReadonlyMap<string, HostingConnectorState>;
+  /** The runs whose failure the person has read. */
+  dismissed: ReadonlySet<string>;
+}
+
+const keyOf = ({ orgId, hostingId }: { orgId: string; hostingId: string }) =>
+  `${orgId}:${hostingId}`;
+
+/** What the window knows of guided connections. Newer states of a hosting take the place of older ones. */
+export class RunStore {
+  private runs: Runs = { states: new Map(), dismissed: new Set() };
+  private listeners = new Set<() => void>();
+
+  getState = () => this.runs;
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  accept(state: HostingConnectorState) {
+    const states = new Map(this.runs.states);
+    states.delete(keyOf(state));
+    this.change({ states: states.set(keyOf(state), state) });
+  }
+
+  dismiss(runId: string) {
+    this.change({ dismissed: new Set(this.runs.dismissed).add(runId) });
+  }
+
+  /** Asks for the last state of each hosting, until the returned function is called. */
+  readAgain(orgId: string, hostingIds: readonly string[]) {
+    let isWanted = true;
+    for (const hostingId of hostingIds) {
+      const known = this.runs.states.get(keyOf({ orgId, hostingId }));
+      window.trellane?.hostingConnector({ action: 'status', orgId, hostingId }).then(
+        (answer) => {
+          // What was told meanwhile is newer.
+          const isLatest = this.runs.states.get(keyOf({ orgId, hostingId })) === known;
+          if (isWanted && isLatest && answer && 'runId' in answer) this.accept(answer);
+        },
+        () => {},
+      );
+    }
+    return () => {
+      isWanted = false;
+    };
+  }
+
+  /** Shows the run at once. One that cannot be started has failed, and says why. */
+  async start(input: ConnectorInput) {
+    const bridge = window.trellane;
+    if (!bridge) return;
+    const { runId, orgId, hostingId, targetDomain } = input;
+    const first: HostingConnectorState = {
+      runId,
+      orgId,
+      hostingId,
+      targetDomain,
+      purpose: targetDomain ? 'website' : 'hosting',
+      status: 'running',
+      step: 0,
+      completed: [],
+      message: t('websites.hostingrunsStartingConnection'),
+    };
+    this.accept(first);
+    try {
+      await bridge.hostingConnector({ action: 'start', input });
+    } catch (failure) {
+      const message = cloudErrorMessage(failure, 'Could not start the connection. Try again.');
+      this.accept({ ...first, status: 'failed', message });
+    }
+  }
+
+  private change(changes: Partial<Runs>) {
+    this.runs = { ...this.runs, ...changes };
+    for (const listener of this.listeners) listener();
+  }
+}

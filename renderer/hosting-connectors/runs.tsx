@@ -1,0 +1,73 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
+import type { ConnectorInput, HostingConnectorState } from '../../shared/bridge/index.ts';
+import type { HostingProvider } from '../../shared/cloud/index.ts';
+import { useStore, useWindowStore, useWorkspace } from '../window/index.ts';
+import { FailureNotice } from './failure-notice.tsx';
+import { RunStore } from './run-store.ts';
+
+/** Those whose last run is asked for; the others tell of theirs with its next step. */
+const ASKED: readonly HostingProvider[] = [
+  'siteground',
+  'godaddy',
+  'godaddy-managed',
+  'godaddy-cpanel',
+];
+const WATCHERS = ['owner', 'admin', 'editor', 'support'];
+
+const HostingRunsContext = createContext(new RunStore());
+
+type HostingRunsProviderProps = {
+  /** Shows the connection of a website, or else of a hosting. */
+  onOpen: (hostingId: string, siteId: string | undefined) => void;
+  children: ReactNode;
+};
+
+/** The guided connections of hostings, for all screens below. One that has failed is told wherever the person is. */
+export function HostingRunsProvider({ onOpen, children }: HostingRunsProviderProps) {
+  const store = useWindowStore();
+  const { orgId, data } = useWorkspace();
+  const runs = useMemo(() => new RunStore(), []);
+  const hostings = WATCHERS.includes(data.role) && !data.shared ? data.hosting : [];
+  const asked = hostings
+    .filter(({ provider }) => ASKED.includes(provider))
+    .map(({ id }) => id)
+    .sort()
+    .join();
+
+  useEffect(
+    () =>
+      window.trellane?.onHostingConnectorEvent((state) => {
+        runs.accept(state);
+        // The workspace shows by now what came of it.
+        if (!connectionActive(state) && state.orgId === store.getState().orgId) store.refresh();
+      }),
+    [runs, store],
+  );
+  useEffect(() => {
+    if (orgId && asked) return runs.readAgain(orgId, asked.split(','));
+  }, [runs, orgId, asked]);
+
+  return (
+    <HostingRunsContext value={runs}>
+      {children}
+      <FailureNotice runs={runs} hostings={hostings} onOpen={onOpen} />
+    </HostingRunsContext>
+  );
+}
+
+/** The latest guided connection of a hosting, and how the next one is started. */
+export function useHostingRun(hostingId: string): {
+  state: HostingConnectorState | undefined;
+  start: (input: Omit<ConnectorInput, 'runId' | 'orgId' | 'hostingId'>) => Promise<void>;
+} {
+  const { orgId } = useWorkspace();
+  const runs = useContext(HostingRunsContext);
+  const { states } = useStore(runs);
+  return {
+    state: states.get(`${orgId}:${hostingId}`),
+    start: (input) => runs.start({ runId: crypto.randomUUID(), orgId, hostingId, ...input }),
+  };
+}
+
+export const connectionActive = (state: HostingConnectorState | undefined) =>
+  state?.status === 'running' || state?.status === 'waiting';

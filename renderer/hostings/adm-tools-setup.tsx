@@ -1,0 +1,37 @@
+import { admToolsRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { AdmToolsConnector, connectionActive, useHostingRun } from '../hosting-connectors/index.ts';
+import { Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import type { StepProps } from './manual-steps.tsx';
+
+/** Connects an ADM Tools account, and tests the token that is saved of it. */
+export function AdmToolsSetup({ hosting, context, place, busy, run, reload }: StepProps) {
+  const t = useT();
+  const isConnecting = connectionActive(useHostingRun(hosting.id).state);
+  const isConnected = context.connection.api !== undefined;
+  return (
+    <>
+      <AdmToolsConnector
+        hostingId={hosting.id}
+        connected={isConnected}
+        busy={busy !== ''}
+        onConnected={reload}
+      />
+      {isConnected && (
+        <Button
+          variant="outline"
+          className="self-start"
+          disabled={busy !== '' || isConnecting}
+          onClick={() =>
+            run('Testing connection', () => ask(admToolsRequests.recheck, place), {
+              notice: 'Connection successful',
+            })
+          }
+        >
+          {t('websites.HostingConnectionTestConnection')}
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,94 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { CUSTOMER } from '../stand-ins/hosting-providers/index.ts';
+import { placeAiTools } from './support/ai-tools.ts';
+import { placeBrowser } from './support/browser.ts';
+import { startProvidersForCloud } from './support/hosting-providers.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
+import { talkIn } from './support/talk.ts';
+import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+
+const { folder } = placeAiTools();
+const browser = placeBrowser();
+const environment = {
+  TRELLANE_AI_TOOLS: folder,
+  HOME: browser.home,
+  TRELLANE_BROWSER_FOLDER: browser.folder,
+};
+
+let started: Awaited<ReturnType<typeof startSignedIn>>;
+let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
+let providers: Awaited<ReturnType<typeof startProvidersForCloud>>;
+beforeAll(async () => {
+  if (!hasSshServer) return;
+  started = await startSignedIn(environment);
+  example = await serveExampleWebsites(started.cloud);
+  providers = await startProvidersForCloud(example.programs);
+  await browser.start(started.cloud.origin, providers.browserSwitches);
+  await browser.popup.getByRole('button', { name: 'Enable browser connection' }).click();
+  await connectAiTool(started.app.page, 'Claude');
+});
+afterAll(async () => {
+  await started?.app.stop();
+  await browser.remove();
+  await started?.cloud.close();
+  await providers?.close();
+  await example?.close();
+});
+
+const { say, savedReply } = talkIn(() => started);
+const button = (name: string) => started.app.page.getByRole('button', { name, exact: true });
+const said = (text: string) => started.app.page.getByText(text, { exact: true }).first().waitFor();
+
+async function addHosting(provider: string, name: string) {
+  const { page } = started.app;
+  await button('Hostings').click();
+  await button('Add hosting').click();
+  await page.getByLabel('Provider').click();
+  await page.getByRole('option', { name: provider }).click();
+  await page.getByLabel('Hosting name').fill(name);
+  await button('Continue').click();
+  await page.getByRole('tab', { name: 'Connection', exact: true }).click();
+}
+
+/** The tab that the run has opened in the person's browser. */
+async function tabAt(address: RegExp): Promise<Page> {
+  const find = () => browser.context.pages().findLast((page) => address.test(page.url()));
+  await expect.poll(find, { timeout: 20_000 }).toBeDefined();
+  return find() as Page;
+}
+
+async function signIn(tab: Page) {
+  await tab.getByLabel('Email').fill(CUSTOMER.email);
+  await tab.getByLabel('Password').fill(CUSTOMER.password);
+  await tab.getByRole('button', { name: 'Sign in' }).click();
+}
+
+/** The next reply works on the server of the website that is selected. */
+async function expectCommandRuns(websiteName: string) {
+  const message = '#command ssh -F .trellane/ssh-config trellane-site "wp option get blogname"';
+  await say(message);
+  expect((await savedReply(message)).content).toContain(websiteName);
+}
+
+test.skipIf(!hasSshServer)(
+  'a person signs in to ADM Tools, and from there a website is connected',
+  async () => {
+    const { page } = started.app;
+    await addHosting('ADM Tools', 'Ukraine');
+    await button('Connect ADM Tools').click();
+    await said('Sign in to ADM Tools');
+    const tab = await tabAt(/adm\.tools\/user\/login/);
+    await signIn(tab);
+    await said('Authorize access in ADM Tools');
+    await tab.getByRole('button', { name: 'Accept the terms' }).click();
+    await said('Choose a website to continue.');
+
+    await page.getByRole('tab', { name: 'Websites & domains' }).click();
+    await button('Hosting account 4101').click();
+    await button('Connect tidemill.example').click();
+    await button('tidemill.example').click({ timeout: 60_000 });
+    await expectCommandRuns('Tide Mill');
+  },
+  120_000,
+);

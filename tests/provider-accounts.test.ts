@@ -1,0 +1,93 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { TestCloud } from '../cloud/test-cloud.ts';
+import {
+  admToolsRequests,
+  explorationRequests,
+  type HostingProvider,
+  hostingRequests,
+  websiteRequests,
+} from '../shared/cloud/index.ts';
+import { startProvidersForCloud } from './support/hosting-providers.ts';
+import { hasSshServer, startServedWebsites } from './support/website-server.ts';
+
+let world: Awaited<ReturnType<typeof startServedWebsites>>;
+let providers: Awaited<ReturnType<typeof startProvidersForCloud>>;
+let cloud: TestCloud;
+beforeAll(async () => {
+  if (!hasSshServer) return;
+  world = await startServedWebsites();
+  ({ cloud } = world);
+  providers = await startProvidersForCloud(world.server.programs);
+});
+afterAll(async () => {
+  await providers?.close();
+  await world?.close();
+});
+
+async function add(provider: HostingProvider) {
+  const org = world.site.workspace_id;
+  const body = { name: provider, provider };
+  const { id: hosting } = await world.person.ask(hostingRequests.create, { org, body });
+  const place = { org, hosting };
+  const context = () => world.person.ask(hostingRequests.connectionContext, place);
+  return { place, context };
+}
+
+test.skipIf(!hasSshServer)(
+  'the websites of an ADM Tools account are connected with a key, and with a password only where none is taken',
+  async () => {
+    const { person } = world;
+    const { admTools, servers } = providers;
+    const { place, context } = await add('adm-tools');
+    const save = (token: string) =>
+      person.send(admToolsRequests.saveToken, { ...place, body: { token } });
+    expect(await save('a-token-of-somebody-else')).toMatchObject({
+      status: 409,
+      error: expect.stringContaining('did not accept this API token (HTTP 401)'),
+    });
+    const token = admTools.giveToken();
+    expect(await save(token)).toMatchObject({ status: 200 });
+    const found = (await context()).connection.api?.websites ?? [];
+    const connect = async (host: string) => {
+      const { id = '' } = found.find(({ hostname }) => hostname === host) ?? {};
+      const body = { hostingId: place.hosting, discoveredWebsiteId: id };
+      return person.ask(websiteRequests.create, { org: place.org, body });
+    };
+
+    const [first, second] = await Promise.all([
+      connect('www.lanternpress.example'),
+      connect('tidemill.example'),
+    ]);
+    expect([first, second]).toMatchObject([{ status: 'verified' }, { status: 'verified' }]);
+    expect(servers.keys('studio4101')).toHaveLength(1);
+    expect(await connect('tidemill.example')).toMatchObject({ id: second.ok && second.id });
+    expect(await connect('oldharbor.example')).toMatchObject({
+      verification: { serverAccess: 'password' },
+    });
+    expect(await connect('coldharbour.example')).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('did not return a usable SSH login'),
+    });
+    expect((await context()).sites).toHaveLength(3);
+
+    const recheck = () => person.ask(admToolsRequests.recheck, place);
+    expect(await recheck()).toEqual({ ok: true });
+    admTools.giveToken();
+    const refresh = () => person.ask(explorationRequests.begin, { ...place, body: {} });
+    expect(await refresh()).toMatchObject({ ok: false });
+    expect((await context()).connection.api).toBeDefined();
+    expect(await recheck()).toMatchObject({ ok: false });
+    expect((await context()).connection.api).toBeUndefined();
+    await expectNowhere(token);
+  },
+  60_000,
+);
+
+/** What opens an account lies in no table as it is. */
+async function expectNowhere(secret: string) {
+  const tables = ['hostings', 'provider_tokens', 'hosting_secrets'] as const;
+  for (const table of tables) {
+    const rows = await cloud.database.selectFrom(table).selectAll().execute();
+    expect(JSON.stringify(rows)).not.toContain(secret);
+  }
+}
