@@ -23,7 +23,7 @@ import type { InterfaceLanguages } from './languages/index.ts';
 import { notBuilt } from './not-built.ts';
 import { holdsNothing, type PersonalServices } from './personal-services/index.ts';
 import type { Place } from './place.ts';
-import type { DeveloperProfile } from './platform/index.ts';
+import { type DeveloperProfile, keepsCopies } from './platform/index.ts';
 import { createAiTools } from './providers/index.ts';
 import { type SshRelayOptions, startNativeSsh } from './relay/index.ts';
 import {
@@ -188,6 +188,16 @@ export function createServices(place: Place) {
     actor: signedInPerson,
     isAnswering,
     sources: websiteSources,
+    backups: keepsCopies(platform.siteCopyNative)
+      ? {
+          readers: [
+            async (...reading) => (await websiteClones.get()).verifiedReceipt(...reading),
+            async (...reading) => (await websiteBackups.get()).savedReceipt(...reading),
+          ],
+          make: async (request, signal, admit) =>
+            (await websiteBackups.get()).handle(request, { kind: 'setup', signal, admit }),
+        }
+      : undefined,
     async startRun(run) {
       if (!state.window) throw new Error('Open Trellane to continue setup.');
       await chatRuns.run(run, tellWindow);

@@ -7,4 +7,4 @@ export {
 } from './developer-profile.ts';
 export { processGroup } from './process-family.ts';
 export type * from './record.ts';
-export { ProviderRuntimeUnavailableError } from './unavailable.ts';
+export { keepsCopies, ProviderRuntimeUnavailableError } from './unavailable.ts';

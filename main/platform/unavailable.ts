@@ -45,6 +45,16 @@ export function unavailableSiteCopyNative(os: DesktopSystem): SiteCopyNative {
   };
 }
 
+/** For whoever has another way without them, and a sentence of its own. */
+export function keepsCopies(native: SiteCopyNative): boolean {
+  try {
+    native.assertAvailable();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 export function unavailableLocalWorkspace(os: DesktopSystem): DesktopPlatform['localWorkspace'] {
   return {
     createRepositories: () => ({

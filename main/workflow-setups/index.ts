@@ -14,6 +14,7 @@ import { ask, type CloudCall, tell } from '../cloud-call/index.ts';
 import { notBuilt } from '../not-built.ts';
 import type { ToolGroup } from '../tools/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
+import type { SetupBackups } from './backups.ts';
 import { STAGING_SKILL, WORKFLOW_SKILL } from './guide.ts';
 import { type SetupToolOptions, workflowSetupTools } from './tool/index.ts';
 
@@ -31,6 +32,8 @@ interface WorkflowSetupsOptions {
   /** Answers a message in the window. Completes when the AI tool has started. */
   startRun: (run: RunInput) => Promise<unknown>;
   sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
+  /** Missing where this computer can keep none. */
+  backups?: SetupBackups | undefined;
 }
 
 interface Website {
@@ -200,11 +203,12 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     recommendationFor: (orgId: string, chatId: string) => ownerOf(orgId, chatId, RECOMMENDATION),
 
     /** What the agent of a setup's reply works with. */
-    tools: (reply: Omit<SetupToolOptions, 'actor' | 'owner' | 'sources'>): ToolGroup =>
+    tools: (reply: Omit<SetupToolOptions, 'actor' | 'owner' | 'sources' | 'backups'>): ToolGroup =>
       workflowSetupTools({
         ...reply,
         actor,
         sources: options.sources,
+        backups: options.backups,
         owner: () => processes.forChat(reply.orgId, reply.chatId),
       }),
 

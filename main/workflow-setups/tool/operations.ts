@@ -8,6 +8,7 @@ import {
 import { ask } from '../../cloud-call/index.ts';
 import { SafeToolError } from '../../errors/index.ts';
 import { systemReference } from '../../runtime-content/index.ts';
+import { newestBackup } from '../backups.ts';
 import { setupGuide, skillVersion } from '../guide.ts';
 import { type Operation, operation } from './operation.ts';
 import type { SetupCall } from './setup-call.ts';
@@ -163,9 +164,33 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
   backup: operation(
     PREPARE,
     { action: z.enum(['status', 'start', 'resume', 'refresh']), revision },
-    async (call, args) => {
-      await call.unchanged(args.revision);
-      throw new SafeToolError('Verified website backups are unavailable on this computer.');
+    async (call, { action, revision }) => {
+      const { backups, signal, orgId } = call.options;
+      const admit = async () => void (await call.unchanged(revision));
+      await admit();
+      if (!backups)
+        throw new SafeToolError('Verified website backups are unavailable on this computer.');
+      const website = { orgId, siteId: call.siteId };
+      const known =
+        action === 'refresh' ? undefined : await newestBackup(backups, website, signal, admit);
+      if (known) {
+        const { capturedAt, workingDirectory, backupDirectory } = known;
+        return {
+          backupReady: true,
+          ready: false,
+          origin: 'ai-led-clone',
+          saved: { capturedAt, workingDirectory, backupDirectory },
+          note: 'Reusing the verified AI-led clone and separate backup. No download or preview was started. Local setup and workflow verification remain required.',
+        };
+      }
+      const view = await backups.make({ ...website, action }, signal, admit);
+      await admit();
+      return {
+        ...view,
+        backupReady: view.job?.state === 'complete' && view.saved !== undefined,
+        ready: false,
+        note: 'The backup is separate from Local setup. Import, isolation, source binding and workflow verification remain required.',
+      };
     },
   ),
 

@@ -11,6 +11,7 @@ import type { ProcessRecord } from '../../ai-processes/index.ts';
 import { ask } from '../../cloud-call/index.ts';
 import { SafeToolError } from '../../errors/index.ts';
 import type { WebsiteSources } from '../../website-source/index.ts';
+import type { SetupBackups } from '../backups.ts';
 
 export interface SetupToolOptions
   extends Pick<
@@ -30,6 +31,8 @@ export interface SetupToolOptions
   /** The work that the reply's conversation serves. */
   owner: () => Promise<ProcessRecord | undefined>;
   sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
+  /** Missing where this computer can keep none. */
+  backups: SetupBackups | undefined;
   /** Ends the reply's work on other websites, and brings what it learned there to the cloud. */
   closeStaging: () => Promise<void>;
 }
