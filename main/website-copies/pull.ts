@@ -1,11 +1,11 @@
-import { rm } from 'node:fs/promises';
+import { lstat, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { standingAt } from '../files/index.ts';
+import { hasCode } from '../errors/index.ts';
 import type { CopyBytes, CopyEntry, CopySnapshotSource } from './copy.ts';
 import type { JournalWriter } from './journal.ts';
 import { folded, plainLevel, prefixes, safePath } from './paths.ts';
 import type { Progress } from './progress.ts';
-import { verifyFile, writeNewFile } from './tree.ts';
+import { forAll, verifyFile, writeNewFile } from './tree.ts';
 
 interface Pull {
   source: CopySnapshotSource;
@@ -77,10 +77,27 @@ async function pullFolders(
   await writer.save({ directories: [...directories] });
 }
 
+interface ListedFile {
+  path: string;
+  bytes: CopyBytes;
+  /** What an earlier run has copied already. */
+  known?: CopyEntry;
+}
+
+/** Files that are here whole are written a group at a time; it has at most so many files, or a little more bytes. */
+const GROUP = { files: 64, bytes: 4 * 1024 * 1024 };
+
 async function pullFiles(pull: Pull, enterFolder: EnterFolder) {
-  const { source, staging, writer, progress, signal } = pull;
+  const { source, writer, signal } = pull;
   const held = new Map(writer.journal.files.map((entry) => [folded(entry.path), entry]));
   const seen = new Set<string>();
+  let group: ListedFile[] = [];
+  let bytesInGroup = 0;
+  async function write() {
+    const files = group;
+    [group, bytesInGroup] = [[], 0];
+    await pullGroup(pull, files);
+  }
   for await (const { path, bytes } of source.files) {
     signal.throwIfAborted();
     const name = `website/${safePath(path)}`;
@@ -88,21 +105,30 @@ async function pullFiles(pull: Pull, enterFolder: EnterFolder) {
     if (seen.has(key)) throw new Error('The source has duplicate file paths.');
     seen.add(key);
     await enterFolder(name.slice(0, name.lastIndexOf('/')));
-    const known = held.get(key);
-    if (known) {
-      await verifyFile(staging, known, signal);
-      progress.addBytes(known.bytes);
-    } else {
-      const unsafe = 'The interrupted copy contains an unsafe file.';
-      await writer.addFile(await pullFile(pull, name, bytes, unsafe));
-    }
-    progress.addFile();
+    group.push({ path: name, bytes, known: held.get(key) });
+    // The source reads a large file only now, and can't go on before it is taken.
+    bytesInGroup += bytes instanceof Uint8Array ? bytes.length : GROUP.bytes;
+    if (group.length >= GROUP.files || bytesInGroup >= GROUP.bytes) await write();
   }
+  await write();
   if (seen.size !== writer.journal.files.length)
     throw new Error('The resumed snapshot no longer lists the same website files.');
   if (source.expectedFiles !== undefined && seen.size !== source.expectedFiles)
     throw new Error('The source file inventory was incomplete.');
   if (!seen.size) throw new Error('The source returned no website files.');
+}
+
+async function pullGroup(pull: Pull, files: ListedFile[]) {
+  const { staging, writer, progress, signal } = pull;
+  const entries = await forAll(files, async ({ path, bytes, known }) => {
+    if (!known) return pullFile(pull, path, bytes, 'The interrupted copy contains an unsafe file.');
+    await verifyFile(staging, known, signal);
+    progress.addBytes(known.bytes);
+  });
+  for (const entry of entries) {
+    if (entry) await writer.addFile(entry);
+    progress.addFile();
+  }
 }
 
 async function pullDatabase(pull: Pull): Promise<CopyEntry> {
@@ -128,8 +154,12 @@ async function pullFile(
   unsafe: string,
 ): Promise<CopyEntry> {
   const target = join(staging, path);
-  const left = await standingAt(target);
-  if (left && !left.isFile()) throw new Error(unsafe);
-  if (left) await rm(target);
-  return { path, ...(await writeNewFile(target, bytes, signal, progress.addBytes)) };
+  const write = () => writeNewFile(target, bytes, signal, progress.addBytes);
+  const written = await write().catch(async (error) => {
+    if (!hasCode(error, 'EEXIST')) throw error;
+    if (!(await lstat(target)).isFile()) throw new Error(unsafe);
+    await rm(target);
+    return write();
+  });
+  return { path, ...written };
 }

@@ -139,11 +139,25 @@ export async function copyTree(from: string, to: string, signal?: AbortSignal) {
     await copyTree(join(from, name), join(to, name), signal);
 }
 
-/** Works on a few at a time, and fails with the failure of the first one in their order. */
-export async function forAll<Item>(items: readonly Item[], work: (item: Item) => Promise<unknown>) {
-  for (let next = 0; next < items.length; next += AT_ONCE) {
-    const results = await Promise.allSettled(items.slice(next, next + AT_ONCE).map(work));
-    const failure = results.find(({ status }) => status === 'rejected');
-    if (failure?.status === 'rejected') throw failure.reason;
+/** Works on a few at a time. Answers in their order, and fails with the first failure in that order. */
+export async function forAll<Item, Result>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  const failures = new Map<number, unknown>();
+  const waiting = items.entries();
+  async function lane() {
+    for (const [index, item] of waiting) {
+      if (failures.size) return;
+      try {
+        results[index] = await work(item);
+      } catch (error) {
+        failures.set(index, error);
+      }
+    }
   }
+  await Promise.all(Array.from({ length: AT_ONCE }, lane));
+  if (failures.size) throw failures.get(Math.min(...failures.keys()));
+  return results;
 }
