@@ -1,10 +1,12 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserBridge } from '../browser-bridge/index.ts';
+import { createRestoreCheck, createRuntimePreparation } from '../copy-database/index.ts';
+import { localPrograms } from '../local-app/index.ts';
 import { createLocalRepositories } from '../local-repositories/index.ts';
 import { macosExecutionIsolation } from './execution-isolation.ts';
 import { macosProviderRuntime } from './macos-provider-runtime.ts';
-import type { DesktopPlatform, ProviderRuntime, WindowChrome } from './record.ts';
+import type { DesktopPlatform, ProviderRuntime, SiteCopyNative, WindowChrome } from './record.ts';
 import {
   unavailableBrowserBridge,
   unavailableExecutionIsolation,
@@ -27,6 +29,7 @@ interface PlatformParts {
 interface ToolPlaces {
   terminalShell?: string;
   sandboxLauncher?: string;
+  localApp?: string;
 }
 
 const posixLocalSsh: DesktopPlatform['localSsh'] = {
@@ -65,7 +68,10 @@ export function composeDesktopPlatform(
         },
         signIn: { persistent: true },
         localSsh: posixLocalSsh,
-        siteCopyNative: unavailableSiteCopyNative('macos'),
+        siteCopyNative: macosSiteCopyNative(
+          places.localApp || '/Applications/Local.app',
+          sandboxLauncher,
+        ),
         localWorkspace: { createRepositories: createLocalRepositories },
         providerRuntime: macosProviderRuntime,
         executionIsolation: macosExecutionIsolation(sandboxLauncher),
@@ -110,6 +116,20 @@ export function composeDesktopPlatform(
   }
 }
 
+/** Copies are checked with the Local app's programs, or with the database maker's own. */
+function macosSiteCopyNative(localApp: string, sandboxLauncher: string): SiteCopyNative {
+  const { database, php } = localPrograms(localApp);
+  return {
+    assertAvailable() {},
+    runtime: database,
+    php,
+    verifyDatabase: createRestoreCheck(sandboxLauncher),
+    // Which archive of theirs that is will be settled with the first release.
+    prepareRuntime: createRuntimePreparation(undefined),
+    startPreview: unavailableSiteCopyNative('macos').startPreview,
+  };
+}
+
 const NAMED_SYSTEMS: Record<string, string> = { macos: 'darwin', windows: 'win32', linux: 'linux' };
 
 interface Surroundings {
@@ -134,6 +154,7 @@ export function chooseDesktopPlatform(
     ? composeDesktopPlatform(NAMED_SYSTEMS[named] ?? named, parts, {
         terminalShell: environment.TRELLANE_SHELL,
         sandboxLauncher: environment.TRELLANE_SANDBOX_LAUNCHER,
+        localApp: environment.TRELLANE_LOCAL_APP,
       })
     : own;
   const { keepRunningWithoutWindows, applicationMenu } = own.windowChrome;

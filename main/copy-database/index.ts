@@ -1,0 +1,2 @@
+export { type CopyRuntimeRelease, createRuntimePreparation } from './prepare-runtime.ts';
+export { createRestoreCheck } from './restore-check.ts';

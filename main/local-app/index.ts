@@ -1,0 +1,1 @@
+export { type LocalPrograms, localPrograms } from './programs.ts';
