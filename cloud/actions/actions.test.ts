@@ -226,6 +226,20 @@ test('a computer that asks for work has lost what it worked on before', async ()
   expect(await claim()).toMatchObject({ id: task });
 });
 
+test('an Action between two phases does not depend on a computer that is gone for good', async () => {
+  await decide('approve');
+  await report(await claimed(), { summary: 'Updated' });
+  expect((await read()).error).toBeUndefined();
+  const past = { seen_at: new Date(Date.now() - 61 * 60_000) };
+  await cloud.database.updateTable('runner_devices').set(past).execute();
+  await cloud.database.updateTable('task_attempts').set(past).execute();
+  await cloud.database.updateTable('task_events').set({ created_at: past.seen_at }).execute();
+  expect((await read()).error).toContain('connection to the task worker was interrupted');
+  expect(await claim(desk)).toBeNull();
+  await decide('retry');
+  expect(await claim(desk)).toMatchObject({ id: task, phase: 'qa' });
+});
+
 test('whoever only looks at the website may do so for as long as it takes', async () => {
   await decide('approve');
   await report(await claimed(), { summary: 'Done' });

@@ -9,6 +9,7 @@ import {
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { INTERRUPTED, releaseAbandoned } from './abandoned.ts';
 import { queue } from './decisions.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
@@ -18,8 +19,6 @@ export type Attempt = Row<'task_attempts'>;
 
 /** A worker tells of itself every 45 seconds, but not while one of its long requests is under way. */
 const LEASE = 15 * 60_000;
-const LAPSED =
-  'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
 
 /** Another one than the Action's own where the work is tried first. */
 const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;
@@ -292,7 +291,8 @@ export async function endLapsedAttempts(
     )
     .execute();
   for (const attempt of lapsed)
-    await failAttempt(database, attempt, { error: LAPSED, canceled: false }).catch((error) => {
+    await failAttempt(database, attempt, { error: INTERRUPTED, canceled: false }).catch((error) => {
       if (!(error instanceof Refusal)) throw error;
     });
+  await releaseAbandoned(database);
 }

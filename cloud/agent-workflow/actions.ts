@@ -164,8 +164,8 @@ async function projectTask(place: Place, id: string): Promise<Task> {
 }
 
 /** A worker carries it out, or is about to go on. */
-export const isInHand = async (database: Database, { id, status, waiting }: Task) =>
-  (status === 'in_progress' && waiting) ||
+export const isInHand = async (database: Database, { id, status, waiting, error }: Task) =>
+  (status === 'in_progress' && waiting && !error) ||
   (await database
     .selectFrom('task_attempts')
     .select('id')

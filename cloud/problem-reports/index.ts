@@ -6,6 +6,8 @@ import type { Database, Row } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
 import { impactOf } from './impact.ts';
 
+export { assertNotRepairable } from './repairable.ts';
+
 interface Place {
   userId: string;
   chatId: string;

@@ -3,7 +3,13 @@ import { assertAsked } from '../agent-workflow/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { dismissReport, prepareReport, reportsOf, sendReport } from '../problem-reports/index.ts';
+import {
+  assertNotRepairable,
+  dismissReport,
+  prepareReport,
+  reportsOf,
+  sendReport,
+} from '../problem-reports/index.ts';
 import { signedIn } from '../rights/index.ts';
 import { checkedDiagnostics } from '../support/index.ts';
 
@@ -14,9 +20,11 @@ export const problemReportRoutes: Routes<typeof problemReportRequests> = {
     return { reports: await reportsOf(database, { userId: user.id, chatId: parts.chat }) };
   }),
 
-  prepare: signedIn(async ({ database, user, parts, body: { incidentId, details } }) => {
+  prepare: signedIn(async ({ user, parts, body: { incidentId, details }, ...store }) => {
+    const { database } = store;
     const place = { userId: user.id, chatId: parts.chat };
     await assertAsked(database, { ...place, messageId: incidentId });
+    await assertNotRepairable(store, { ...place, incidentId });
     return { report: await prepareReport(database, { ...place, incidentId }, details) };
   }),
 

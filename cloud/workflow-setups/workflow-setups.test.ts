@@ -5,6 +5,7 @@ import {
   chatRequests,
   type Delivery,
   documentRequests,
+  problemReportRequests,
   runRequests,
   type SetupAssessment,
   type WorkflowSetup,
@@ -214,4 +215,30 @@ test('the route in force is named again when a change to another one is canceled
   expect(canceled.setup.state).toBe('canceled');
   const now = await owner.ask(workflowSetupRequests.read, { ...place, query: { deviceId } });
   expect(now.setup).toMatchObject({ id: asker.id, state: 'active' });
+});
+
+test('a repository out of reach is put right in the conversation, and reported only on request', async () => {
+  const { chatId: chat } = (await prepared()).asker;
+  const report = async (content: string) => {
+    const message = { role: 'user', content, provider: null, status: 'complete' } as const;
+    const { id: incidentId } = await owner.ask(chatRequests.saveMessage, {
+      org: place.org,
+      chat,
+      body: { id: randomUUID(), ...message },
+    });
+    const { status, code } = await owner.send(problemReportRequests.prepare, {
+      chat,
+      body: {
+        incidentId,
+        details: {
+          operation: 'website',
+          failure: 'access-denied',
+          recovery: ['checked-current-state'],
+        },
+      },
+    });
+    return [status, code];
+  };
+  expect(await report('Go on')).toEqual([409, 'publishing_repository_recovery']);
+  expect(await report('/report it, please')).toEqual([200, undefined]);
 });

@@ -49,6 +49,7 @@ export const problemDetails = z.strictObject({
   evidence: z
     .strictObject({ observed: evidence(600), expected: evidence(300), error: evidence(600) })
     .partial()
+    .transform((given) => (Object.keys(given).length ? given : undefined))
     .optional(),
   discoveryId: z.guid().optional(),
 });

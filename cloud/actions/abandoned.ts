@@ -1,0 +1,38 @@
+import { sql } from 'kysely';
+import { type Database, transaction } from '../database/index.ts';
+import { changeTask, lockedTask } from './tasks.ts';
+
+export const INTERRUPTED =
+  'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
+
+/** Longer than a reply that keeps its computer from asking for work. */
+const LONGEST_ABSENCE = 60 * 60_000;
+
+/**
+ * Lets people go on with Actions whose next phase waits for a computer that does not come back. Should it come after
+ * all, it still takes them.
+ */
+export async function releaseAbandoned(database: Database): Promise<void> {
+  const since = new Date(Date.now() - LONGEST_ABSENCE);
+  const { rows } = await sql<{ id: string }>`
+    select id from tasks
+    where status = 'in_progress' and waiting and error is null
+      and not exists (
+        select from task_events where task_id = tasks.id and created_at > ${since}
+      )
+      and not exists (
+        select from (
+          select user_id, device_id, seen_at from runner_devices
+          union all
+          select user_id, device_id, seen_at from task_attempts
+        ) as computers
+        where computers.user_id = tasks.user_id and computers.seen_at > ${since}
+          and (tasks.device_id is null or computers.device_id = tasks.device_id)
+      )`.execute(database);
+  for (const { id } of rows)
+    await transaction(database, async (open) => {
+      const task = await lockedTask(open, id);
+      if (task.status !== 'in_progress' || !task.waiting || task.error) return;
+      await changeTask(open, task, { error: INTERRUPTED }, { kind: 'stopped', note: INTERRUPTED });
+    });
+}
