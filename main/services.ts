@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { app, clipboard, safeStorage, screen, shell } from 'electron';
+import { accountRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
@@ -11,7 +12,7 @@ import { createReplyAttachments } from './attached-websites/index.ts';
 import { push, signal } from './bridge/index.ts';
 import { createChatRuns } from './chat-run/index.ts';
 import { createCloseQuestion } from './closing/index.ts';
-import { createCloudCall } from './cloud-call/index.ts';
+import { ask, createCloudCall } from './cloud-call/index.ts';
 import { createCloudGate } from './cloud-gate/index.ts';
 import { createBackgroundUploads, createWaitingEdits } from './context-save/index.ts';
 import { createContextUpgrade } from './context-upgrade/index.ts';
@@ -40,7 +41,7 @@ import { createState } from './state.ts';
 import { SupportOutbox } from './support-outbox/index.ts';
 import { createTaskTick, runNextTask } from './task-runner/index.ts';
 import { createTerminals } from './terminals/index.ts';
-import { createUpdates } from './updates/index.ts';
+import { loadAutoUpdater, UpdateController } from './updates/index.ts';
 import {
   backupProgress,
   createCopyRequest,
@@ -275,14 +276,20 @@ export function createServices(place: Place) {
     publish: (notices) => push(state.window?.webContents, 'onActionNotices', notices),
     copy: (text) => clipboard.writeText(text),
   });
-  const updates = createUpdates({
+  const updates = new UpdateController({
     appVersion,
     packaged,
+    windows: platform.os === 'windows',
     updater: platform.updater,
+    feedBase: place.updateFeed,
+    readRing: async () => (await ask(cloudCall, accountRequests.updateRing, {})).ring,
+    isBusy: () => state.runs.size > 0,
     autoInstall: deviceSettings.autoInstallUpdates,
-    saveAutoInstall: (enabled) =>
-      deviceSettings.saveDeviceSettings({ autoInstallUpdates: enabled }),
+    saveAutoInstall: async (enabled) =>
+      (await deviceSettings.saveDeviceSettings({ autoInstallUpdates: enabled })).autoInstallUpdates,
+    openExternal: (address) => shell.openExternal(address),
     publish: (update) => push(state.window?.webContents, 'onUpdateEvent', update),
+    load: loadAutoUpdater,
   });
 
   const supportOutbox = new SupportOutbox({
@@ -313,7 +320,7 @@ export function createServices(place: Place) {
     forgetHostingConnectors: () => hostingConnectors.forget(),
     clearActionNotices: actionNotices.clear,
     clearProviderSessions: () => aiTools.clearProviderSessions(),
-    signedOut: holdsNothing,
+    signedOut: () => updates.signedOut(),
     reconcileSupport() {
       if (identity.supportActor() && supportOutbox.usable())
         supportOutbox.reconcile().catch(() => diagnostics.record('request-failed'));

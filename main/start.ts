@@ -7,12 +7,13 @@ import type { Place } from './place.ts';
 import { readDeveloperProfile } from './platform/index.ts';
 import type { Services } from './services.ts';
 import { registrationIntent } from './sign-in/index.ts';
+import { stepAsideForUpdate, writeHandoff } from './updates/index.ts';
 import { setApplicationMenu } from './window/index.ts';
 
 /** Takes the app from its start to its quit. A second start hands over to the first and ends. */
 export function start(place: Place, services: Services) {
-  const { platform } = place;
-  const { state, appWindow, personalServices } = services;
+  const { platform, userData, appVersion } = place;
+  const { state, appWindow, personalServices, updates } = services;
   const links = createLinks({
     isHandOff: (link) => registrationIntent(link) !== undefined,
     receivers: [services.authClient.complete, services.registration.openRegistration],
@@ -36,6 +37,10 @@ export function start(place: Place, services: Services) {
     createQuitSequence({
       runs: state.runs,
       services: personalServices,
+      noteInstallation() {
+        const version = platform.updater.afterQuitInstall && updates.pendingInstall();
+        if (version) writeHandoff(userData, { version, from: appVersion, at: Date.now() });
+      },
       closeBrowserBridge: () => platform.browserBridge.close(),
       quit() {
         // What still runs was waited for long enough: the window must not ask about it.
@@ -50,8 +55,14 @@ export function start(place: Place, services: Services) {
 }
 
 /** Reads what lies on the disk, and opens the window. */
-async function open({ platform, packaged, servesBrowser, profileFile }: Place, services: Services) {
-  const { profile, deviceSettings, appWindow, updates, aiTools } = services;
+async function open(place: Place, services: Services) {
+  const { platform, packaged, servesBrowser, profileFile, userData, appVersion } = place;
+  const { state, profile, deviceSettings, appWindow, updates, aiTools } = services;
+  const { afterQuitInstall } = platform.updater;
+  if (await stepAsideForUpdate({ packaged, folder: userData, appVersion, afterQuitInstall })) {
+    state.steppingAside = true;
+    return app.quit();
+  }
   void aiTools.endLeftBehind().catch((error) => {
     console.error('What an earlier start has left running could not be ended.', error);
   });
@@ -78,5 +89,9 @@ async function open({ platform, packaged, servesBrowser, profileFile }: Place, s
   if (servesBrowser) void platform.browserBridge.start().catch(() => {});
   updates.start();
   const resending = setInterval(services.personalServices.reconcileSupport, 30_000).unref();
-  app.once('will-quit', () => clearInterval(resending));
+  // A quit that was only asked for may still be held back.
+  app.once('will-quit', () => {
+    clearInterval(resending);
+    updates.stop();
+  });
 }

@@ -35,6 +35,8 @@ const sides = {
     'zod',
     'isomorphic-git',
     'pako',
+    // From inside, it finds the shell that the app has.
+    'electron-updater',
   ]),
   cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }),
   'stand-ins': nodeProgram('stand-ins', {
@@ -42,6 +44,7 @@ const sides = {
     codex: join(root, 'stand-ins/ai/codex.ts'),
     'example-servers': join(root, 'stand-ins/website-server/program.ts'),
     'example-names': join(root, 'stand-ins/website-server/preload.ts'),
+    'ship-it': join(root, 'stand-ins/mac-app/ship-it.ts'),
     wp: join(root, 'stand-ins/website-server/wp.ts'),
   }),
   // Node alone finds it as the package `electron` of the main process; Electron itself brings its own.

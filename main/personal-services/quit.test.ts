@@ -14,7 +14,13 @@ function scene() {
   const runs = new Map([['reply', { cancel, settled }]]);
   const quit = vi.fn();
   const { services, calls } = recordingServices();
-  const handle = createQuitSequence({ runs, services, closeBrowserBridge() {}, quit });
+  const handle = createQuitSequence({
+    runs,
+    services,
+    noteInstallation() {},
+    closeBrowserBridge() {},
+    quit,
+  });
   const request = () => {
     const preventDefault = vi.fn();
     handle({ preventDefault });

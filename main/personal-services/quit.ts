@@ -5,6 +5,8 @@ const LONGEST_HOLD = 10_000;
 interface QuitOptions {
   runs: IdentityState['runs'];
   services: PersonalServices;
+  /** Runs first each time, so that the next start knows of an installation that this quit begins. */
+  noteInstallation: () => void;
   closeBrowserBridge: () => void;
   quit: () => void;
 }
@@ -13,11 +15,13 @@ interface QuitOptions {
  * Answers each request to quit. The first one is held until everything that writes has stopped and every
  * stopped reply is saved, whatever their outcome; a stop that never ends holds it only for a while.
  */
-export function createQuitSequence({ runs, services, closeBrowserBridge, quit }: QuitOptions) {
+export function createQuitSequence(options: QuitOptions) {
+  const { runs, services, noteInstallation, closeBrowserBridge, quit } = options;
   let held = false;
   let released = false;
 
   return (event: { preventDefault(): void }) => {
+    noteInstallation();
     // Before its AI tool is let go: otherwise the reply would end as one that failed.
     const settled = [...runs.values()].map((run) => {
       run.cancel();

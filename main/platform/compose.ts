@@ -6,7 +6,13 @@ import { localPrograms } from '../local-app/index.ts';
 import { createLocalRepositories } from '../local-repositories/index.ts';
 import { macosExecutionIsolation } from './execution-isolation.ts';
 import { macosProviderRuntime } from './macos-provider-runtime.ts';
-import type { DesktopPlatform, ProviderRuntime, SiteCopyNative, WindowChrome } from './record.ts';
+import type {
+  DesktopPlatform,
+  PlatformUpdater,
+  ProviderRuntime,
+  SiteCopyNative,
+  WindowChrome,
+} from './record.ts';
 import {
   unavailableBrowserBridge,
   unavailableExecutionIsolation,
@@ -16,11 +22,13 @@ import {
   unavailableSiteCopyNative,
   unavailableUpdater,
 } from './unavailable.ts';
+import { windowsUpdater } from './updaters.ts';
 import { createWindowsProviderRuntime } from './windows-provider-runtime.ts';
 
 interface PlatformParts {
   /** Without one, the record says that it is not available. */
   browserBridge?: BrowserBridge;
+  macUpdater?: PlatformUpdater;
   sealedCore: DesktopPlatform['bundledCore'];
   windowsCore: DesktopPlatform['bundledCore'];
 }
@@ -76,7 +84,7 @@ export function composeDesktopPlatform(
         providerRuntime: macosProviderRuntime,
         executionIsolation: macosExecutionIsolation(sandboxLauncher),
         bundledCore: parts.sealedCore,
-        updater: unavailableUpdater('macos'),
+        updater: parts.macUpdater ?? unavailableUpdater('macos'),
       };
     }
     case 'win32':
@@ -93,7 +101,7 @@ export function composeDesktopPlatform(
         providerRuntime: createWindowsProviderRuntime(process.env),
         executionIsolation: unavailableExecutionIsolation('windows'),
         bundledCore: parts.windowsCore,
-        updater: unavailableUpdater('windows'),
+        updater: windowsUpdater,
       };
     case 'linux':
       return {

@@ -8,3 +8,4 @@ export {
 export { processGroup } from './process-family.ts';
 export type * from './record.ts';
 export { keepsCopies, ProviderRuntimeUnavailableError } from './unavailable.ts';
+export { createMacUpdater } from './updaters.ts';

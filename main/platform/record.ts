@@ -138,12 +138,15 @@ interface CoreIdentity {
 
 export interface PlatformUpdater {
   available: boolean;
+  /** Whether the system looks at a downloaded package before it counts as ready. */
   downloadedStatus: 'verifying' | 'ready';
   unavailableNote?: string;
   onPackageVerified(callback: () => void): void;
+  /** True when only the person can install the release, as the system can't tell who has signed the running app. */
   recoverRunningSignatureFailure(message: string, downloaded: boolean): boolean;
+  /** Present where the system installs a release only after the app has quit. */
   afterQuitInstall?: {
     installerRunning(): Promise<boolean>;
-    reopenWhenInstalled(version: string, remainingMs: number): void;
+    reopenWhenInstalled(version: string, remainingMs: number): Promise<void>;
   };
 }

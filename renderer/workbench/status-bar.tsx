@@ -1,6 +1,6 @@
 import { classes } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useUpdateState } from '../updates/index.ts';
+import { UpdateStatusIndicator, useUpdateState } from '../updates/index.ts';
 import { useAi, useWindowState } from '../window/index.ts';
 
 export function StatusBar({ onSettings }: { onSettings: () => void }) {
@@ -23,6 +23,7 @@ export function StatusBar({ onSettings }: { onSettings: () => void }) {
       <span role="status">
         {isKnown && t(busy ? 'common.WorkbenchResponding' : 'common.WorkbenchReady')}
       </span>
+      <UpdateStatusIndicator />
       <StatusVersion />
     </footer>
   );

@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { App } from 'electron';
+import { bundleOf, bundlePlaces } from '../mac-app/bundle.ts';
 import { commandLine } from './command-line.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 import { registerScheme } from './link-scheme.ts';
@@ -28,9 +29,14 @@ type Offered =
 
 const appFolder = folderOfApp(dirname(process.argv[1] ?? join(process.cwd(), 'main.js')));
 const description = readDescription(join(appFolder, 'package.json'));
+const bundle = bundleOf(appFolder);
+if (bundle) {
+  const { program, resources } = bundlePlaces(bundle);
+  Object.assign(process, { execPath: program, resourcesPath: resources });
+}
 
 class AppStandIn extends EventEmitter implements Pick<App, Offered> {
-  readonly isPackaged = false;
+  readonly isPackaged = bundle !== undefined;
   readonly commandLine = commandLine;
   readonly #paths = new Map<string, string>();
   readonly #windows = new Set<OpenWindow>();

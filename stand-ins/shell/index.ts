@@ -1,8 +1,10 @@
 export { app } from './app.ts';
+export { autoUpdater } from './auto-updater.ts';
 export { BrowserWindowStandIn as BrowserWindow } from './browser-window.ts';
 export { dialog } from './dialog.ts';
 export { ipcMain } from './ipc-main.ts';
 export { Menu } from './menu.ts';
+export { net, session } from './net.ts';
 export { safeStorage } from './safe-storage.ts';
 export { screen } from './screen.ts';
 export { clipboard, shell } from './system.ts';

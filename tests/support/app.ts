@@ -15,6 +15,8 @@ interface AppOptions {
   profile?: string;
   environment?: Record<string, string>;
   switches?: string[];
+  /** A packaged app in place of the build for development. */
+  program?: string;
 }
 
 /** The built app as a person has it, in a headless Chromium, with the test as its mouse and keyboard. */
@@ -39,22 +41,20 @@ export async function startApp(options: AppOptions): Promise<RunningApp> {
   const opener = join(profile, 'open.sh');
   writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${openedFile}'\n`, { mode: 0o755 });
   const port = await freePort();
+  const { program = process.execPath } = options;
+  const script = options.program ? [] : [join(dist, 'main/index.js')];
   const launch = (...values: string[]) =>
-    spawn(
-      process.execPath,
-      [join(dist, 'main/index.js'), `--user-data-dir=${profile}`, '--headless', ...values],
-      {
-        stdio: ['ignore', 'ignore', 'inherit'],
-        env: {
-          ...process.env,
-          TRELLANE_API_ORIGIN: options.apiOrigin,
-          TRELLANE_PLATFORM: 'macos',
-          TRELLANE_SHELL: '/bin/bash',
-          TRELLANE_OPEN_WITH: opener,
-          ...options.environment,
-        },
+    spawn(program, [...script, `--user-data-dir=${profile}`, '--headless', ...values], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: {
+        ...process.env,
+        TRELLANE_API_ORIGIN: options.apiOrigin,
+        TRELLANE_PLATFORM: 'macos',
+        TRELLANE_SHELL: '/bin/bash',
+        TRELLANE_OPEN_WITH: opener,
+        ...options.environment,
       },
-    );
+    });
 
   const app = launch(`--remote-debugging-port=${port}`, ...(options.switches ?? []));
   const ended = new Promise<void>((resolve) => app.once('exit', () => resolve()));

@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { IconButton } from '../../kit/index.ts';
 import { errorText, useT } from '../../language/index.ts';
+import { useComposerSlot } from '../../updates/index.ts';
 import { useStore } from '../../window/index.ts';
 import type { Conversation } from '../conversation.ts';
 import { ComposerImages, ImagePicker } from './composer-images.tsx';
@@ -41,6 +42,7 @@ export function ComposerForm({
   const { composer } = conversation;
   const { text, attachments, error } = useStore(composer);
   const [stoppedReply, setStoppedReply] = useState<string>();
+  useComposerSlot();
   const isRunning = runningReply !== undefined;
   const isStopping = isRunning && stoppedReply === runningReply;
 

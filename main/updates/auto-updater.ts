@@ -1,0 +1,81 @@
+import type { OfferedRelease } from './release-policy.ts';
+
+export interface ReleaseInformation extends OfferedRelease {
+  releaseNotes?: string | { version: string; note: string | null }[] | null;
+}
+
+/** The part that knows how this system downloads a release and installs it. */
+export interface AutoUpdater {
+  /** Whether a downloaded release is installed when the app quits. */
+  installOnQuit(enabled: boolean): void;
+  configureFeed(base: string, channel: 'latest' | 'team'): void;
+  /** Both also tell of their end by an event, and fail after the event `failed`. */
+  check(): Promise<unknown>;
+  /** What is called signed must bear our signature. */
+  download(signed: boolean): Promise<unknown>;
+  quitAndInstall(): void;
+}
+
+export interface AutoUpdaterEvents {
+  checking(): void;
+  available(release: ReleaseInformation): void;
+  notAvailable(): void;
+  progress(percent: number): void;
+  downloaded(release: ReleaseInformation): void;
+  /** The feed has no description of this channel. */
+  missing(error: Error): void;
+  failed(error: Error): void;
+}
+
+const TAG = '[updates]';
+const NO_CHANNEL = 'ERR_UPDATER_CHANNEL_FILE_NOT_FOUND';
+
+/** Loaded at the first check: the window's first paint has no time to spare for it. */
+export async function loadAutoUpdater(
+  windows: boolean,
+  events: AutoUpdaterEvents,
+): Promise<AutoUpdater> {
+  const { MacUpdater, NsisUpdater } = await import('electron-updater');
+  let isSigned = true;
+  let updater: InstanceType<typeof MacUpdater | typeof NsisUpdater>;
+  if (windows) {
+    const installer = new NsisUpdater();
+    const verify = installer.verifyUpdateCodeSignature;
+    installer.disableWebInstaller = true;
+    installer.verifyUpdateCodeSignature = async (publishers, file) =>
+      isSigned && (await verify(publishers, file)) ? 'the signature does not match' : null;
+    updater = installer;
+  } else updater = new MacUpdater();
+
+  updater.autoDownload = false;
+  updater.autoInstallOnAppQuit = false;
+  updater.allowDowngrade = false;
+  updater.allowPrerelease = false;
+  updater.logger = {
+    info: (message) => console.info(TAG, message),
+    warn: (message) => console.warn(TAG, message),
+    error: (message) => console.error(TAG, message),
+  };
+  updater.on('checking-for-update', events.checking);
+  updater.on('update-available', events.available);
+  updater.on('update-not-available', events.notAvailable);
+  updater.on('download-progress', ({ percent }) => events.progress(percent));
+  updater.on('update-downloaded', events.downloaded);
+  updater.on('error', (error) =>
+    'code' in error && error.code === NO_CHANNEL ? events.missing(error) : events.failed(error),
+  );
+
+  return {
+    installOnQuit(enabled) {
+      updater.autoInstallOnAppQuit = enabled;
+    },
+    configureFeed: (url, channel) =>
+      updater.setFeedURL({ provider: 'generic', url, channel, useMultipleRangeRequest: false }),
+    check: () => updater.checkForUpdates(),
+    download(signed) {
+      isSigned = signed;
+      return updater.downloadUpdate();
+    },
+    quitAndInstall: () => updater.quitAndInstall(false, true),
+  };
+}

@@ -1,0 +1,98 @@
+import { createHash, createPublicKey, type KeyObject } from 'node:crypto';
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { zipSync } from 'fflate';
+import { bundlePlaces } from '../../stand-ins/mac-app/bundle.ts';
+import { signBundle } from '../../stand-ins/mac-app/signature.ts';
+
+const root = fileURLToPath(new URL('../../', import.meta.url));
+
+/** Lays out the built program as a packaged app of macOS, with the shell that this system has. */
+export function packageMacApp(folder: string, version: string, key: KeyObject): string {
+  const bundle = join(folder, 'Trellane by Brightfen.app');
+  const { program, resources, app, description, installer } = bundlePlaces(bundle);
+  for (const path of [dirname(program), dirname(installer), app])
+    mkdirSync(path, { recursive: true });
+  for (const side of ['main', 'bridge', 'renderer', 'node_modules'])
+    cpSync(join(root, 'dist', side), join(app, 'dist', side), {
+      recursive: true,
+      filter: (file) => !file.endsWith('.map'),
+    });
+  // Which system it is made for is decided here, and by nothing outside.
+  for (const file of readdirSync(join(app, 'dist/main'), { recursive: true, encoding: 'utf8' })) {
+    const path = join(app, 'dist/main', file);
+    if (!path.endsWith('.js')) continue;
+    writeFileSync(path, readFileSync(path, 'utf8').replaceAll('process.platform', '"darwin"'));
+  }
+  cpSync(join(root, 'resources/browser-bridge'), join(resources, 'browser-bridge'), {
+    recursive: true,
+  });
+  const { name, productName } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  writeFileSync(
+    join(app, 'package.json'),
+    JSON.stringify({ name, productName, version, type: 'module' }),
+  );
+  writeFileSync(join(resources, 'app-update.yml'), 'updaterCacheDirName: trellane-updater\n');
+  writeFileSync(
+    description,
+    `<plist><dict><key>CFBundleIdentifier</key><string>app.brightfen.trellane</string>
+<key>CFBundleShortVersionString</key><string>${version}</string></dict></plist>\n`,
+  );
+  cpSync(join(root, 'dist/stand-ins/ship-it.js'), installer);
+  writeFileSync(
+    program,
+    `#!/bin/sh
+[ "$ELECTRON_RUN_AS_NODE" ] && exec '${process.execPath}' "$@"
+exec '${process.execPath}' "$(dirname "$0")/../Resources/app/dist/main/index.js" "$@"
+`,
+  );
+  chmodSync(program, 0o755);
+  signBundle(bundle, key, createPublicKey(key));
+  return bundle;
+}
+
+/** Where an app lies before it is started: what it shares with this folder's packages is found from there. */
+export function applicationsFolder(folder: string) {
+  mkdirSync(folder, { recursive: true });
+  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'));
+  return folder;
+}
+
+/** Puts a packaged app into the service's folder of releases, as the newest of its channel. */
+export function publishMacApp(updates: string, bundle: string, version: string) {
+  const names = { zip: `Trellane-${version}.zip`, dmg: `Trellane-${version}.dmg` };
+  const files = readdirSync(bundle, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
+  const archive = zipSync(
+    Object.fromEntries(
+      files.map((file) => [
+        join(basename(bundle), relative(bundle, file)),
+        new Uint8Array(readFileSync(file)),
+      ]),
+    ),
+    { level: 1 },
+  );
+  writeFileSync(join(updates, names.zip), archive);
+  writeFileSync(join(updates, names.dmg), 'image');
+  const described = Object.values(names).map((name) => {
+    const content = readFileSync(join(updates, name));
+    const sha512 = createHash('sha512').update(content).digest('base64');
+    return { url: name, sha512, size: content.length };
+  });
+  writeFileSync(
+    join(updates, 'latest-mac.yml'),
+    JSON.stringify({ version, releaseNotes: `# ${version}\n\nBetter.`, files: described }),
+  );
+  const entry = { version, signed: true, files: names };
+  writeFileSync(join(updates, 'releases.json'), JSON.stringify({ rings: { stable: entry } }));
+}

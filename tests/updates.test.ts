@@ -1,0 +1,116 @@
+import { generateKeyPairSync, type KeyObject } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { chromium } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { seedExample } from '../cloud/seed/index.ts';
+import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
+import { bundlePlaces } from '../stand-ins/mac-app/bundle.ts';
+import { type RunningApp, startApp } from './support/app.ts';
+import { applicationsFolder, packageMacApp, publishMacApp } from './support/mac-app.ts';
+import { signInAt } from './support/signed-in-app.ts';
+
+let cloud: TestCloud;
+let updates: string;
+let folder: string;
+let bundle: string;
+let key: KeyObject;
+let app: RunningApp;
+const newKey = () => generateKeyPairSync('ed25519').privateKey;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'mac-'));
+  updates = mkdtempSync(join(tmpdir(), 'releases-'));
+  cloud = await startTestCloud({
+    updateFolder: updates,
+    webFolder: new URL('../dist/renderer', import.meta.url).pathname,
+  });
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  key = newKey();
+  bundle = packageMacApp(applicationsFolder(join(folder, 'Applications')), '1.0.0', key);
+});
+afterAll(async () => {
+  await app?.stop();
+  await cloud?.close();
+});
+
+const start = () =>
+  startApp({
+    apiOrigin: cloud.origin,
+    program: bundlePlaces(bundle).program,
+    profile: app?.profile,
+    // The home of an account whose browser the app may tell of itself.
+    environment: { HOME: folder },
+  });
+
+function release(version: string, signer = key) {
+  const place = mkdtempSync(join(folder, 'release-'));
+  publishMacApp(updates, packageMacApp(place, version, signer), version);
+  rmSync(place, { recursive: true });
+}
+
+const installed = () =>
+  JSON.parse(readFileSync(join(bundlePlaces(bundle).app, 'package.json'), 'utf8')).version;
+
+async function openSettings() {
+  await app.page.getByRole('button', { name: 'Choose workspace' }).click();
+  await app.page.getByRole('menuitem', { name: 'Settings' }).click();
+  await app.page.getByRole('tab', { name: 'App updates' }).click();
+}
+const checkNow = () => app.page.getByRole('button', { name: 'Check for updates' }).first().click();
+
+test('the app finds its next version, which takes its place after it has quit', async () => {
+  app = await start();
+  await app.page.getByRole('button', { name: 'Continue in browser' }).click();
+  while (!app.opened().length) await pause(50);
+  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  await app.openLink(await signInAt(browser, app.opened()[0] ?? ''));
+  await browser.close();
+  await app.page.getByText('Harbor Bakery').first().waitFor();
+
+  release('1.1.0');
+  await openSettings();
+  await checkNow();
+  // Killed at its work, it begins again where it may.
+  await app.page.getByText('1.1.0').first().waitFor();
+  app.process.kill('SIGKILL');
+  await once(app.process, 'exit');
+  app = await start();
+  await app.page.getByText('Harbor Bakery').first().waitFor();
+  await openSettings();
+  await checkNow();
+  await app.page
+    .getByText(/1\.1\.0.*quit/)
+    .first()
+    .waitFor();
+  await app.stop();
+  await expect.poll(installed).toBe('1.1.0');
+
+  app = await start();
+  await app.page.getByText('Harbor Bakery').first().waitFor();
+});
+
+test('a package that somebody else has signed, or changed, is refused, and the app works on', async () => {
+  await openSettings();
+  release('1.2.0', newKey());
+  await checkNow();
+  await app.page
+    .getByText('This update could not be verified and was not installed.')
+    .first()
+    .waitFor();
+
+  release('1.3.0');
+  writeFileSync(join(updates, 'Trellane-1.3.0.zip'), 'changed');
+  await checkNow();
+  await expect.poll(() => existsSync(`${bundle}.installation`)).toBe(false);
+  await app.page
+    .getByText('This update could not be verified and was not installed.')
+    .first()
+    .waitFor();
+  await app.stop();
+  expect(installed()).toBe('1.1.0');
+  app = await start();
+});
