@@ -11,6 +11,7 @@ import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
 import type { Services } from './http/route.ts';
 import { updateFiles } from './http/update-files.ts';
+import { usagePage } from './http/usage-page.ts';
 import { webBuild } from './http/web-build.ts';
 import type { DeliverMail } from './mail.ts';
 import { tidyGitFolders } from './repositories/index.ts';
@@ -104,6 +105,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         webBuild(options.webFolder),
         extensionPackages(options.extensionFolder),
         updateFiles(options.updateFolder),
+        usagePage(services),
       ],
       fault: options.fault,
     });

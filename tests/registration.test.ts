@@ -60,4 +60,10 @@ test('somebody makes an account on the web, follows the mail’s link, and the a
   await page.getByRole('heading', { name: 'Trellane is open' }).waitFor();
   await page.goto(origin);
   await page.getByRole('heading', { name: 'Dana Reed', level: 1 }).waitFor();
+
+  const counted = () =>
+    cloud.database.selectFrom('usage_counts').select(['surface', 'screen', 'action']).execute();
+  await expect
+    .poll(counted)
+    .toContainEqual({ surface: 'web', screen: 'account', action: 'submit_form' });
 });

@@ -493,6 +493,13 @@ export interface Tables {
     request_id: string | null;
   };
   ssh_channels: { id: string; run_id: string };
+  usage_counts: {
+    day: Time;
+    surface: string;
+    screen: string;
+    action: string;
+    count: number;
+  };
   website_exports: {
     id: string;
     site_id: string;

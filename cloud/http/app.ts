@@ -10,6 +10,7 @@ import { readJson, tooLarge } from './body.ts';
 import { type Fault, faulty } from './faults.ts';
 import { Refusal } from './refusal.ts';
 import type { Route, Services } from './route.ts';
+import { USAGE_PAGE } from './usage-page.ts';
 
 interface AppOptions {
   services: Services;
@@ -32,7 +33,7 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
     await next();
   });
   app.use(async ({ req }, next) => {
-    if (!isOwnOrigin(req.raw, services.origin))
+    if (req.path !== USAGE_PAGE && !isOwnOrigin(req.raw, services.origin))
       throw new Refusal(403, 'This request came from another website.');
     await next();
   });

@@ -49,6 +49,23 @@ test('a release is there from the moment its files are, and gone with them', asy
     expect((await get(`/updates/${path}`)).status).toBe(404);
 });
 
+test('from a page without an origin only known words are counted, and nothing else is taken', async () => {
+  const post = (path: string, record: object) =>
+    fetch(cloud.origin + path, {
+      method: 'POST',
+      headers: { Origin: 'null' },
+      body: JSON.stringify(record),
+    });
+  const record = { schema: 1, event: 'trellane_screen_view', surface: 'web', screen: 'team' };
+  for (const sent of [record, record, { ...record, screen: 'Ann' }, { ...record, user: 'Ann' }])
+    expect((await post('/usage-analytics', sent)).status).toBe(204);
+  const counts = await cloud.database.selectFrom('usage_counts').selectAll().execute();
+  expect(counts).toEqual([
+    { day: expect.anything(), surface: 'web', screen: 'team', action: '', count: 2 },
+  ]);
+  expect((await post('/api/workspaces', record)).status).toBe(403);
+});
+
 test('tests can let a request fail in every way a network has', async () => {
   const answers: unknown[] = [];
   for (fault of [

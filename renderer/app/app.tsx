@@ -6,6 +6,8 @@ import { AccountHome } from '../console/index.tsx';
 import { HostingRunsProvider } from '../hosting-connectors/index.ts';
 import { applyLanguage, useT } from '../language/index.ts';
 import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
+import { UpdateToast } from '../updates/index.ts';
+import { startUsageAnalytics, type UsageAnalytics } from '../usage/index.ts';
 import { type Navigate, useStore, WindowContexts, WindowStore } from '../window/index.ts';
 import { type WebsiteRequest, Workbench } from '../workbench/index.ts';
 import { CreateWorkspace } from './create-workspace.tsx';
@@ -61,6 +63,18 @@ export function App() {
   const navigation = useMemo(() => ({ route, navigate }), [route, navigate]);
   const ready = orgId !== '' && readyOrg === orgId;
   const workspace = useMemo(() => ({ orgId, data, ready }), [orgId, data, ready]);
+
+  const isShown = !loading;
+  const shownPage = user ? route.page : 'account';
+  const [usage, setUsage] = useState<UsageAnalytics>();
+  useEffect(() => {
+    const analytics = startUsageAnalytics(desktop ? 'desktop' : 'web');
+    setUsage(analytics);
+    return analytics.stop;
+  }, []);
+  useEffect(() => {
+    if (isShown) usage?.screen(shownPage);
+  }, [usage, isShown, shownPage]);
 
   // Whoever signs out leaves at once; what still runs for them ends out of sight.
   if (loading || isLeaving)
@@ -134,6 +148,7 @@ export function App() {
           <AccountHome onSignOut={signOut} />
         )}
         <ProviderInteraction />
+        <UpdateToast />
         {isCreating && (
           <CreateWorkspace
             onCreated={(id) => store.refreshWorkspaces(id)}
