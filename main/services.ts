@@ -1,6 +1,14 @@
 import { join } from 'node:path';
-import { app, clipboard, safeStorage, screen, shell } from 'electron';
-import { accountRequests } from '../shared/cloud/index.ts';
+import {
+  app,
+  clipboard,
+  dialog,
+  type OpenDialogOptions,
+  safeStorage,
+  screen,
+  shell,
+} from 'electron';
+import { accountRequests, localRoute } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
@@ -22,6 +30,7 @@ import { onFirstUse } from './first-use/index.ts';
 import { CONNECTORS, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
 import { notBuilt } from './not-built.ts';
+import { createOnboardingFolders } from './onboarding-folders/index.ts';
 import { holdsNothing, type PersonalServices } from './personal-services/index.ts';
 import type { Place } from './place.ts';
 import { type DeveloperProfile, keepsCopies } from './platform/index.ts';
@@ -159,6 +168,22 @@ export function createServices(place: Place) {
     api: cloudCall,
     isAnswering,
   });
+  const onboardingFolders = createOnboardingFolders({
+    root: profileFile('onboarding-folders'),
+    actor: signedInPerson,
+    sources: websiteSources,
+    async choose(defaultPath) {
+      const options: OpenDialogOptions = {
+        title: 'Choose website folder',
+        defaultPath,
+        properties: ['openDirectory', 'createDirectory'],
+      };
+      const { canceled, filePaths } = await (state.window
+        ? dialog.showOpenDialog(state.window, options)
+        : dialog.showOpenDialog(options));
+      return canceled ? undefined : filePaths[0];
+    },
+  });
   const websiteClones = onFirstUse({
     actor: signedInPerson,
     signedOut: CLONE_SIGNED_OUT,
@@ -177,6 +202,11 @@ export function createServices(place: Place) {
         async startRun(run) {
           if (!state.window) throw new Error('Open the Trellane window to continue this work.');
           await chatRuns.run(run, tellWindow);
+        },
+        async chooseFolder(action, orgId, _siteId, { website, workflow: { mode } }) {
+          // A website that is served on this computer lies where its server expects it.
+          if (localRoute(mode)) return undefined;
+          return onboardingFolders(action, orgId, website, mode);
         },
         closePreview: holdsNothing,
       });

@@ -18,14 +18,14 @@ import { cloneView, emptyCloneView } from './view.ts';
 
 export const CLONE_PROCESS = 'clone-website-to-local';
 
-/** Where the person wants the website's working files. */
+/** Where the person wants the website's working files; nothing where that is no choice of theirs. */
 export type FolderChooser = (
   action: 'choose' | 'prepare' | 'status',
   orgId: string,
   siteId: string,
   source: CloneSource,
   selection?: AiSelection,
-) => Promise<NonNullable<SiteCloneView['folder']>>;
+) => Promise<SiteCloneView['folder']>;
 
 export interface CloneRequestOptions {
   store: CloneStore;
@@ -201,10 +201,8 @@ export function cloneRequests(options: CloneRequestOptions) {
 }
 
 /** In a folder that is still to be prepared nothing is ready. */
-const withFolder = (
-  view: SiteCloneView,
-  folder: NonNullable<SiteCloneView['folder']>,
-): SiteCloneView => ({ ...view, folder, ready: view.ready && !folder.pending });
+const withFolder = (view: SiteCloneView, folder: SiteCloneView['folder']): SiteCloneView =>
+  folder ? { ...view, folder, ready: view.ready && !folder.pending } : view;
 
 const newClone = (
   store: CloneStore,

@@ -330,12 +330,13 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
   async function destination(site: Site, address: string) {
     const owner = user();
     if (!owner) throw new Error('Sign in to Trellane first.');
-    const found = await status(site).catch((error) => {
+    // Asked again and again while a website is being cloned, so the repository itself is left in peace.
+    const found = await copy(site).catch((error) => {
       if (error instanceof WebsiteRepositoryRequired) return undefined;
       throw error;
     });
     if (user() !== owner) throw new Error('The signed-in account changed.');
-    return found?.bound ? found.path : folderFor(site, owner, address);
+    return found?.bound && !found.problem ? found.bound.path : folderFor(site, owner, address);
   }
 
   /** Work that only this copy holds would be out of sight in a new one. */
