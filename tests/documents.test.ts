@@ -54,7 +54,7 @@ const NOT_BUILT: Record<string, string> = {
     'adopt-source record-assessment activate-assessment guide staging-guide status production-check source staging-workspace staging-connect verify local-place-source local backup local-create local-status local-environment local-configure local-verify local-start local-prepare-files local-prepare-database local-retry-database bind-source staging documents',
 };
 const OPERATIONS_NOT_BUILT =
-  'hosting.provider.call hosting.provider.request hosting.provider.tools site.adm.connect site.create'.split(
+  'hosting.provider.call hosting.provider.request hosting.provider.tools site.adm.connect'.split(
     ' ',
   );
 

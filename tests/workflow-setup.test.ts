@@ -74,7 +74,17 @@ test.skipIf(!hasSshServer)(
   'a person’s AI sets up a route over staging, and the next approved Action goes there first',
   async () => {
     const target: Delivery = { mode: 'staging', stagingSiteId: null, instructions: ' Ask me. ' };
-    const begun = await start(target);
+    const { page } = started.app;
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+    await press('Pinewood Dental');
+    await press('Settings for Pinewood Dental');
+    await page.getByRole('tab', { name: 'Publishing' }).click();
+    await page.getByRole('radio', { name: 'Staging, then production', exact: true }).check();
+    await page.getByLabel('Deployment and rollback instructions').fill(target.instructions);
+    await press('Set up workflow');
+    await press('Proceed');
+    await page.getByText('Setting up Staging, then production.').waitFor();
+    const begun = await status();
     expect(begun).toMatchObject({ running: true, setup: { owned: true, state: 'preparing' } });
     const { messages, chat } = await person.ask(chatRequests.messages, {
       org: place.orgId,
@@ -90,6 +100,8 @@ test.skipIf(!hasSshServer)(
       expect.stringContaining('This route is in force now.'),
     ]);
     expect((await setting())?.delivery).toEqual({ ...target, stagingSiteId });
+    await page.getByText('Active workflow: Staging, then production.').waitFor();
+    await page.getByText('Current staging: Pinewood Dental staging').waitFor();
 
     const { database } = started.cloud;
     const action = await database
