@@ -1,16 +1,7 @@
 import { join } from 'node:path';
-import {
-  app,
-  clipboard,
-  dialog,
-  type OpenDialogOptions,
-  safeStorage,
-  screen,
-  shell,
-} from 'electron';
-import { accountRequests, localRoute } from '../shared/cloud/index.ts';
+import { app, clipboard, safeStorage, screen, shell } from 'electron';
+import { accountRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
-import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale } from '../shared/texts/index.ts';
@@ -24,16 +15,15 @@ import { ask, createCloudCall } from './cloud-call/index.ts';
 import { createCloudGate } from './cloud-gate/index.ts';
 import { createBackgroundUploads, createWaitingEdits } from './context-save/index.ts';
 import { createContextUpgrade } from './context-upgrade/index.ts';
+import { createCopyServices } from './copy-services.ts';
 import { studyDevice } from './device-id/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
-import { onFirstUse } from './first-use/index.ts';
 import { CONNECTORS, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
 import { notBuilt } from './not-built.ts';
-import { createOnboardingFolders } from './onboarding-folders/index.ts';
 import { holdsNothing, type PersonalServices } from './personal-services/index.ts';
 import type { Place } from './place.ts';
-import { type DeveloperProfile, keepsCopies } from './platform/index.ts';
+import type { DeveloperProfile } from './platform/index.ts';
 import { createAiTools } from './providers/index.ts';
 import { type SshRelayOptions, startNativeSsh } from './relay/index.ts';
 import {
@@ -51,18 +41,6 @@ import { SupportOutbox } from './support-outbox/index.ts';
 import { createTaskTick, runNextTask } from './task-runner/index.ts';
 import { createTerminals } from './terminals/index.ts';
 import { loadAutoUpdater, UpdateController } from './updates/index.ts';
-import {
-  backupProgress,
-  createCopyRequest,
-  verifyForTask,
-  WebsiteBackups,
-} from './website-backups/index.ts';
-import {
-  CLONE_CONTEXT_CHANGED,
-  CLONE_SIGNED_OUT,
-  createWebsiteClones,
-} from './website-clones/index.ts';
-import { SiteCopyJobs } from './website-copies/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './website-source/index.ts';
 import { createAppWindow, createTabStripWindowDrag } from './window/index.ts';
 import { createWorkflowSetups } from './workflow-setups/index.ts';
@@ -136,30 +114,6 @@ export function createServices(place: Place) {
   const deviceId = () => studyDevice(workspace());
   const isAnswering = (orgId: string, chatId: string) =>
     state.activeChatRuns.has(`${orgId}:${chatId}`);
-  const copiesFolder = profileFile('site-copies');
-  const copyRequest = createCopyRequest({ apiOrigin, cookie });
-  const copyJobs = (deviceId: string) =>
-    new SiteCopyJobs({ root: join(copiesFolder, 'jobs'), deviceId });
-  const websiteBackups = onFirstUse({
-    actor: signedInPerson,
-    signedOut: 'Sign in before preparing a website backup.',
-    changed: 'The signed-in website copy context changed.',
-    async build() {
-      const id = await deviceId();
-      return new WebsiteBackups({
-        root: copiesFolder,
-        deviceId: id,
-        jobs: copyJobs(id),
-        actor: signedInPerson,
-        request: copyRequest,
-        native: platform.siteCopyNative,
-        showFolder: (path) => shell.showItemInFolder(path),
-        installLocal: () => void shell.openExternal(LOCAL_GUIDE),
-        openPreview: notBuilt,
-        closePreview: holdsNothing,
-      });
-    },
-  });
   const aiProcesses = createAiProcesses({
     folder: profileFile('ai-processes'),
     hasFileModes: platform.os !== 'windows',
@@ -168,49 +122,17 @@ export function createServices(place: Place) {
     api: cloudCall,
     isAnswering,
   });
-  const onboardingFolders = createOnboardingFolders({
-    root: profileFile('onboarding-folders'),
+  const copies = createCopyServices({
+    ...place,
+    state,
+    cookie,
+    api: cloudCall,
     actor: signedInPerson,
+    deviceId,
+    processes: aiProcesses,
+    isAnswering,
+    startRun: (run) => chatRuns.run(run, tellWindow),
     sources: websiteSources,
-    async choose(defaultPath) {
-      const options: OpenDialogOptions = {
-        title: 'Choose website folder',
-        defaultPath,
-        properties: ['openDirectory', 'createDirectory'],
-      };
-      const { canceled, filePaths } = await (state.window
-        ? dialog.showOpenDialog(state.window, options)
-        : dialog.showOpenDialog(options));
-      return canceled ? undefined : filePaths[0];
-    },
-  });
-  const websiteClones = onFirstUse({
-    actor: signedInPerson,
-    signedOut: CLONE_SIGNED_OUT,
-    changed: CLONE_CONTEXT_CHANGED,
-    async build() {
-      const id = await deviceId();
-      return createWebsiteClones({
-        root: copiesFolder,
-        deviceId: id,
-        jobs: copyJobs(id),
-        actor: signedInPerson,
-        api: cloudCall,
-        native: platform.siteCopyNative,
-        processes: aiProcesses,
-        isAnswering,
-        async startRun(run) {
-          if (!state.window) throw new Error('Open the Trellane window to continue this work.');
-          await chatRuns.run(run, tellWindow);
-        },
-        async chooseFolder(action, orgId, _siteId, { website, workflow: { mode } }) {
-          // A website that is served on this computer lies where its server expects it.
-          if (localRoute(mode)) return undefined;
-          return onboardingFolders(action, orgId, website, mode);
-        },
-        closePreview: holdsNothing,
-      });
-    },
   });
   const workflowSetups = createWorkflowSetups({
     processes: aiProcesses,
@@ -219,16 +141,7 @@ export function createServices(place: Place) {
     actor: signedInPerson,
     isAnswering,
     sources: websiteSources,
-    backups: keepsCopies(platform.siteCopyNative)
-      ? {
-          readers: [
-            async (...reading) => (await websiteClones.get()).verifiedReceipt(...reading),
-            async (...reading) => (await websiteBackups.get()).savedReceipt(...reading),
-          ],
-          make: async (request, signal, admit) =>
-            (await websiteBackups.get()).handle(request, { kind: 'setup', signal, admit }),
-        }
-      : undefined,
+    backups: copies.setupBackups,
     async startRun(run) {
       if (!state.window) throw new Error('Open Trellane to continue setup.');
       await chatRuns.run(run, tellWindow);
@@ -251,8 +164,8 @@ export function createServices(place: Place) {
     waitingEdits,
     setups: workflowSetups,
     clones: {
-      forChat: async (...chat) => (await websiteClones.get()).forChat(...chat),
-      tools: async (...reply) => (await websiteClones.get()).tools(...reply),
+      forChat: async (...chat) => (await copies.clones.get()).forChat(...chat),
+      tools: async (...reply) => (await copies.clones.get()).tools(...reply),
     },
     assess: ({ orgId, ...assessment }) =>
       runNextTask({
@@ -339,8 +252,8 @@ export function createServices(place: Place) {
     forgetWebsiteSources: websiteSources.forget,
     stopHostingChatBrowser: holdsNothing,
     stopLocalWordPress: () => platform.localWordPress.stop?.(),
-    stopWebsiteCopies: () => websiteBackups.stop((backups) => backups.stop()),
-    stopWebsiteClones: () => websiteClones.stop((clones) => clones.stop()),
+    stopWebsiteCopies: copies.stopBackups,
+    stopWebsiteClones: copies.stopClones,
     finishContextUploads: contextUploads.finish,
     stopContextUploads: contextUploads.stop,
     stopKeptReplies() {
@@ -405,18 +318,7 @@ export function createServices(place: Place) {
     workspaces,
     startRelay,
     source: websiteSources.status,
-    async verifyCopy(orgId, siteId, attempt, signal, progress) {
-      platform.siteCopyNative.assertAvailable();
-      await verifyForTask(await websiteBackups.get(), {
-        orgId,
-        siteId,
-        attempt,
-        // The Action's own runtime on this computer is another thing than its way back.
-        localFirst: false,
-        signal,
-        onProgress: (view) => progress(backupProgress(view)),
-      });
-    },
+    verifyCopy: copies.verifyCopy,
     push: tellWindow,
     showWindow: () => appWindow.show(),
   });
@@ -463,8 +365,7 @@ export function createServices(place: Place) {
     actionNotices,
     aiProcesses,
     workflowSetups,
-    websiteBackups,
-    websiteClones,
+    copies,
     personalServices,
     identity,
     cloudGate,

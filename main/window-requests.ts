@@ -73,7 +73,7 @@ export function serveWindow(
         guard: refuseWithoutCopies,
         async serve(request) {
           try {
-            return await (await services.websiteBackups.get()).handle(request);
+            return await (await services.copies.backups.get()).handle(request);
           } catch {
             throw new Error(COPY_UNFINISHED);
           }
@@ -87,7 +87,7 @@ export function serveWindow(
         guard: refuseWithoutCopies,
         async serve(request) {
           try {
-            return await (await services.websiteClones.get()).handle(request);
+            return await (await services.copies.clones.get()).handle(request);
           } catch {
             throw new Error(CLONE_UNREAD);
           }

@@ -6,7 +6,7 @@ import type { TaskRunnerOptions } from './options.ts';
 import { runAttempt } from './run-attempt.ts';
 
 export type { TaskRunnerOptions } from './options.ts';
-export { createTaskTick } from './tick.ts';
+export { createTaskTick, type TaskTickOptions } from './tick.ts';
 
 type TaskResult = { idle: true } | { id: string; finished: true } | { id: string; error: string };
 

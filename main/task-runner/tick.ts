@@ -5,7 +5,7 @@ import type { AppState } from '../state.ts';
 import { runNextTask } from './index.ts';
 import type { TaskRunnerParts } from './options.ts';
 
-interface TickOptions extends Omit<TaskRunnerParts, 'source' | 'verifyCopy'> {
+export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'verifyCopy'> {
   state: Pick<
     AppState,
     'runs' | 'pollingRuns' | 'connectorRunId' | 'signingOut' | 'changingProviderAccount'
@@ -27,7 +27,7 @@ interface TickOptions extends Omit<TaskRunnerParts, 'source' | 'verifyCopy'> {
 }
 
 /** Answers the window's regular question whether there is work: takes up one Action, unless the AI is at work already. */
-export function createTaskTick(options: TickOptions) {
+export function createTaskTick(options: TaskTickOptions) {
   const { state, workspace, source, verifyCopy, push, showWindow, ...parts } = options;
   const questions = createOpenQuestions(options.providerRequestWaits);
   let current: string | undefined;

@@ -21,6 +21,8 @@ import { type SetupToolOptions, workflowSetupTools } from './tool/index.ts';
 const SETUP = 'website-workflow-setup';
 const RECOMMENDATION = 'website-workflow-recommendation';
 
+export type { SetupBackups } from './backups.ts';
+
 interface WorkflowSetupsOptions {
   processes: AiProcesses;
   deviceId: () => Promise<string>;

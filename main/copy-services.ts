@@ -1,0 +1,145 @@
+import { join } from 'node:path';
+import { dialog, type OpenDialogOptions, shell } from 'electron';
+import { localRoute } from '../shared/cloud/index.ts';
+import { LOCAL_GUIDE } from '../shared/product.ts';
+import type { RunInput } from '../shared/runs/index.ts';
+import type { AiProcesses } from './ai-processes/index.ts';
+import type { CloudCall } from './cloud-call/index.ts';
+import { onFirstUse } from './first-use/index.ts';
+import { notBuilt } from './not-built.ts';
+import { createOnboardingFolders } from './onboarding-folders/index.ts';
+import { holdsNothing } from './personal-services/index.ts';
+import type { Place } from './place.ts';
+import { keepsCopies } from './platform/index.ts';
+import type { AppState } from './state.ts';
+import type { TaskTickOptions } from './task-runner/index.ts';
+import {
+  backupProgress,
+  createCopyRequest,
+  verifyForTask,
+  WebsiteBackups,
+} from './website-backups/index.ts';
+import {
+  CLONE_CONTEXT_CHANGED,
+  CLONE_SIGNED_OUT,
+  createWebsiteClones,
+} from './website-clones/index.ts';
+import { SiteCopyJobs } from './website-copies/index.ts';
+import type { WebsiteSources } from './website-source/index.ts';
+import type { SetupBackups } from './workflow-setups/index.ts';
+
+interface Options extends Pick<Place, 'platform' | 'profileFile' | 'apiOrigin'> {
+  state: Pick<AppState, 'window'>;
+  cookie: () => string;
+  api: CloudCall;
+  /** The signed-in person; nobody while somebody signs out. */
+  actor: () => string | undefined;
+  deviceId: () => Promise<string>;
+  processes: AiProcesses;
+  isAnswering: (orgId: string, chatId: string) => boolean;
+  /** Answers a message in the window. */
+  startRun: (run: RunInput) => Promise<unknown>;
+  sources: WebsiteSources;
+}
+
+/** Builds what keeps copies of websites on this computer, and ties it to the rest of the app. */
+export function createCopyServices(options: Options) {
+  const { platform, profileFile, state, actor, deviceId, api, cookie, apiOrigin } = options;
+  const native = platform.siteCopyNative;
+  const root = profileFile('site-copies');
+  const request = createCopyRequest({ apiOrigin, cookie });
+  const place = async () => {
+    const id = await deviceId();
+    const jobs = new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: id });
+    return { root, deviceId: id, jobs, actor, native, closePreview: holdsNothing };
+  };
+
+  const backups = onFirstUse({
+    actor,
+    signedOut: 'Sign in before preparing a website backup.',
+    changed: 'The signed-in website copy context changed.',
+    build: async () =>
+      new WebsiteBackups({
+        ...(await place()),
+        request,
+        showFolder: (path) => shell.showItemInFolder(path),
+        installLocal: () => void shell.openExternal(LOCAL_GUIDE),
+        openPreview: notBuilt,
+      }),
+  });
+
+  const folders = createOnboardingFolders({
+    root: profileFile('onboarding-folders'),
+    actor,
+    sources: options.sources,
+    async choose(defaultPath) {
+      const asked: OpenDialogOptions = {
+        title: 'Choose website folder',
+        defaultPath,
+        properties: ['openDirectory', 'createDirectory'],
+      };
+      const { canceled, filePaths } = await (state.window
+        ? dialog.showOpenDialog(state.window, asked)
+        : dialog.showOpenDialog(asked));
+      return canceled ? undefined : filePaths[0];
+    },
+  });
+
+  const clones = onFirstUse({
+    actor,
+    signedOut: CLONE_SIGNED_OUT,
+    changed: CLONE_CONTEXT_CHANGED,
+    build: async () =>
+      createWebsiteClones({
+        ...(await place()),
+        api,
+        processes: options.processes,
+        isAnswering: options.isAnswering,
+        async startRun(run) {
+          if (!state.window) throw new Error('Open the Trellane window to continue this work.');
+          await options.startRun(run);
+        },
+        async chooseFolder(action, orgId, _siteId, { website, workflow: { mode } }) {
+          // A website that is served on this computer lies where its server expects it.
+          if (localRoute(mode)) return undefined;
+          return folders(action, orgId, website, mode);
+        },
+      }),
+  });
+
+  const setupBackups: SetupBackups = {
+    readers: [
+      async (...reading) => (await clones.get()).verifiedReceipt(...reading),
+      async (...reading) => (await backups.get()).savedReceipt(...reading),
+    ],
+    make: async (request, signal, admit) =>
+      (await backups.get()).handle(request, { kind: 'setup', signal, admit }),
+  };
+  const verifyCopy: TaskTickOptions['verifyCopy'] = async (
+    orgId,
+    siteId,
+    attempt,
+    signal,
+    progress,
+  ) => {
+    native.assertAvailable();
+    await verifyForTask(await backups.get(), {
+      orgId,
+      siteId,
+      attempt,
+      // The Action's own runtime on this computer is another thing than its way back.
+      localFirst: false,
+      signal,
+      onProgress: (view) => progress(backupProgress(view)),
+    });
+  };
+
+  return {
+    backups,
+    clones,
+    verifyCopy,
+    setupBackups: keepsCopies(native) ? setupBackups : undefined,
+    stopBackups: () => backups.stop((service) => service.stop()),
+    stopClones: () => clones.stop((service) => service.stop()),
+  };
+}
