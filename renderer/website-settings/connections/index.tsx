@@ -1,3 +1,4 @@
+import { Fragment } from 'react';
 import {
   type AnswerOf,
   actionRequests,
@@ -10,6 +11,7 @@ import { Button, Failure } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../../window/index.ts';
 import { WebsiteEnvironment } from './environment.tsx';
+import { SiteGroundCheck } from './siteground-check.tsx';
 import { WebsiteAccess } from './website-access.tsx';
 
 interface WebsiteConnectionsProps {
@@ -41,7 +43,14 @@ export function WebsiteConnections({ site, onSetUpStaging }: WebsiteConnectionsP
       )}
     </p>
   );
-  const own = <WebsiteEnvironment key={`${orgId} ${site.id}`} site={site} role={role} />;
+  const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
+  const isChecked = hosting?.provider === 'siteground' && hosting.status !== 'revoked';
+  const own = (
+    <Fragment key={`${orgId} ${site.id}`}>
+      <WebsiteEnvironment site={site} role={role} />
+      {isChecked && <SiteGroundCheck site={site} />}
+    </Fragment>
+  );
   return (
     <section
       aria-label={t('websites.WebsiteConnectionsConnections')}
