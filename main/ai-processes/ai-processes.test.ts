@@ -135,7 +135,7 @@ test('a reply that hangs at its start knows its process, can be stopped, and is 
       runs.push(run);
       const owner = await processes.forChat(run.orgId, run.chatId);
       expect(owner?.operationId).toBe(launch.operationId);
-      await once(toolStarts.signal, 'abort');
+      if (!toolStarts.signal.aborted) await once(toolStarts.signal, 'abort');
       toolStarts.signal.throwIfAborted();
     },
   });

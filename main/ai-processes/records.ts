@@ -1,9 +1,13 @@
-import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { lstatSync, readFileSync } from 'node:fs';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { atomicFile, standingAt } from '../files/index.ts';
 import { type ProcessRecord, processRecord } from './record.ts';
 
 const MOST_BYTES = 65_536;
+/** Whatever else the app does goes on between so many files. */
+const AT_ONCE = 100;
 const RECORD_FILE = /^([0-9a-f]{64})\.json$/;
 
 export interface RecordsOptions {
@@ -26,15 +30,7 @@ export class ProcessRecords {
 
   async load(key: string): Promise<ProcessRecord | undefined> {
     await this.checkFolder();
-    const path = this.fileOf(key);
-    const found = await standingAt(path);
-    if (!found) return undefined;
-    if (!found.isFile() || found.nlink !== 1 || found.size > MOST_BYTES)
-      throw new Error('The saved process record needs attention.');
-    const record = processRecord.parse(JSON.parse(await readFile(path, 'utf8')));
-    if (record.key !== key || record.deviceId !== (await this.options.deviceId()))
-      throw new Error('The saved process record belongs to another device.');
-    return record;
+    return this.read(key, await this.options.deviceId());
   }
 
   async save(record: ProcessRecord): Promise<ProcessRecord> {
@@ -57,15 +53,38 @@ export class ProcessRecords {
     return record?.orgId === orgId && record.chatId === chatId ? record : undefined;
   }
 
+  /** Read without waiting for each file, which would take many times as long; the first reply waits for this. */
   private async readOwners() {
     await this.checkFolder();
+    const names = await readdir(this.options.folder);
+    const deviceId = await this.options.deviceId();
     const owners = new Map<string, Owner>();
-    for (const name of await readdir(this.options.folder)) {
+    for (const [index, name] of names.entries()) {
       const key = RECORD_FILE.exec(name)?.[1];
-      const record = key && (await this.load(key).catch(() => undefined));
-      if (record) own(owners, record);
+      if (key) own(owners, this.readable(key, deviceId));
+      if (index % AT_ONCE === 0) await setImmediate();
     }
     return owners;
+  }
+
+  private readable(key: string, deviceId: string): ProcessRecord | undefined {
+    try {
+      return this.read(key, deviceId);
+    } catch {
+      return undefined;
+    }
+  }
+
+  private read(key: string, deviceId: string): ProcessRecord | undefined {
+    const path = this.fileOf(key);
+    const found = lstatSync(path, { throwIfNoEntry: false });
+    if (!found) return undefined;
+    if (!found.isFile() || found.nlink !== 1 || found.size > MOST_BYTES)
+      throw new Error('The saved process record needs attention.');
+    const record = processRecord.parse(JSON.parse(readFileSync(path, 'utf8')));
+    if (record.key !== key || record.deviceId !== deviceId)
+      throw new Error('The saved process record belongs to another device.');
+    return record;
   }
 
   private readonly fileOf = (key: string) => join(this.options.folder, `${key}.json`);
@@ -86,8 +105,9 @@ interface Owner {
 
 const conversationOf = (orgId: string, chatId: string) => `${orgId}:${chatId}`;
 
-function own(owners: Map<string, Owner>, { key, orgId, chatId, requestedAt }: ProcessRecord) {
-  if (!chatId) return;
+function own(owners: Map<string, Owner>, record: ProcessRecord | undefined) {
+  if (!record?.chatId) return;
+  const { key, orgId, chatId, requestedAt } = record;
   const conversation = conversationOf(orgId, chatId);
   const at = Date.parse(requestedAt);
   const known = owners.get(conversation);

@@ -8,7 +8,7 @@ import { startSignedIn } from '../../tests/support/signed-in-app.ts';
 import { median } from '../measuring.ts';
 
 // The stand-in thinks as long as a real model does; without that, only the starts of programs would count.
-const THINK = '#think 3\nWhat is this website?\n';
+export const THINK = '#think 3\nWhat is this website?\n';
 const TELL_TIME = '#time 10';
 
 const STREAM = ['--print', '--output-format', 'stream-json', '--include-partial-messages'];
@@ -85,7 +85,7 @@ interface Replies {
   selection: AiSelection;
 }
 
-async function newChats({ org, site, count }: { org: string; site: string; count: number }) {
+export async function newChats({ org, site, count }: { org: string; site: string; count: number }) {
   const chats: string[] = [];
   while (chats.length < count) {
     const path = `/api/workspaces/${org}/chats`;
@@ -100,7 +100,7 @@ async function newChats({ org, site, count }: { org: string; site: string; count
  * Sends the message to each conversation and waits for all replies. Answers the time until the first word,
  * and how long a written time was on its way here while all of them were writing.
  */
-async function replies({ org, chats, message, selection }: Replies) {
+export async function replies({ org, chats, message, selection }: Replies) {
   const app = window.trellane;
   if (!app) throw new Error('The window has no bridge.');
   const running = new Set<string>();
