@@ -67,3 +67,25 @@ test('somebody makes an account on the web, follows the mail’s link, and the a
     .poll(counted)
     .toContainEqual({ surface: 'web', screen: 'account', action: 'submit_form' });
 });
+
+test('a hosting is added on the web by keyboard alone, which keeps its place while something is done', async () => {
+  const page = await browser.context.newPage();
+  const { keyboard } = page;
+  await page.goto(`${cloud.origin}/hostings`);
+  await page.getByRole('button', { name: 'Add hosting' }).focus();
+  await keyboard.press('Enter');
+  await page.getByLabel('Provider').press('Enter');
+  await page.getByRole('option', { name: 'SiteGround' }).press('Enter');
+  // The list gives the focus back a moment after it has gone.
+  await page.locator('[role=combobox]:focus').waitFor();
+  await keyboard.press('Tab');
+  await keyboard.type('Client hosting');
+  await keyboard.press('Enter');
+  const selected = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor();
+  await page.getByRole('tab', { name: 'Websites & domains' }).focus();
+  await keyboard.press('ArrowRight');
+  await page.getByRole('button', { name: 'Copy public key' }).waitFor();
+  await selected('Manual setup');
+  await keyboard.press('ArrowLeft');
+  await selected('Websites & domains');
+});

@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 
 /** The first such element that can be seen. */
@@ -17,4 +18,18 @@ export function focusShown(selector: string): boolean {
 export function enableAgain(id: string, enable: () => void) {
   flushSync(enable);
   if (document.activeElement === document.body) document.getElementById(id)?.focus();
+}
+
+/** Controls that are disabled while something is done lose the focus by that. They get it back, unless it went elsewhere. */
+export function useKeptFocus(isBusy: boolean) {
+  const holder = useRef<Element>(null);
+  useLayoutEffect(() => {
+    if (isBusy) {
+      holder.current = document.activeElement;
+      return;
+    }
+    const element = holder.current;
+    holder.current = null;
+    if (document.activeElement === document.body && element instanceof HTMLElement) element.focus();
+  }, [isBusy]);
 }

@@ -18,7 +18,7 @@ export {
 export * from './empty.tsx';
 export { Failure } from './failure.tsx';
 export * from './fields.tsx';
-export { enableAgain, firstShown, focusShown } from './focus.ts';
+export { enableAgain, firstShown, focusShown, useKeptFocus } from './focus.ts';
 export { FormDialog } from './form-dialog.tsx';
 export { keyboardScroller } from './keyboard-scroller.ts';
 export * from './menu.tsx';

@@ -1,9 +1,11 @@
 import { useState } from 'react';
+import { useKeptFocus } from '../kit/index.ts';
 
 /** What a person has begun on a screen: one thing at a time, and a sentence for what could not be done. */
 export function useOperation() {
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState('');
+  useKeptFocus(isBusy);
 
   async function operate(work: () => Promise<unknown>, otherwise = '') {
     if (isBusy) return;
