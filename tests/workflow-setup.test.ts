@@ -46,6 +46,8 @@ afterAll(async () => {
 
 interface Bridge {
   trellane: {
+    runAttach(conversation: { orgId: string; chatId: string }): Promise<{ runId: string } | null>;
+    cancel(runId: string): Promise<null>;
     deviceSettings(settings: object): Promise<unknown>;
     workflowSetup(request: WorkflowSetupRequest): Promise<WorkflowSetupView>;
   };
@@ -147,5 +149,29 @@ test.skipIf(!hasSshServer)(
     expect((await status()).setup?.state).toBe('active');
     const { sites } = await person.ask(workspaceRequests.snapshot, { org: place.orgId });
     expect(sites.find(({ id }) => id === stagingSiteId)?.trellane_site_id).toBe(place.siteId);
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'a setup whose AI tool never starts is stopped, and goes on later',
+  async () => {
+    const program = join(folder, 'claude');
+    const working = readFileSync(program);
+    writeFileSync(program, '#!/bin/sh\nexec sleep 600\n');
+    const starting = start({ mode: 'production', stagingSiteId: null, instructions: '' });
+    await expect.poll(async () => (await status()).running, { timeout: 20_000 }).toBe(true);
+    const chatId = (await status()).setup?.chatId ?? '';
+    await started.app.page.evaluate(
+      async (conversation) => {
+        const { trellane } = window as never as Bridge;
+        await trellane.cancel((await trellane.runAttach(conversation))?.runId ?? '');
+      },
+      { orgId: place.orgId, chatId },
+    );
+    const { setup, running } = await starting;
+    expect([setup?.state, running]).toEqual(['preparing', false]);
+    writeFileSync(program, working);
+    await request({ action: 'resume', ...place, operationId: setup?.id ?? '', selection });
+    expect((await ended())?.state).toBe('active');
   },
 );
