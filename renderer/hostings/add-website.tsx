@@ -1,10 +1,19 @@
-import type { FormEvent } from 'react';
+import { type FormEvent, useState } from 'react';
+import { connectionActive, useHostingRun } from '../hosting-connectors/index.ts';
 import { BusyText, Button, Failure, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import {
+  useAi,
+  useNavigation,
+  useOperation,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
+import { CustomServerDiscovery } from './custom-server-discovery.tsx';
 import { FoundWebsites } from './found-websites.tsx';
 import { availableWebsiteHostings, noWebsiteToAddHint } from './inventory.ts';
-import { addWebsite, choiceOf, websiteSource } from './new-website.ts';
+import { isExploring } from './kinds.ts';
+import { addWebsite, choiceOf, chosenListed, websiteSource } from './new-website.ts';
 import { SiteGroundWebsiteFields } from './siteground-website-fields.tsx';
 import { useWebsiteDraft } from './use-website-draft.ts';
 
@@ -22,14 +31,18 @@ export function AddWebsite({ onWebsite, onCancel }: AddWebsiteProps) {
   const store = useWindowStore();
   const { draft, change, forget } = useWebsiteDraft(orgId);
   const { isBusy, failure, operate } = useOperation();
+  const [isDiscovering, setDiscovering] = useState(false);
+  const { selection } = useAi();
   const hostings = availableWebsiteHostings(data.hosting);
   const hosting = hostings.find(({ id }) => id === draft.hostingId) ?? hostings[0];
   const source = hosting && websiteSource(hosting, data);
   const ready = source?.kind === 'found' ? source.ready : [];
   const chosen = ready.find((website) => choiceOf(website) === draft.found) ?? ready[0];
+  const { state: run, start } = useHostingRun(hosting?.id ?? '');
   const { fingerprint, pendingFingerprint } = hosting?.connection.ssh ?? {};
   const canAdd =
-    chosen !== undefined ||
+    (chosen !== undefined && !connectionActive(run)) ||
+    source?.kind === 'listed' ||
     (source?.kind === 'by-hand' && Boolean(fingerprint || pendingFingerprint));
 
   if (data.shared || !['owner', 'admin', 'editor', 'support'].includes(data.role))
@@ -41,6 +54,8 @@ export function AddWebsite({ onWebsite, onCancel }: AddWebsiteProps) {
     const found = chosen && choiceOf(chosen);
     operate(async () => {
       const id = await addWebsite(orgId, hosting, { ...draft, ...(found && { found }) }, data);
+      const targetDomain = chosen?.browserTarget;
+      if (targetDomain) await start({ targetDomain, ...(selection && { selection }) });
       await store.refresh();
       forget();
       onWebsite(id, found !== undefined);
@@ -59,6 +74,7 @@ export function AddWebsite({ onWebsite, onCancel }: AddWebsiteProps) {
               options={hostings.map(({ id, name }) => ({ value: id, label: name }))}
               onValueChange={(hostingId) => change({ hostingId })}
             />
+            <CustomServerDiscovery hosting={hosting} isBusy={isBusy} onBusy={setDiscovering} />
             {source.kind === 'found' && (
               <FoundWebsites
                 hosting={hosting}
@@ -70,7 +86,27 @@ export function AddWebsite({ onWebsite, onCancel }: AddWebsiteProps) {
             {source.kind === 'by-hand' && (
               <SiteGroundWebsiteFields hosting={hosting} draft={draft} onChange={change} />
             )}
-            {source.kind === 'none' && <p className="text-muted">{noWebsiteToAddHint(hosting)}</p>}
+            {source.kind === 'listed' && (
+              <>
+                <SelectField
+                  key={hosting.id}
+                  label={t('websites.AddWebsiteWebsite')}
+                  required
+                  value={chosenListed(source.websites, draft.found)?.id ?? ''}
+                  options={source.websites.map(({ id, hostname }) => ({
+                    value: id,
+                    label: hostname,
+                  }))}
+                  onValueChange={(found) => change({ found })}
+                />
+                <p className="text-muted text-small">
+                  {t('websites.AddWebsiteTrellaneWillVerifyWordPressAndAdd')}
+                </p>
+              </>
+            )}
+            {source.kind === 'none' && !isExploring(hosting) && (
+              <p className="text-muted">{noWebsiteToAddHint(hosting)}</p>
+            )}
             <Button
               type="button"
               variant="link"
@@ -108,10 +144,14 @@ export function AddWebsite({ onWebsite, onCancel }: AddWebsiteProps) {
               {t('websites.AddWebsiteCancel')}
             </Button>
           )}
-          <Button type="submit" disabled={!canAdd}>
+          <Button type="submit" disabled={!canAdd || isDiscovering}>
             <BusyText
               busy={isBusy}
-              idle={t('websites.AddWebsiteAddWebsite')}
+              idle={t(
+                window.trellane
+                  ? 'websites.AddWebsiteAddWebsite'
+                  : 'common.WorkspacePanelsAddAndConnectWebsite',
+              )}
               working={t('websites.AddWebsiteAddingWebsite')}
             />
           </Button>

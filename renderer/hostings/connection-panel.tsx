@@ -70,7 +70,7 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
       <h2
         ref={heading}
         tabIndex={-1}
-        className="wrap-anywhere font-semibold text-strong text-title"
+        className="wrap-anywhere font-semibold text-strong text-title outline-none"
       >
         {hosting.provider === 'adm-tools' ? 'ADM Tools' : hosting.name}
       </h2>

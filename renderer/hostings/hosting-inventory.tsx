@@ -1,11 +1,12 @@
 import { useState } from 'react';
 import { type Hosting, websiteRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { connectAdmWebsite } from '../hosting-connectors/index.ts';
+import { connectAdmWebsite, connectionActive, useHostingRun } from '../hosting-connectors/index.ts';
 import { Button, Failure, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { websiteHealth } from '../websites/index.ts';
 import {
+  useAi,
   useNavigation,
   useOperation,
   useSelectedWebsite,
@@ -17,6 +18,7 @@ import { hostingInventory, type InventoryWebsite } from './inventory.ts';
 import { InventoryRow } from './inventory-row.tsx';
 import { InventoryWebsites } from './inventory-websites.tsx';
 import { isExploring } from './kinds.ts';
+import { addSiteGroundWebsite } from './new-website.ts';
 import { RefreshWebsites } from './refresh-websites.tsx';
 
 type HostingInventoryProps = { hosting: Hosting; onConnection: () => void };
@@ -36,6 +38,9 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   const websites = accounts.flatMap((account) => account.websites);
   const grants = new Map(data.website_grants.map((grant) => [grant.site_id, grant]));
   const healthOf = ({ site }: InventoryWebsite) => site && websiteHealth(site, grants.get(site.id));
+  const { selection } = useAi();
+  const { state: run, start } = useHostingRun(hosting.id);
+  const isRunning = connectionActive(run);
   const isBusy = own.isBusy || isDiscovering;
 
   function open(siteId: string) {
@@ -51,10 +56,20 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
     return answer.id;
   }
 
-  /** What was found on a server or in an account is added by itself; other hostings have a connector for it. */
+  /** The person's own browser gets there, which only the app reaches. */
+  const connectInBrowser = (targetDomain: string) =>
+    own.operate(async () => {
+      if (!window.trellane)
+        throw new Error(t('websites.HostingInventoryOpenTheDesktopAppToConnect'));
+      const siteId = await addSiteGroundWebsite(orgId, hosting, targetDomain, data.sites);
+      await store.refresh();
+      open(siteId);
+      await start({ targetDomain, ...(selection && { selection }) });
+    }, t('websites.HostingInventoryCouldNotAddTheWebsite'));
+
   function connect(website: InventoryWebsite) {
-    const { id, customWebsiteId } = website;
-    if (!customWebsiteId && !isAdm) return onConnection();
+    const { id, customWebsiteId, browserTarget } = website;
+    if (browserTarget) return connectInBrowser(browserTarget);
     own.operate(async () => {
       setConnecting(id);
       try {
@@ -72,7 +87,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   return (
     <section
       aria-label={t('websites.HostingInventoryHostingInventory')}
-      aria-busy={isBusy || isExploring(hosting)}
+      aria-busy={isBusy || isRunning || isExploring(hosting)}
       className="flex flex-col gap-3"
     >
       <CustomServerDiscovery hosting={hosting} isBusy={own.isBusy} onBusy={setDiscovering} />
@@ -116,8 +131,13 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
                 key={website.id}
                 website={website}
                 health={healthOf(website)}
-                isBusy={isBusy || isExploring(hosting)}
-                isConnecting={connecting === website.id}
+                isBusy={isBusy || isRunning || isExploring(hosting)}
+                isConnecting={
+                  connecting === website.id ||
+                  (isRunning &&
+                    run?.targetDomain !== undefined &&
+                    run.targetDomain === website.browserTarget)
+                }
                 onOpen={open}
                 onConnect={connect}
                 onSetUp={onConnection}

@@ -21,9 +21,12 @@ export interface WebsiteDraft {
   trustServer?: boolean;
 }
 
-/** How a hosting's websites are added: from those that were found there, by address and folder, or not yet. */
+type ListedWebsite = NonNullable<Hosting['connection']['api']>['websites'][number];
+
+/** How a hosting's websites are added: from those that were found or are listed there, by address and folder, or not yet. */
 export type WebsiteSource =
   | { kind: 'found'; ready: InventoryWebsite[]; needsServer: InventoryWebsite[] }
+  | { kind: 'listed'; websites: ListedWebsite[] }
   | { kind: 'by-hand' }
   | { kind: 'none' };
 
@@ -33,8 +36,25 @@ export function websiteSource(hosting: Hosting, data: WorkspaceSnapshot): Websit
   const isExplored = isCustomServerHosting(hosting) && customDiscovery?.lastSuccess;
   if (isExplored || (isSiteGround && sitegroundInventory))
     return { kind: 'found', ...addWebsiteChoices(hosting, data) };
-  return { kind: isSiteGround ? 'by-hand' : 'none' };
+  if (isSiteGround) return { kind: 'by-hand' };
+  const websites = listedWebsites(hosting, data);
+  return websites.length ? { kind: 'listed', websites } : { kind: 'none' };
 }
+
+const withoutWww = (host: string | undefined) => host?.replace(/^www\./, '');
+
+/** What the provider lists, without those that the workspace works on already. */
+function listedWebsites({ connection }: Hosting, data: WorkspaceSnapshot): ListedWebsite[] {
+  const verified = data.sites.filter(({ status }) => status === 'verified');
+  const known = new Set(verified.map(({ url }) => withoutWww(URL.parse(url)?.hostname)));
+  return (connection.api?.websites ?? []).filter(
+    ({ hostname }) => !known.has(withoutWww(hostname)),
+  );
+}
+
+/** The person's choice, or the first. */
+export const chosenListed = (websites: readonly ListedWebsite[], chosen: string | undefined) =>
+  websites.find(({ id }) => id === chosen) ?? websites[0];
 
 /** By which a found website is chosen. */
 export const choiceOf = ({ browserTarget, customWebsiteId }: InventoryWebsite) =>
@@ -67,9 +87,16 @@ export async function addWebsite(
         { hostingId, customWebsiteId: choice.customWebsiteId },
         t('websites.AddWebsiteTheWebsiteCouldNotBeVerified'),
       );
-    if (choice?.browserTarget)
+    if (choice?.browserTarget) {
+      if (!window.trellane)
+        throw new Error(t('websites.HostingInventoryOpenTheDesktopAppToConnect'));
       return addSiteGroundWebsite(org, hosting, choice.browserTarget, data.sites);
+    }
     throw new Error(t('websites.AddWebsiteChooseADiscoveredWebsiteFromThis'));
+  }
+  if (source.kind === 'listed') {
+    const discoveredWebsiteId = chosenListed(source.websites, found)?.id ?? '';
+    return create(org, { hostingId, discoveredWebsiteId });
   }
   const { fingerprint, pendingFingerprint } = hosting.connection.ssh ?? {};
   return create(org, {
