@@ -25,6 +25,7 @@ export * from './skills.ts';
 export * from './snapshot.ts';
 export * from './source-path.ts';
 export * from './ssh-channel.ts';
+export * from './study.ts';
 export * from './support.ts';
 export * from './team.ts';
 export * from './website-agents.ts';
