@@ -84,6 +84,7 @@ function installBridge() {
       document.documentElement.dataset.answer = JSON.stringify(answer);
     },
     terminal: () => undefined,
+    hostingConnector: () => null,
     supportDiagnostics: () => ({
       version: '0.1.0',
       platform: 'linux',
@@ -171,6 +172,7 @@ function installBridge() {
       ...Object.fromEntries(Object.keys(answers).map((name) => [name, member(name)])),
       tabStripWindowDrag() {},
       onUpdateEvent: () => () => {},
+      onHostingConnectorEvent: () => () => {},
       onActionNotices(listener: (notices: object[]) => void) {
         noticeListeners.add(listener);
         return () => noticeListeners.delete(listener);
