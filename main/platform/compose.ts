@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserBridge } from '../browser-bridge/index.ts';
 import { createRestoreCheck, createRuntimePreparation } from '../copy-database/index.ts';
+import { createCopyPreviews } from '../copy-preview/index.ts';
 import { localPrograms } from '../local-app/index.ts';
 import { createLocalRepositories } from '../local-repositories/index.ts';
 import { macosExecutionIsolation } from './execution-isolation.ts';
@@ -126,15 +127,16 @@ export function composeDesktopPlatform(
 
 /** Copies are checked with the Local app's programs, or with the database maker's own. */
 function macosSiteCopyNative(localApp: string, sandboxLauncher: string): SiteCopyNative {
-  const { database, php } = localPrograms(localApp);
+  const { database, php, wpCli } = localPrograms(localApp);
+  const verifyDatabase = createRestoreCheck(sandboxLauncher);
   return {
     assertAvailable() {},
     runtime: database,
     php,
-    verifyDatabase: createRestoreCheck(sandboxLauncher),
+    verifyDatabase,
     // Which archive of theirs that is will be settled with the first release.
     prepareRuntime: createRuntimePreparation(undefined),
-    startPreview: unavailableSiteCopyNative('macos').startPreview,
+    startPreview: createCopyPreviews({ sandboxLauncher, wpCli, verifyDatabase }),
   };
 }
 

@@ -17,6 +17,10 @@ my ($reads, $writes, $starts) = @profile{qw(file-read-data file-write* process-e
 Profile::refuse("single places that can't be started or linked")
   if map { @{ $_->{denied} } } $starts, @profile{qw(file-link signal)};
 
+# The Local app's PHP has these built in; Debian's, which stands in for it, has to be told.
+my @BUILT_IN = qw(mysqlnd mysqli ctype exif fileinfo iconv tokenizer);
+splice @program, 1, 0, map { ('-d', "extension=$_") } @BUILT_IN if $program[0] =~ m{/lightning-services/php-[^/]+/};
+
 arrange_mounts();
 restrict();
 Kernel::filter_calls(links => $profile{'file-link'}{closed}, network => $profile{'network*'}{closed}, unix => $profile{'network*'}{unix});
