@@ -6,6 +6,7 @@ import {
   Button,
   ConfirmDialog,
   Failure,
+  focusShown,
   Tabs,
   TabsContent,
   TabsList,
@@ -41,13 +42,18 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
   const isSiteGround = hosting.provider === 'siteground';
   const mayShare = data.role === 'owner' || data.role === 'admin';
 
+  function close() {
+    navigate('hostings');
+    requestAnimationFrame(() => focusShown(`[data-hosting-id="${hosting.id}"]`));
+  }
+
   async function remove() {
     setBusy('Removing hosting');
     setError('');
     try {
       await ask(hostingRequests.remove, connection.place);
       await store.refresh();
-      navigate('hostings');
+      close();
     } catch (reason) {
       const { message } = reason as Error;
       setError(message || t('websites.HostingConnectionCouldNotRemoveHosting'));
@@ -62,7 +68,7 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
         size="sm"
         className="self-start"
         disabled={busy !== ''}
-        onClick={() => navigate('hostings')}
+        onClick={close}
       >
         <ArrowLeft />
         {t('websites.HostingConnectionHostings')}

@@ -1,7 +1,9 @@
 import { Check, Pencil, X } from 'lucide-react';
 import { type FormEvent, useRef, useState } from 'react';
+import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
+import { useHostingRun } from '../hosting-connectors/index.ts';
 import { Button, Failure, formatAge, IconButton, Input } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
 import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
@@ -16,7 +18,8 @@ export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isMana
   const [isRenaming, setRenaming] = useState(false);
   const rename = useRef<HTMLButtonElement>(null);
   const { id, name, provider } = hosting;
-  const { text, isFresh } = statusOf(hosting);
+  const { state } = useHostingRun(id);
+  const { text, look } = (state && runStatus(state)) || statusOf(hosting);
   const open = () => navigate('hosting-connection', id);
 
   function endRenaming() {
@@ -58,8 +61,7 @@ export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isMana
           </span>
         )}
         <p className="text-muted text-small">
-          {hostingProviderNames[provider]} ·{' '}
-          <span className={isFresh ? 'text-success' : undefined}>{text}</span>
+          {hostingProviderNames[provider]} · <span className={look}>{text}</span>
         </p>
       </div>
       {isManageable && !isRenaming && (
@@ -114,8 +116,30 @@ function RenameForm({ hosting, onEnd }: { hosting: Hosting; onEnd: () => void })
   );
 }
 
+interface Status {
+  text: string;
+  look?: string | undefined;
+}
+
+/** How its guided connection stands. That of one website says nothing of the hosting. */
+function runStatus({ purpose, status }: HostingConnectorState): Status | undefined {
+  if (purpose === 'website') return;
+  switch (status) {
+    case 'failed':
+      return { text: t('websites.HostingRowFailed'), look: 'text-danger' };
+    case 'waiting':
+      return { text: t('websites.HostingRowWaitingForYou') };
+    case 'running':
+      return { text: t('websites.HostingRowConnecting') };
+    case 'stopped':
+      return { text: t('websites.HostingRowStopped') };
+    case 'complete':
+      return undefined;
+  }
+}
+
 /** How well the hosting is connected, in a few words. */
-function statusOf(hosting: Hosting): { text: string; isFresh?: boolean } {
+function statusOf(hosting: Hosting): Status {
   const { provider, status, connection } = hosting;
   const isSiteGround = provider === 'siteground';
   const checks = Object.values(connection.sitegroundAccess?.servers ?? {}).flatMap(
@@ -126,7 +150,7 @@ function statusOf(hosting: Hosting): { text: string; isFresh?: boolean } {
     const age = verifiedAt ? Date.now() - Date.parse(verifiedAt) : -1;
     if (age < 0) return { text: t('websites.HostingRowAccessSaved') };
     const text = t('websites.HostingRowAccessSavedVerified', { age: formatAge(verifiedAt) });
-    return { text, isFresh: age <= DAY };
+    return { text, look: age <= DAY ? 'text-success' : undefined };
   }
   if (hasHostingInventory(hosting))
     return {

@@ -110,6 +110,8 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
   const { hosting, context, ssh, place, busy, run } = props;
   const [hasConsent, setConsent] = useState(false);
   const [isMoving, setMoving] = useState(false);
+  const [only, ...others] = context.sites;
+  const [siteId, setSite] = useState(others.length ? undefined : only?.id);
   const isVerified = context.host.status === 'verified';
   const fingerprint = ssh.fingerprint ?? ssh.pendingFingerprint;
   const isTrusted = ssh.fingerprint !== undefined;
@@ -191,8 +193,14 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
           >
             {t(verifyLabel(hosting, ssh))}
           </Button>
-          <WordPressCheck {...props} seen={seen} isLocked={isLocked} />
-          {addsWebsitesByAddress(hosting) && <AddressedWebsites {...props} />}
+          <WordPressCheck
+            {...props}
+            seen={seen}
+            isLocked={isLocked}
+            siteId={siteId}
+            onSite={setSite}
+          />
+          {addsWebsitesByAddress(hosting) && <AddressedWebsites {...props} onAdded={setSite} />}
         </>
       )}
     </div>
@@ -288,7 +296,15 @@ function AddressForm({
 }
 
 /** Where nothing lists the hosting's websites, a person types their addresses. */
-function AddressedWebsites({ hosting, context, place, busy, run, setError }: StepProps) {
+function AddressedWebsites({
+  hosting,
+  context,
+  place,
+  busy,
+  run,
+  setError,
+  onAdded,
+}: StepProps & { onAdded: (siteId: string) => void }) {
   const t = useT();
   const [isAdding, setAdding] = useState(false);
   const [address, setAddress] = useState('');
@@ -311,6 +327,7 @@ function AddressedWebsites({ hosting, context, place, busy, run, setError }: Ste
       ask(websiteRequests.create, { org: place.org, body }),
     );
     if (!answer) return;
+    if (answer.ok) onAdded(answer.id);
     setAdding(false);
     setAddress('');
   }

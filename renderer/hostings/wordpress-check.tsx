@@ -10,14 +10,16 @@ import type { StepProps } from './manual-steps.tsx';
 type WordPressCheckProps = StepProps & {
   seen: { fingerprint: string; trustServer: boolean };
   isLocked: boolean;
+  siteId: string | undefined;
+  onSite: (siteId: string) => void;
 };
 
 /** Finds a website's WordPress in its folder on the server. */
-export function WordPressCheck({ hosting, context, ...steps }: WordPressCheckProps) {
+export function WordPressCheck(props: WordPressCheckProps) {
   const t = useT();
+  const { hosting, context, siteId, onSite, ...steps } = props;
   const { sites } = context;
-  const [chosen, setChosen] = useState(sites.length === 1 ? sites[0]?.id : undefined);
-  const site = sites.find(({ id }) => id === chosen);
+  const site = sites.find(({ id }) => id === siteId);
   if (!sites.length)
     return addsWebsitesByAddress(hosting) ? null : (
       <p className="text-muted">{t('websites.HostingConnectionAddAWebsiteToThisHosting')}</p>
@@ -26,17 +28,18 @@ export function WordPressCheck({ hosting, context, ...steps }: WordPressCheckPro
     <div className="flex w-full flex-col gap-3">
       <SelectField
         label={t('websites.HostingConnectionWebsite')}
-        value={chosen ?? ''}
+        placeholder={t('websites.HostingConnectionChooseAWebsite')}
+        value={site?.id ?? ''}
         disabled={steps.busy !== ''}
         options={sites.map(({ id, name }) => ({ value: id, label: name }))}
-        onValueChange={setChosen}
+        onValueChange={onSite}
       />
       {site && <FolderForm key={`${site.id} ${site.connection.sitePath}`} site={site} {...steps} />}
     </div>
   );
 }
 
-type FolderFormProps = Omit<WordPressCheckProps, 'hosting' | 'context'> & {
+type FolderFormProps = Omit<WordPressCheckProps, 'hosting' | 'context' | 'siteId' | 'onSite'> & {
   site: StepProps['context']['sites'][number];
 };
 

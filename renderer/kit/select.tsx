@@ -91,6 +91,8 @@ type SelectOption = { value: string; label: string; group?: string };
 
 type SelectFieldProps = {
   label: ReactNode;
+  /** Says what to do while nothing is chosen. */
+  placeholder?: string;
   options: readonly SelectOption[];
   name?: string;
   required?: boolean;
@@ -103,6 +105,7 @@ type SelectFieldProps = {
 /** A labelled select; without a value of its own it starts at the first option. */
 export function SelectField({
   label,
+  placeholder,
   options,
   defaultValue,
   value,
@@ -116,7 +119,7 @@ export function SelectField({
       <Label htmlFor={id}>{label}</Label>
       <Select {...selectProps} {...choice}>
         <SelectTrigger id={id}>
-          <SelectValue />
+          <SelectValue placeholder={placeholder} />
         </SelectTrigger>
         <SelectContent>
           {optionGroups(options).map(([group, members]) => (
