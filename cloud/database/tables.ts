@@ -20,6 +20,7 @@ import type {
   RunnerPolicy,
   SetupDocument,
   SkillParameters,
+  StudyCoverage,
   SupportMessage,
   TaskEvent,
   ToolStep,
@@ -31,6 +32,7 @@ import type {
 } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
+import type { StudyDocument } from '../study/index.ts';
 
 /** Written as JSON text, read as the value. */
 type Json<Value> = ColumnType<Value, JsonText<Value> | undefined, JsonText<Value>>;
@@ -130,6 +132,7 @@ export interface Tables {
     verification: Json<Website['verification']>;
     connection: Json<Website['connection']>;
     study_status: Generated<string>;
+    study_method: string | null;
     study_revision: string | null;
     studied_at: Date | null;
     production_site_id: string | null;
@@ -235,6 +238,15 @@ export interface Tables {
     revision: Generated<number>;
     delivery: Json<WorkflowSetting['delivery']>;
     delivery_revision: Generated<number>;
+  };
+  studies: {
+    site_id: string;
+    purpose: Generated<StudyCoverage['purpose']>;
+    phase: Generated<StudyCoverage['phase']>;
+    documents: JSONColumnType<StudyDocument[]>;
+    receipt: Generated<string>;
+    onboarding: Generated<boolean>;
+    basic_run_id: string | null;
   };
   workflow_setups: {
     id: string;

@@ -21,6 +21,7 @@ import {
   SITEGROUND_PORT,
   scheduleRequests,
   skillRequests,
+  studyRequests,
   supportRequests,
   teamRequests,
   websiteAgentRequests,
@@ -286,6 +287,27 @@ const SETUP_CASES: readonly Case[] = [
   }),
 ];
 
+const ofStudy = { org, site };
+const STUDY_CASES: readonly Case[] = [
+  refusal(studyRequests.progress, ownerOnly, { org, site: otherSite }),
+  refusal(studyRequests.enroll, editorsOfSite, ofStudy),
+  refusal(studyRequests.prepare, editorsOfSite, {
+    ...ofStudy,
+    body: { update: false, runId: entry },
+  }),
+  refusal(studyRequests.record, editorsOfSite, {
+    ...ofStudy,
+    body: {
+      receipt: entry,
+      runId: entry,
+      depth: 'basic',
+      documents: [{ path: 'x', hash: '0'.repeat(64) }],
+      reviewed: false,
+    },
+  }),
+  refusal(studyRequests.recover, editorsOfSite, { ...ofStudy, body: {} }),
+];
+
 const ofTask = { org, task };
 const attempt = entry;
 const ACTION_CASES: readonly Case[] = [
@@ -509,6 +531,7 @@ const CASES: readonly Case[] = [
   ...HOSTING_CASES,
   ...ACTION_CASES,
   ...SETUP_CASES,
+  ...STUDY_CASES,
   ...SOURCE_CASES,
   ...SKILL_CASES,
   refusal(workspaceRequests.snapshot, { stranger: 404 }, { org }),

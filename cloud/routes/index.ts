@@ -19,6 +19,7 @@ import {
   runRequests,
   scheduleRequests,
   skillRequests,
+  studyRequests,
   supportRequests,
   teamRequests,
   websiteAgentRequests,
@@ -48,6 +49,7 @@ import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositori
 import { runRoutes } from './runs.ts';
 import { scheduleRoutes } from './schedules.ts';
 import { skillRoutes } from './skills.ts';
+import { studyRoutes } from './study.ts';
 import { supportRoutes } from './support.ts';
 import { teamRoutes } from './team.ts';
 import { websiteAgentRoutes } from './website-agents.ts';
@@ -88,6 +90,7 @@ export const ROUTES = [
   ...family(workflowSetupRequests, workflowSetupRoutes),
   ...family(appOperationRequests, appOperationRoutes),
   ...family(problemReportRequests, problemReportRoutes),
+  ...family(studyRequests, studyRoutes),
   ...family(supportRequests, supportRoutes),
   ...family(websiteSourceRequests, websiteSourceRoutes),
   ...family(gitHubRequests, gitHubRoutes),

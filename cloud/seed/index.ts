@@ -129,6 +129,8 @@ async function seedWebsites(
         production_site_id: (stagingOf && websites.get(stagingOf)) ?? null,
         ...(studied && {
           study_status: 'ready',
+          // By an earlier method, which kept no coverage.
+          study_method: 'site-investigation-v1',
           study_revision: createHash('sha1').update(host).digest('hex'),
           studied_at: daysAgo(38),
         }),

@@ -1,0 +1,3 @@
+export type { StudyDocument } from './manifest.ts';
+export { studyProgress } from './progress.ts';
+export { enrollStudy, prepareStudy, recordStudy } from './study.ts';

@@ -1,0 +1,165 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import {
+  chatRequests,
+  documentRequests,
+  runRequests,
+  studyRequests,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+let cloud: TestCloud;
+let ana: Person;
+let place: { org: string; site: string };
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  ana = await cloud.person('ana@example.com');
+});
+afterAll(() => cloud.close());
+beforeEach(async () => {
+  const { id: org } = await ana.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const of = { workspace_id: org, name: 'Bakery' };
+  const hosting = await cloud.database
+    .insertInto('hostings')
+    .values({ ...of, provider: 'manual' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const site = await cloud.database
+    .insertInto('websites')
+    .values({ ...of, hosting_id: hosting.id, url: 'https://bakery.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  place = { org, site: site.id };
+});
+
+const documents = () => ana.ask(documentRequests.list, place);
+const progress = () => ana.ask(studyRequests.progress, place);
+
+/** One reply of a Study, which writes as an agent does and records what it wrote. */
+async function reply() {
+  const { id: chat } = await ana.ask(chatRequests.create, {
+    org: place.org,
+    body: { title: 'Study website', siteId: place.site },
+  });
+  const { id: runId } = await ana.ask(runRequests.createProjectRun, {
+    org: place.org,
+    chat,
+    body: {},
+  });
+  const read = (update = false) =>
+    ana.ask(studyRequests.prepare, { ...place, body: { update, runId } });
+  let { receipt, documents: targets } = await read();
+  const write = async (path: string, content: string) => {
+    const known = (await documents()).find((document) => document.path === path);
+    if (!known) throw new Error(`There is no ${path}.`);
+    const { id, revision, title } = known;
+    await ana.ask(documentRequests.save, {
+      ...place,
+      body: { id, path, title, revision, content },
+    });
+    return { path, hash: hashOf(content) };
+  };
+  const record = (written: { path: string; hash: string }[], depth: 'basic' | 'full') =>
+    ana.send(studyRequests.record, {
+      ...place,
+      body: { receipt, runId, depth, documents: written, reviewed: depth === 'full' },
+    });
+  return {
+    targets,
+    write,
+    record,
+    async read(update?: boolean) {
+      const next = await read(update);
+      ({ receipt, documents: targets } = next);
+      return next;
+    },
+    async basic() {
+      const written = [];
+      for (const { path } of targets) written.push(await write(path, `# ${path}\n\nSeen.`));
+      return record(written, 'basic');
+    },
+    async full(text = 'Deep.') {
+      for (const { path } of targets)
+        expect(await record([await write(path, `# ${path}\n\n${text}`)], 'full')).toMatchObject({
+          status: 200,
+        });
+    },
+  };
+}
+
+test('a Study covers the ten documents, first all of them and then one after another', async () => {
+  expect((await progress()).coverage).toBeNull();
+  const { targets, basic, full } = await reply();
+  expect(targets).toHaveLength(10);
+  expect(targets.map(({ path }) => path)).toContain('docs/03-theme-architecture.md');
+  expect((await basic()).status).toBe(200);
+  expect(await progress()).toMatchObject({
+    site: { study_method: 'native-study-basic', study_revision: expect.any(String) },
+    coverage: { phase: 'full' },
+  });
+  await full();
+  const { coverage } = await progress();
+  expect([coverage?.phase, coverage?.documents.every(({ level }) => level === 100)]).toEqual([
+    'complete',
+    true,
+  ]);
+});
+
+test('what the context does not hold is refused by its name, and the coverage stays', async () => {
+  const { targets, write, record } = await reply();
+  const written = [];
+  for (const { path } of targets.slice(1)) written.push(await write(path, 'Seen.'));
+  const [first = { path: '' }] = targets;
+  const template = (await documents()).find(({ path }) => path === first.path);
+  const answers = [
+    await record(written, 'basic'),
+    await record([...written, { path: first.path, hash: hashOf('Never saved') }], 'basic'),
+    await record([...written, { path: first.path, hash: template?.content_hash ?? '' }], 'basic'),
+    await record(written.slice(0, 1), 'full'),
+  ];
+  expect(answers).toMatchObject([
+    { status: 409, error: expect.stringContaining(`missing: ${first.path}.`) },
+    { status: 409, error: expect.stringContaining('another version') },
+    { status: 409, error: expect.stringContaining('template’s') },
+    { status: 409, error: expect.stringContaining('Basic') },
+  ]);
+  expect((await progress()).coverage?.documents.every(({ level }) => level === 0)).toBe(true);
+});
+
+test('in Get started the reply that recorded Basic leaves Full to the next one', async () => {
+  await ana.ask(studyRequests.enroll, place);
+  const first = await reply();
+  await first.basic();
+  expect((await first.read()).next).toContain('End your reply here');
+  const [{ path } = { path: '' }] = first.targets;
+  expect(await first.record([await first.write(path, 'Deep.')], 'full')).toMatchObject({
+    status: 409,
+  });
+  await (await reply()).full();
+  expect((await progress()).coverage?.phase).toBe('complete');
+});
+
+test('a later update goes through all documents again, also those that people have moved', async () => {
+  const { basic, full, read, write, record } = await reply();
+  await basic();
+  await full();
+  const known = (await documents()).find(({ path }) => path === 'design.md');
+  const moved = 'brand/our-design.md';
+  await ana.ask(documentRequests.save, {
+    ...place,
+    body: { ...pick(known), path: moved, content: 'By hand.' },
+  });
+  const update = await read(true);
+  expect(update).toMatchObject({ purpose: 'update', phase: 'full' });
+  expect(update.documents.map(({ path }) => path)).toContain(moved);
+  await record([await write(moved, 'By hand. And checked.')], 'full');
+  expect((await progress()).coverage).toMatchObject({ purpose: 'update', cursor: 1 });
+});
+
+function pick(document: { id: string; title: string; revision: number } | undefined) {
+  if (!document) throw new Error('There is no such document.');
+  const { id, title, revision } = document;
+  return { id, title, revision };
+}

@@ -1,0 +1,237 @@
+import { randomUUID } from 'node:crypto';
+import type { z } from 'zod';
+import {
+  type NativeStudyProgress,
+  STUDY_LEVELS,
+  type studyRequests,
+} from '../../shared/cloud/index.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { liveProjectRun } from '../project-runs.ts';
+import { openRepository, type RepositoryStore } from '../repositories/index.ts';
+import { located, newManifest, type StudyDocument } from './manifest.ts';
+
+export interface StudyPlace {
+  workspaceId: string;
+  siteId: string;
+  userId: string;
+}
+
+type Study = Row<'studies'>;
+type Located = ReturnType<typeof located>;
+type Recording = z.infer<typeof studyRequests.record.body>;
+
+/** A Study from now on waits between Basic and Full, unless it has gone further already. */
+export async function enrollStudy(store: RepositoryStore, place: StudyPlace): Promise<void> {
+  await withStudy(store, place, async (open, study) => {
+    if (study.phase === 'basic') await save(open, study, { onboarding: true });
+  });
+}
+
+/** Names the coverage to an agent that goes on with the Study, and what comes next. */
+export async function prepareStudy(
+  store: RepositoryStore,
+  place: StudyPlace,
+  { update, runId }: { update: boolean; runId: string },
+): Promise<NativeStudyProgress> {
+  await assertRun(store.database, place, runId);
+  return withStudy(store, place, async (open, found, documents) => {
+    let study = found;
+    if (update && study.purpose !== 'update' && study.phase !== 'complete')
+      throw new Refusal(409, 'Finish this website’s Study before you update its documentation.');
+    if (update && study.phase === 'complete')
+      study = {
+        ...study,
+        purpose: 'update',
+        phase: 'full',
+        documents: study.documents.map((document) => ({ ...document, updated: false })),
+      };
+    const receipt = randomUUID();
+    await save(open, study, { ...study, receipt });
+    return { receipt, ...answer(study, documents, runId) };
+  });
+}
+
+/** Counts what the agent has written, if the website's context holds exactly that. */
+export async function recordStudy(
+  store: RepositoryStore,
+  place: StudyPlace,
+  recording: Recording,
+): Promise<Omit<NativeStudyProgress, 'receipt'>> {
+  const { receipt, runId, depth } = recording;
+  await assertRun(store.database, place, runId);
+  return withStudy(store, place, async (open, study, documents) => {
+    if (study.receipt !== receipt)
+      throw new Refusal(
+        409,
+        'The coverage has changed since you read it. Read trellane_study_progress again.',
+      );
+    // Sent again after an answer that got lost.
+    if (depth === 'basic' && study.basic_run_id === runId) return answer(study, documents, runId);
+    const written =
+      depth === 'basic'
+        ? wholeManifest(study, documents, recording)
+        : nextDocument(study, recording);
+    for (const { path, hash } of written) assertSaved(documents, path, hash);
+
+    const hashes = new Map(written.map(({ path, hash }) => [path, hash]));
+    const recorded = documents.map(({ document: _, ...one }): StudyDocument => {
+      const hash = hashes.get(one.path);
+      if (!hash) return one;
+      return {
+        ...one,
+        hash,
+        level: STUDY_LEVELS[depth],
+        ...(depth === 'full' && { updated: true }),
+      };
+    });
+    const changed: Study = {
+      ...study,
+      documents: recorded,
+      phase: recorded.every((one) => isDone(study, one)) ? 'complete' : 'full',
+      ...(depth === 'basic' && { basic_run_id: runId }),
+    };
+    await save(open, study, changed);
+    await tellWebsite(open, place.siteId, depth);
+    return answer(changed, recorded, runId);
+  });
+}
+
+const isDone = ({ purpose }: Study, { level, updated }: StudyDocument) =>
+  purpose === 'update' ? updated === true : level === STUDY_LEVELS.full;
+
+/** Basic is there as a whole or not at all. */
+function wholeManifest({ phase }: Study, manifest: Located, { documents }: Recording) {
+  if (phase !== 'basic') throw new Refusal(409, 'Basic is recorded already. Go on with Full.');
+  const sent = new Set(documents.map(({ path }) => path));
+  const missing = manifest.filter(({ path }) => !sent.has(path)).map(({ path }) => path);
+  if (missing.length)
+    throw new Refusal(
+      409,
+      `Basic covers all documents of the list together. These are missing: ${missing.join(', ')}.`,
+    );
+  return documents;
+}
+
+function nextDocument(study: Study, { documents, reviewed, runId }: Recording) {
+  if (study.phase === 'basic') throw new Refusal(409, 'Record Basic for all documents first.');
+  if (study.phase === 'complete') throw new Refusal(409, 'This Study is complete already.');
+  if (waits(study, runId)) throw new Refusal(409, CHECKS_FIRST);
+  if (documents.length !== 1 || !reviewed)
+    throw new Refusal(409, 'Record one document at a time, after you have reviewed it anew.');
+  return documents;
+}
+
+function assertSaved(manifest: Located, path: string, hash: string) {
+  const target = manifest.find((one) => one.path === path);
+  if (!target) throw new Refusal(409, `${path} is none of this Study’s documents.`);
+  if (target.document?.content_hash !== hash)
+    throw new Refusal(
+      409,
+      `${path} is saved in another version than the one you have read. Save it, and record it again.`,
+    );
+  if (!target.document.customized)
+    throw new Refusal(
+      409,
+      `${path} still is the template’s. Write down what you have seen, and what stays unknown.`,
+    );
+}
+
+/** The two checks of the live website belong to a reply of their own. */
+const waits = ({ onboarding, basic_run_id, phase }: Study, runId: string) =>
+  onboarding && phase === 'full' && basic_run_id === runId;
+
+const CHECKS_FIRST =
+  'Basic is recorded. End your reply here: the next one makes the two checks of the live website, and then goes on with Full.';
+
+function answer(
+  study: Study,
+  documents: readonly StudyDocument[],
+  runId: string,
+): Omit<NativeStudyProgress, 'receipt'> {
+  const { purpose, phase } = study;
+  const next = documents.find((one) => !isDone(study, one))?.path;
+  const sentences = {
+    basic: 'Write all listed documents at Basic depth, save them, and record them together.',
+    full: waits(study, runId)
+      ? CHECKS_FIRST
+      : purpose === 'update'
+        ? `Compare ${next} with the website as it is now, bring it up to date, and record it alone.`
+        : `Deepen ${next}, review it anew against its sources, and record it alone.`,
+    complete: 'Every document has its full depth. There is nothing left to do.',
+  };
+  return {
+    purpose,
+    phase,
+    documents: documents.map(({ path, level }) => ({ path, level })),
+    next: sentences[phase],
+  };
+}
+
+/** From the first record on people see the website as studied, and each later save as a change of that. */
+async function tellWebsite(open: Database, siteId: string, depth: Recording['depth']) {
+  const { head } = await open
+    .selectFrom('repositories')
+    .select('head')
+    .where('site_id', '=', siteId)
+    .where('kind', '=', 'context')
+    .executeTakeFirstOrThrow();
+  await open
+    .updateTable('websites')
+    .set({
+      study_status: 'ready',
+      study_method: `native-study-${depth}`,
+      study_revision: head,
+      studied_at: new Date(),
+    })
+    .where('id', '=', siteId)
+    .execute();
+}
+
+async function assertRun(database: Database, { siteId, userId }: StudyPlace, runId: string) {
+  const run = await liveProjectRun(database, runId, userId);
+  if (run?.site_id !== siteId)
+    throw new Refusal(403, 'This reply’s access to the website has ended. Go on in a new one.');
+}
+
+/** Works on the website's Study, which begins when it is first asked for, while nobody else changes it. */
+async function withStudy<Result>(
+  store: RepositoryStore,
+  { workspaceId, siteId }: StudyPlace,
+  work: (open: Database, study: Study, documents: Located) => Promise<Result>,
+): Promise<Result> {
+  await openRepository(store, { workspaceId, siteId, kind: 'context' });
+  return transaction(store.database, async (open) => {
+    const { kind } = await open
+      .selectFrom('websites')
+      .select('kind')
+      .where('id', '=', siteId)
+      .forUpdate()
+      .executeTakeFirstOrThrow();
+    const present = await open
+      .selectFrom('documents')
+      .selectAll()
+      .where('site_id', '=', siteId)
+      .execute();
+    const known = await open
+      .selectFrom('studies')
+      .selectAll()
+      .where('site_id', '=', siteId)
+      .executeTakeFirst();
+    const study =
+      known ??
+      (await open
+        .insertInto('studies')
+        .values({ site_id: siteId, documents: JSON.stringify(newManifest(kind, present)) })
+        .returningAll()
+        .executeTakeFirstOrThrow());
+    return work(open, study, located(study.documents, present));
+  });
+}
+
+const save = (open: Database, { site_id }: Study, { documents, ...changes }: Partial<Study>) =>
+  open
+    .updateTable('studies')
+    .set({ ...changes, ...(documents && { documents: JSON.stringify(documents) }) })
+    .where('site_id', '=', site_id)
+    .execute();
