@@ -2,6 +2,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
+import { forgettingStudy } from '../study/index.ts';
 import { keyToWithdraw } from './website-key/index.ts';
 import { installed, look, signInOf } from './wordpress.ts';
 
@@ -21,6 +22,7 @@ const UNCONNECTED = {
   verification: '{}',
   connection: '{}',
   study_status: 'none',
+  study_method: null,
   study_revision: null,
   studied_at: null,
 };
@@ -33,7 +35,11 @@ export async function setEnvironment(
   move: Move,
 ) {
   const withdrawKey = await keyToWithdraw(services, siteId);
-  if (await saveEnvironment(services.database, access, siteId, move)) withdrawKey();
+  const place = { workspaceId: access.workspaceId, siteId };
+  const hasLeft = await forgettingStudy(services, place, (forgetStudy) =>
+    saveEnvironment(services.database, access, siteId, { ...move, forgetStudy }),
+  );
+  if (hasLeft) withdrawKey();
   services.servers.endLapsed();
 }
 
@@ -42,7 +48,12 @@ const saveEnvironment = (
   database: Database,
   access: Access,
   siteId: string,
-  { serverId, environment, expectedRevision }: Move,
+  {
+    serverId,
+    environment,
+    expectedRevision,
+    forgetStudy,
+  }: Move & { forgetStudy: (open: Database) => Promise<void> },
 ) =>
   transaction(database, async (open) => {
     const known = await open
@@ -67,6 +78,7 @@ const saveEnvironment = (
       .where('site_id', '=', siteId)
       .execute();
     if (known.server_id === serverId) return false;
+    await forgetStudy(open);
     await open
       .updateTable('websites')
       .set({ hosting_id: server.hosting_id, ...UNCONNECTED })

@@ -4,6 +4,7 @@ import {
   documentRequests,
   runRequests,
   studyRequests,
+  websiteRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
@@ -156,6 +157,44 @@ test('a later update goes through all documents again, also those that people ha
   expect(update.documents.map(({ path }) => path)).toContain(moved);
   await record([await write(moved, 'By hand. And checked.')], 'full');
   expect((await progress()).coverage).toMatchObject({ purpose: 'update', cursor: 1 });
+});
+
+test('on another server the website is studied anew, and what people wrote stays', async () => {
+  const { database } = cloud;
+  const servers = await Promise.all(
+    ['old', 'new'].map(async (name) => {
+      const hosting = await database
+        .insertInto('hostings')
+        .values({ workspace_id: place.org, name, provider: 'manual' })
+        .returning('id')
+        .executeTakeFirstOrThrow();
+      const server = await database
+        .insertInto('hosting_servers')
+        .values({ hosting_id: hosting.id, name, status: 'verified' })
+        .returning('id')
+        .executeTakeFirstOrThrow();
+      return server.id;
+    }),
+  );
+  const [server_id = '', serverId = ''] = servers;
+  await database
+    .insertInto('site_environments')
+    .values({ site_id: place.site, server_id, environment: 'production' })
+    .execute();
+  const before = new Map((await documents()).map(({ path, content }) => [path, content]));
+  const { basic, write } = await reply();
+  await basic();
+  await write('design.md', 'Ours, by hand.');
+  await ana.ask(websiteRequests.setEnvironment, {
+    ...place,
+    body: { serverId, environment: 'production', expectedRevision: 1 },
+  });
+  expect(await progress()).toMatchObject({ coverage: null, site: { study_method: null } });
+  for (const { path, content } of await documents())
+    expect([path, content]).toEqual([
+      path,
+      path === 'design.md' ? 'Ours, by hand.' : before.get(path),
+    ]);
 });
 
 function pick(document: { id: string; title: string; revision: number } | undefined) {
