@@ -30,6 +30,10 @@ const serviceSources = ['cloud', 'shared/cloud'].flatMap((folder) =>
 );
 const isAppOperation = (name: string) =>
   serviceSources.some((source) => source.includes(`'${name}'`));
+/** A whole sentence, such as the reason of a refusal. */
+const isSaidByService = (sentence: string) =>
+  sentence.endsWith('.') &&
+  serviceSources.some((source) => source.replace(/\$\{[^}]*\}/g, '…').includes(sentence));
 
 /**
  * What the documents name already and the app has yet to get: tools with the words of their `operation`, and what
@@ -40,7 +44,6 @@ const NOT_BUILT: Record<string, string> = {
   connector_propose_binding: '',
   connector_status: '',
   trellane_hosting_browser: 'start observe click prepare install verify finish',
-  trellane_hosting_check: 'recheck-adm',
   trellane_local_runtime: '',
   trellane_onboarding:
     'enroll-study clone-status clone-start clone-resume workflow-status workflow-start workflow-resume verify-preparation',
@@ -54,20 +57,33 @@ const NOT_BUILT: Record<string, string> = {
     'adopt-source record-assessment activate-assessment guide staging-guide status production-check source staging-workspace staging-connect verify local-place-source local backup local-create local-status local-environment local-configure local-verify local-start local-prepare-files local-prepare-database local-retry-database bind-source staging documents',
 };
 const OPERATIONS_NOT_BUILT =
-  'hosting.provider.call hosting.provider.request hosting.provider.tools site.adm.connect'.split(
-    ' ',
-  );
+  'hosting.provider.call hosting.provider.request hosting.provider.tools'.split(' ');
 
 /** Quoted texts that the interface's catalogue does not hold, by where they come from. */
 const OTHER_TEXTS: Record<string, string[]> = {
   'what the person answers': ['Yes', 'No'],
   'the title that the service gives a conversation': ['Clone website to this laptop'],
   'a button of the browser extension': ['Enable browser connection'],
-  'names of providers': ['Hetzner VPS', 'Other hosting / advanced'],
-  'what stands in a host’s own panel': ['SSH', 'SSH key', 'SHA256:'],
+  'names of providers': ['Hetzner VPS', 'Other hosting / advanced', 'ADM Tools'],
+  'what stands in a host’s own panel': [
+    'SSH',
+    'SSH key',
+    'SHA256:',
+    'My sites',
+    'Мої сайти',
+    'CMS',
+    'Обмеження доступу',
+    'Launch Staging Application',
+    'Create as Staging',
+    'Pull',
+    'Push',
+    'Create New Staging Copy',
+  ],
   'the end of every key that the service makes': ['Trellane by Brightfen'],
   'what a running connection waits for': ['Waiting for the browser extension'],
   'refusals of tools and of the main process': [
+    'ADM Tools could not complete the website connection (HTTP 400).',
+    'The website check could not complete. Try again.',
     'A hosting connection is already running. Open Hostings to view or stop it.',
     'Nothing was saved.',
     'The connector could not start. Check your hosting access and try again.',
@@ -165,7 +181,7 @@ describe('the documents for agents', () => {
         const found = /^(?:start|begin)/.test(before)
           ? shown.some((label) => label.startsWith(wanted))
           : shown.includes(wanted);
-        return found ? [] : [`${path}: "${quoted}"`];
+        return found || isSaidByService(quoted) ? [] : [`${path}: "${quoted}"`];
       }),
     );
     expect(unknown).toEqual([]);

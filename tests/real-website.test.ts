@@ -9,7 +9,9 @@ import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
 
-const [update = ''] = commandsOf('system-skills/brightfen-project/SKILL.md');
+const projectGuidePath = 'system-skills/brightfen-project/SKILL.md';
+const projectGuide = bundle.files.find(({ path }) => path === projectGuidePath)?.text ?? '';
+const [update = ''] = commandsOf(projectGuidePath);
 const themeGuidePath = 'system-skills/brightfen-git/providers/github/new-repository-from-theme.md';
 const themeGuide = bundle.files.find(({ path }) => path === themeGuidePath)?.text ?? '';
 const [makeChildTheme = ''] = commandsOf(themeGuidePath);
@@ -164,8 +166,16 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     // Every command that loads the website is broken with it.
     expect((await wp('option get home')).code).not.toBe(0);
     expect((await wp('option get home --skip-plugins=simple-forms')).code).not.toBe(0);
-    expect(await wp('plugin deactivate opening-hours --skip-plugins')).toMatchObject({ code: 0 });
-    expect(await page()).toMatchObject({ status: 200 });
+    const rescues = /`(wp plugin install[^`]*)`[^`]*`(wp plugin deactivate[^`]*)`/.exec(
+      projectGuide,
+    );
+    expect(rescues).toHaveLength(3);
+    for (const rescue of rescues?.slice(1) ?? []) {
+      await wp('plugin update opening-hours --skip-plugins');
+      expect(await page()).toMatchObject({ status: 500 });
+      expect(await run(`${rescue} --skip-plugins --skip-themes`)).toMatchObject({ code: 0 });
+      expect(await page()).toMatchObject({ status: 200 });
+    }
   });
 
   test('answers pages that ask the website itself, several at once', async () => {

@@ -21,6 +21,7 @@ const REQUIRED = array(
 	'plugin is-active' => '<plugin>',
 	'theme get'        => '<theme>',
 	'theme activate'   => '<theme>',
+	'theme delete'     => '<theme>',
 	'post get'         => '<id>',
 	'post update'      => '<id>',
 	'post delete'      => '<id>',
@@ -81,6 +82,7 @@ return array(
 	'theme get'                 => array( 'wordpress', LIST_OPTIONS, fn( $names, $options ) => show( array( find_theme( $names[0] ) ), $options ) ),
 	'theme activate'            => array( 'wordpress', array(), 'theme_activate' ),
 	'theme update'              => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', '!version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'theme', $names, $options ) ),
+	'theme delete'              => array( 'wordpress', array( '!all', 'force' ), 'theme_remove' ),
 
 	'post list'                 => array( 'wordpress', '*', 'post_rows' ),
 	'post get'                  => array( 'wordpress', LIST_OPTIONS, 'post_read' ),
@@ -91,6 +93,7 @@ return array(
 	'post meta list'            => array( 'wordpress', array( 'keys', 'fields', 'format', '!orderby', '!order', '!unserialize' ), 'post_meta_rows' ),
 	'post meta get'             => array( 'wordpress', array( 'format', '!single' ), 'post_meta_read' ),
 	'post meta update'          => array( 'wordpress', array( 'format' ), 'post_meta_write' ),
+	'comment list'              => array( 'wordpress', '*', 'comment_rows' ),
 	'media import'              => array( 'wordpress', array( 'post_id', 'title', 'caption', 'alt', 'desc', 'featured_image', 'porcelain', '!post_name', '!file_name', '!skip-copy', '!preserve-filetime' ), 'media_import' ),
 
 	'user list'                 => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'role', '!network' ) ), 'user_rows' ),

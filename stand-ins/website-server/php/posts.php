@@ -3,6 +3,9 @@
 
 function post_rows( $ids, $options ) {
 	$query = array_diff_key( $options, array_flip( array_merge( GLOBAL_OPTIONS, LIST_OPTIONS ) ) );
+	if ( 'any' !== ( $query['post_type'] ?? 'any' ) ) {
+		$query['post_type'] = explode( ',', $query['post_type'] );
+	}
 	$posts = get_posts(
 		$query + array(
 			'post_type'      => 'post',
@@ -155,4 +158,10 @@ function media_import( $files, $options ) {
 		fail( $done ? "Only imported $done of $total $noun." : "No {$noun} imported." );
 	}
 	isset( $options['porcelain'] ) || success( "Imported $done of $total $noun." );
+}
+
+function comment_rows( $words, $options ) {
+	$query    = array_diff_key( $options, array_flip( array_merge( GLOBAL_OPTIONS, LIST_OPTIONS ) ) );
+	$comments = array_map( fn( $comment ) => $comment->to_array(), get_comments( $query + array( 'status' => 'all' ) ) );
+	show( $comments, $options, array( 'comment_ID', 'comment_post_ID', 'comment_date', 'comment_approved', 'comment_author', 'comment_author_email' ) );
 }

@@ -116,6 +116,22 @@ function theme_activate( $names ) {
 	success( "Switched to '{$theme->get( 'Name' )}' theme." );
 }
 
+function theme_remove( $names, $options ) {
+	$done = 0;
+	foreach ( $names as $name ) {
+		$theme = find_theme( $name );
+		if ( 'active' === $theme['status'] && ! isset( $options['force'] ) ) {
+			warning( "Can't delete the currently active theme: $name" );
+			continue;
+		}
+		or_fail( delete_theme( $name ) );
+		say( "Deleted '$name' theme." );
+		++$done;
+	}
+	$total = $done . ' of ' . count( $names ) . ' themes';
+	count( $names ) === $done ? success( "Deleted $total." ) : fail( $done ? "Only deleted $total." : 'No themes deleted.' );
+}
+
 /** Whether an update changes no more of the version's numbers than is wanted. */
 function is_small_enough( $row, $options ) {
 	$kept = isset( $options['patch'] ) ? 2 : ( isset( $options['minor'] ) ? 1 : 0 );
