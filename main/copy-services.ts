@@ -6,11 +6,10 @@ import type { RunInput } from '../shared/runs/index.ts';
 import type { AiProcesses } from './ai-processes/index.ts';
 import type { CloudCall } from './cloud-call/index.ts';
 import { onFirstUse } from './first-use/index.ts';
-import { notBuilt } from './not-built.ts';
 import { createOnboardingFolders } from './onboarding-folders/index.ts';
-import { holdsNothing } from './personal-services/index.ts';
 import type { Place } from './place.ts';
 import { keepsCopies } from './platform/index.ts';
+import { closeCopyPreviewWindow, openCopyPreviewWindow } from './preview-windows/index.ts';
 import type { AppState } from './state.ts';
 import type { TaskTickOptions } from './task-runner/index.ts';
 import {
@@ -51,7 +50,7 @@ export function createCopyServices(options: Options) {
   const place = async () => {
     const id = await deviceId();
     const jobs = new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: id });
-    return { root, deviceId: id, jobs, actor, native, closePreview: holdsNothing };
+    return { root, deviceId: id, jobs, actor, native, closePreview: closeCopyPreviewWindow };
   };
 
   const backups = onFirstUse({
@@ -64,7 +63,9 @@ export function createCopyServices(options: Options) {
         request,
         showFolder: (path) => shell.showItemInFolder(path),
         installLocal: () => void shell.openExternal(LOCAL_GUIDE),
-        openPreview: notBuilt,
+        async openPreview(url) {
+          await openCopyPreviewWindow(url);
+        },
       }),
   });
 

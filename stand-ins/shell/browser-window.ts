@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron';
@@ -13,7 +13,7 @@ import { WindowPlace } from './window-place.ts';
 import { joinWindow } from './window-target.ts';
 
 const open = new Set<BrowserWindowStandIn>();
-/** Two browsers cannot share one profile: a new window waits until the one before has ended. */
+/** Two browsers cannot share one profile: a new window with the app's own storage waits until the one before has ended. */
 let profileFree: Promise<void> = Promise.resolve();
 
 type Offered =
@@ -47,16 +47,24 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   #focused = false;
   #closing = false;
   #closed = false;
+  /** Starts the browser of a window with storage of its own; until then its proxy can be set. */
+  #begin: (() => void) | undefined;
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super();
     this.#options = options;
     this.#title = options.title ?? app.getName();
-    this.#chromium = profileFree.then(() => this.#start());
-    profileFree = this.#chromium.then(
-      ({ ended }) => ended,
-      () => {},
-    );
+    if (options.webPreferences?.partition)
+      this.#chromium = new Promise<void>((resolve) => {
+        this.#begin = resolve;
+      }).then(() => this.#start());
+    else {
+      this.#chromium = profileFree.then(() => this.#start());
+      profileFree = this.#chromium.then(
+        ({ ended }) => ended,
+        () => {},
+      );
+    }
     const target = this.#chromium.then(joinWindow);
     const { minWidth = 0, minHeight = 0 } = options;
     this.#place = new WindowPlace(target, { width: minWidth, height: minHeight });
@@ -85,6 +93,8 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   }
 
   loadURL(address: string) {
+    this.#begin?.();
+    this.#begin = undefined;
     return this.webContents.load(address);
   }
 
@@ -118,6 +128,7 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
 
   destroy() {
     this.#closing = true;
+    if (this.#begin) return this.#ended();
     void this.#chromium.then(({ close }) => close()).catch(() => {});
   }
 
@@ -164,15 +175,30 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   #start() {
     const { width = 800, height = 600, backgroundColor = '#fff' } = this.#options;
     const page = `<title>${this.#title}</title><html style="background:${backgroundColor}">`;
-    return startChromium({
-      profile: join(app.getPath('userData'), 'browser'),
+    const { partition } = this.#options.webPreferences ?? {};
+    const partitions = join(app.getPath('userData'), 'partitions');
+    const profile = partition
+      ? join(partitions, partition)
+      : join(app.getPath('userData'), 'browser');
+    const debuggingPort = app.commandLine.getSwitchValue('remote-debugging-port');
+    // Nothing of it is kept; what a killed app has left goes with the next window.
+    if (!partition) rmSync(partitions, { recursive: true, force: true });
+    const chromium = startChromium({
+      profile,
       startPage: `data:text/html;charset=utf-8,${encodeURIComponent(page)}`,
       width,
       height,
       headless: app.commandLine.hasSwitch('headless'),
       ownsProfile: app.hasSingleInstanceLock(),
-      debuggingPort: app.commandLine.getSwitchValue('remote-debugging-port'),
+      // Its port stands in a file of the profile.
+      debuggingPort: partition && debuggingPort ? '0' : debuggingPort,
+      proxy: this.webContents.session.proxy,
     });
+    if (partition)
+      void chromium.ended.then(() =>
+        rmSync(profile, { recursive: true, force: true, maxRetries: 5 }),
+      );
+    return chromium;
   }
 
   #observe({ focused, position, cursor }: PageWindowState) {

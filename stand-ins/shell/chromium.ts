@@ -23,6 +23,13 @@ interface ChromiumOptions {
   ownsProfile: boolean;
   /** Port by which others may join the browser, such as tests. */
   debuggingPort?: string;
+  proxy?: WindowProxy;
+}
+
+/** In the words of the browser's own switches. */
+export interface WindowProxy {
+  proxyRules?: string;
+  proxyBypassRules?: string;
 }
 
 export interface Chromium extends Connection {
@@ -79,7 +86,8 @@ function program() {
   return found;
 }
 
-function switches({ profile, startPage, width, height, headless, debuggingPort }: ChromiumOptions) {
+function switches(options: ChromiumOptions) {
+  const { profile, startPage, width, height, headless, debuggingPort, proxy } = options;
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profile}`,
@@ -92,6 +100,8 @@ function switches({ profile, startPage, width, height, headless, debuggingPort }
     '--allow-file-access-from-files',
     '--password-store=basic',
     ...(headless ? ['--headless=new'] : []),
+    ...(proxy?.proxyRules ? [`--proxy-server=${proxy.proxyRules}`] : []),
+    ...(proxy?.proxyBypassRules ? [`--proxy-bypass-list=${proxy.proxyBypassRules}`] : []),
     ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
     // Chromium's sandbox refuses to run for root, as in a container.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),

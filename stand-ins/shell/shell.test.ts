@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -8,12 +10,14 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { freePort } from '../free-port.ts';
 import { createCopies } from './copies.ts';
 
@@ -45,7 +49,18 @@ else app.whenReady().then(async () => {
   ipcMain.handle('question', async () => (await dialog.showMessageBox(window, { message: 'Stop?', buttons: ['Keep open', 'Stop'], cancelId: 0 })).response);
   window.webContents.on('context-menu', () => Menu.buildFromTemplate([{ role: 'cut' }, { role: 'paste' }]).popup());
   window.on('page-title-updated', (event) => event.preventDefault());
-  app.on('second-instance', (event, values) => note('second', values.at(-1)));
+  app.on('second-instance', async (event, values) => {
+    const value = values.at(-1);
+    note('second', value);
+    if (!value.startsWith('http:')) return;
+    const beside = new BrowserWindow({ webPreferences: { partition: 'beside' } });
+    beside.webContents.session.webRequest.onBeforeRequest(({ url }, answer) => answer({ cancel: !url.startsWith(value) }));
+    beside.webContents.on('did-navigate', (event, url, status) => note('navigated', status));
+    beside.on('closed', () => note('beside closed'));
+    await beside.loadURL(value);
+    note('beside loaded');
+    ipcMain.on('close-beside', () => beside.close());
+  });
   app.on('before-quit', () => note('before-quit'));
   app.on('will-quit', () => note('will-quit'));
   await window.loadFile(${JSON.stringify(join(folder, 'page.html'))});
@@ -57,6 +72,7 @@ ipcRenderer.send('sender', 'first');
 contextBridge.exposeInMainWorld('bridge', {
   echo: (...values) => ipcRenderer.invoke('echo', ...values),
   say: (value) => ipcRenderer.send('say', value),
+  closeBeside: () => ipcRenderer.send('close-beside'),
   question: () => ipcRenderer.invoke('question'),
   onSaid(callback) {
     const listener = (event, value) => callback(value);
@@ -214,6 +230,40 @@ test('a second start hands its arguments over and ends', async () => {
   const second = launch('some:/link');
   await new Promise((resolve) => second.once('exit', resolve));
   expect(noted()).toContain('second some:/link');
+});
+
+test('a window with storage of its own stands beside the first, and reaches what the app allows', async () => {
+  const strange = createServer((_, answer) => answer.end('strange')).listen(0, '127.0.0.1');
+  const own = createServer(({ url }, answer) => {
+    answer.setHeader('content-type', 'text/html');
+    const { port: other } = strange.address() as AddressInfo;
+    answer.end(
+      url === '/own' ? 'own' : `<title>Beside</title><img src="http://127.0.0.1:${other}/">`,
+    );
+  }).listen(0, '127.0.0.1');
+  await Promise.all([strange, own].map((server) => once(server, 'listening')));
+  const address = `http://127.0.0.1:${(own.address() as AddressInfo).port}/`;
+  const heard = vi.fn();
+  strange.on('request', heard);
+  launch(address);
+  await until(() => noted().includes('beside loaded'));
+  expect(noted()).toContain('navigated 200');
+  expect(await run('bridge.echo(1)')).toMatchObject({ values: [1] });
+
+  const [place = ''] = readFileSync(
+    join(profile, 'partitions/beside/DevToolsActivePort'),
+    'utf8',
+  ).split('\n');
+  const besides = await chromium.connectOverCDP(`http://127.0.0.1:${place}`);
+  const [beside] = besides.contexts()[0]?.pages() ?? [];
+  expect(await beside?.evaluate('fetch("/own").then((answer) => answer.text())')).toBe('own');
+  expect(await beside?.evaluate('typeof bridge')).toBe('undefined');
+  expect(heard).not.toHaveBeenCalled();
+  await besides.close();
+  await run('bridge.closeBeside()');
+  await until(() => noted().includes('beside closed'));
+  await until(() => !existsSync(join(profile, 'partitions/beside')));
+  for (const server of [strange, own]) server.close();
 });
 
 test('when the page’s process dies, the window loads again', async () => {

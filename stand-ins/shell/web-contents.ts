@@ -17,6 +17,7 @@ import {
   WORLD,
 } from './page-worlds.ts';
 import { preventable } from './preventable.ts';
+import { WindowSession } from './window-session.ts';
 
 type WindowOpenHandler = Parameters<WebContents['setWindowOpenHandler']>[0];
 
@@ -36,11 +37,7 @@ type Offered = EditCommand | 'send' | 'isDestroyed' | 'setWindowOpenHandler';
 const copies = createCopies(TAG);
 
 export class WebContentsStandIn extends EventEmitter implements Pick<WebContents, Offered> {
-  readonly session = {
-    // Every permission is refused by the browser's own switch; there is nobody to ask.
-    setPermissionRequestHandler() {},
-    setPermissionCheckHandler() {},
-  };
+  readonly session = new WindowSession();
   /** Where the person last asked for a menu. */
   pointer = { x: 0, y: 0 };
   readonly #options: PageOptions;
@@ -168,7 +165,9 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
         worldName: WORLD,
       }),
       page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      page.send('Fetch.enable', { patterns: REQUESTS }),
+      page.send('Fetch.enable', {
+        patterns: this.session.isFiltered ? [...REQUESTS, { urlPattern: '*' }] : REQUESTS,
+      }),
       page.send('Runtime.runIfWaitingForDebugger'),
     ];
     return Promise.allSettled(commands);
@@ -202,11 +201,16 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
       if (!frame.parentId)
         void this.command('Runtime.evaluate', { expression: '0', userGesture: true });
     });
-    page.on('Fetch.requestPaused', (request) => {
+    page.on('Fetch.requestPaused', async (request) => {
       const topDocument =
         request.resourceType === 'Document' && request.frameId === this.#frames.mainId;
       if (topDocument) this.#navigationAsked = false;
-      const allowed = !topDocument || this.#mayNavigate(request.request.url);
+      const { url } = request.request;
+      const isAnswered = request.responseStatusCode !== undefined;
+      if (topDocument && isAnswered) this.emit('did-navigate', {}, url, request.responseStatusCode);
+      const allowed =
+        (isAnswered || (await this.session.mayRequest(url))) &&
+        (!topDocument || this.#mayNavigate(url));
       const { filesFolder } = this.#options;
       answerRequest(page, request, { allowed, topDocument, filesFolder }).catch(() => {});
     });

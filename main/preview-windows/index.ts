@@ -1,0 +1,1 @@
+export { closeCopyPreviewWindow, openCopyPreviewWindow } from './copy-windows.ts';
