@@ -4,7 +4,7 @@ const CREDENTIALS: readonly RegExp[] = [
   /\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/,
   /gh[pousr]_[A-Za-z0-9]{30,}/,
   /\b[rs]k_(?:live|test)_[A-Za-z0-9]{16,}\b/,
-  /sk-[A-Za-z0-9_-]{20,}/,
+  /\bsk-[A-Za-z0-9_-]{20,}/,
   /xox[a-z]-[A-Za-z0-9-]{10,}/,
   /\b(?:password|passwd|pwd|secret|token|api[_-]?key) *[:=] *\S{6,}/i,
   /\b(?:bearer|basic)\s+(?=[A-Za-z._~+/=-]*\d)[A-Za-z0-9._~+/=-]{12,}/i,

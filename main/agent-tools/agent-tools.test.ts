@@ -156,7 +156,10 @@ test.each([
 });
 
 test('words about credentials are no credentials', async () => {
-  const evidence = { observed: 'It asks for basic authentication, though the token is saved.' };
+  const evidence = {
+    observed: 'It asks for basic authentication, though the token is saved.',
+    error: 'No such plugin: disk-usage-and-cleanup-tools',
+  };
   expect(await reply(failing()).call('report_problem', { ...problem, evidence })).toMatchObject({
     prepared: true,
   });
