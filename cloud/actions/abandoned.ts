@@ -22,11 +22,13 @@ export async function releaseAbandoned(database: Database): Promise<void> {
       )
       and not exists (
         select from (
-          select user_id, device_id, seen_at from runner_devices
+          select workspace_id, user_id, device_id, seen_at from runner_devices
           union all
-          select user_id, device_id, seen_at from task_attempts
+          select workspace_id, attempt.user_id, attempt.device_id, seen_at
+          from task_attempts as attempt join tasks as own on own.id = task_id
         ) as computers
-        where computers.user_id = tasks.user_id and computers.seen_at > ${since}
+        where computers.workspace_id = tasks.workspace_id and computers.user_id = tasks.user_id
+          and computers.seen_at > ${since}
           and (tasks.device_id is null or computers.device_id = tasks.device_id)
       )`.execute(database);
   for (const { id } of rows)
