@@ -42,6 +42,7 @@ import { createTaskTick, runNextTask } from './task-runner/index.ts';
 import { createTerminals } from './terminals/index.ts';
 import { loadAutoUpdater, UpdateController } from './updates/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './website-source/index.ts';
+import { createWebsiteStudies } from './website-studies/index.ts';
 import { createAppWindow, createTabStripWindowDrag } from './window/index.ts';
 import { createWorkflowSetups } from './workflow-setups/index.ts';
 import { createWorkspacePreparation } from './workspaces/index.ts';
@@ -147,6 +148,24 @@ export function createServices(place: Place) {
       await chatRuns.run(run, tellWindow);
     },
   });
+  const websiteStudies = createWebsiteStudies({
+    processes: aiProcesses,
+    replyIn: (orgId, chatId) => state.activeChatRuns.get(`${orgId}:${chatId}`),
+    stopReply: (reply) => void stopReply(reply.runId),
+    async startRun(run) {
+      if (!state.window) throw new Error('Open Trellane to continue Study.');
+      await chatRuns.run(run, tellWindow);
+    },
+  });
+  /** Completes when the reply, or whatever else has this id, has ended. */
+  async function stopReply(runId: string): Promise<void> {
+    const run = state.runs.get(runId);
+    const reply = [...state.activeChatRuns.values()].find((live) => live.runId === runId);
+    run?.cancel();
+    // Where this can't be recorded, the work merely counts as interrupted.
+    if (reply) aiProcesses.stopRequested(reply.orgId, reply.chatId, runId).catch(() => {});
+    await run?.settled;
+  }
   const chatRuns = createChatRuns({
     state,
     apiOrigin,
@@ -162,6 +181,7 @@ export function createServices(place: Place) {
     sources: websiteSources,
     uploads: contextUploads,
     waitingEdits,
+    processes: aiProcesses,
     setups: workflowSetups,
     clones: {
       forChat: async (...chat) => (await copies.clones.get()).forChat(...chat),
@@ -363,8 +383,9 @@ export function createServices(place: Place) {
     websiteSources,
     updates,
     actionNotices,
-    aiProcesses,
+    stopReply,
     workflowSetups,
+    websiteStudies,
     copies,
     personalServices,
     identity,

@@ -115,16 +115,11 @@ export function serveWindow(
       },
       run: (input) => chatRuns.run(input, services.tellWindow),
       async cancel(runId) {
-        const run = state.runs.get(runId);
-        const reply = [...state.activeChatRuns.values()].find((live) => live.runId === runId);
-        run?.cancel();
-        if (reply)
-          services.aiProcesses.stopRequested(reply.orgId, reply.chatId, runId).catch(() => {});
-        await run?.settled;
+        await services.stopReply(runId);
         return null;
       },
       updates: (request) => services.updates.handle(request),
     },
-    { start: notBuilt, status: () => null, stop: () => {} },
+    services.websiteStudies,
   );
 }

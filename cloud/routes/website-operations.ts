@@ -5,6 +5,8 @@ import { addFoundWebsite } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { atLeast, demandWork } from '../rights/index.ts';
 import { linkStaging, stagingOf } from '../workflow-setups/index.ts';
+import { asRequest } from './as-request.ts';
+import { studyRoutes } from './study.ts';
 
 const newWebsite = z.strictObject({
   hostingId: id,
@@ -14,8 +16,15 @@ const newWebsite = z.strictObject({
   stagingOf: id.optional(),
 });
 
-/** How agents bring a website into the workspace that they have found or made on a connected server. */
+/** How agents add websites that they have found or made, and read how well one is documented. */
 export const WEBSITE_OPERATIONS = {
+  'site.study.status': appOperation({
+    description:
+      'Reads how far a website’s documentation goes: its documents with their depth, and when it was studied. Whether a Study is under way is shown in its conversation.',
+    input: z.strictObject({ siteId: id }),
+    reads: true,
+    prepare: (asked, { siteId: site }) => asRequest(studyRoutes.progress, asked, { site }),
+  }),
   'site.create': appOperation({
     description:
       'Adds a WordPress to the workspace and connects it in one step. hostingId is a hosting with verified server access, sitePath the website’s whole folder there. stagingOf names the live website whose staging website it is, from the first moment; a live website has one. A connection that fails keeps no record and tells its reason.',

@@ -164,3 +164,46 @@ test('words about credentials are no credentials', async () => {
     prepared: true,
   });
 });
+
+test('a Study is recorded only as its agent has read and reviewed it', async () => {
+  const receipt = randomUUID();
+  const next = { purpose: 'study', phase: 'full', documents: [], next: 'Go on.' };
+  const hash = 'ab'.repeat(32);
+  let held: string | undefined;
+  const saveContext = vi.fn(async () => {});
+  const study = {
+    current: () => (held ? { receipt: held } : undefined),
+    hold(read: string) {
+      held = read;
+    },
+    saveContext,
+    hashes: async (paths: readonly string[]) => paths.map((path) => ({ path, hash })),
+  };
+  const { call, sent } = reply({ native: { receipt, ...next }, record: next }, { study });
+  const full = { depth: 'full', documents: ['design.md'] };
+  expect(await call('study_record', full)).toHaveProperty('error');
+  expect(await call('study_progress')).toEqual(next);
+  const wrong = [{ path: 'design.md', hash: 'cd'.repeat(32) }];
+  expect(await call('study_record', { ...full, reviewed: wrong })).toHaveProperty('error');
+  expect([saveContext.mock.calls, sent('/record')]).toEqual([[], []]);
+
+  const reviewed = [{ path: 'design.md', hash: hash.toUpperCase() }];
+  expect(await call('study_record', { ...full, reviewed })).toEqual(next);
+  expect(saveContext).toHaveBeenCalledOnce();
+  expect(sent('/record')[0]?.[2]).toMatchObject({
+    receipt,
+    runId: run,
+    documents: [{ path: 'design.md', hash }],
+    reviewed: true,
+  });
+  await expect(reply().call('study_progress')).rejects.toThrow('Invalid app operation.');
+});
+
+test('one Study begins after a reply, however often its agent asks', async () => {
+  const { call, appAction } = reply({ snapshot: { sites: [{ id: site }] } });
+  const wanted = { workspaceId: org, siteId: site };
+  const answer = await call('study_start', wanted);
+  expect(await call('study_start', wanted)).toEqual(answer);
+  expect(appAction.mock.calls.map(([{ kind }]) => kind)).toEqual(['study-start']);
+  await expect(call('study_start', { ...wanted, resume: true })).rejects.toThrow('Only one');
+});

@@ -1,3 +1,4 @@
+import type { WorkflowSetupRequest } from '../../shared/bridge/index.ts';
 import type { AiSelection, AppAction, ToolActivityStep } from '../../shared/runs/index.ts';
 import type { WebsiteAttachment } from '../attached-websites/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
@@ -32,4 +33,19 @@ export interface AgentToolOptions {
   seedSource: (workspaceId: string, siteId: string, path: string) => Promise<unknown>;
   /** Has this computer look at the conversation's website with a skill, and waits for the end. */
   runAssessment?: ((siteId: string, assessmentId: string) => Promise<unknown>) | undefined;
+  /** Only in a website's own conversation that may work on it. */
+  study?: StudySupport | undefined;
+  /** Prepares the route by which changes reach a website, on this computer. */
+  onboarding?: ((request: WorkflowSetupRequest) => Promise<unknown>) | undefined;
+}
+
+/** What a Study needs of its reply. */
+export interface StudySupport {
+  /** The coverage that the reply has read last. */
+  current(): { receipt: string } | undefined;
+  hold(receipt: string): void;
+  /** Brings the documents to the cloud now, and not only after the reply. */
+  saveContext(): Promise<void>;
+  /** The digests of local documents, in their order. */
+  hashes(paths: readonly string[]): Promise<{ path: string; hash: string }[]>;
 }

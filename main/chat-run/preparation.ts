@@ -55,9 +55,11 @@ export async function prepareReply(run: Run, api: CloudCall) {
     api,
     setups: options.setups,
     clones: options.clones,
+    processes: options.processes,
     orgId,
     chat: { ...chat, id: chatId },
     userId,
+    runId: input.runId,
   });
   // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
   kind.catch(() => {});
@@ -158,13 +160,17 @@ async function prepareFolder(
 
   const edited = { orgId, chatId, siteId, savesContext: hasContext };
   const editsArrived = await options.waitingEdits.begin(userId, edited, folder);
+  const study = run.access && createStudyReceipt(run.access.project.id);
   const save = createContextSave({
     api: personalApi,
     folder,
     orgId,
     siteId,
     documents,
+    studyReceipt: () => study?.current(),
   });
+  const saveContext = (until: AbortSignal) =>
+    options.workspaces.holdWorkspace(root, identity, () => save.saveContext(until));
   return {
     website,
     folder,
@@ -173,6 +179,8 @@ async function prepareFolder(
     nativeContext,
     deviceSource: source && ((await source) ?? UNKNOWN_SOURCE),
     attachments,
+    /** What the agent of a Study needs besides its tools. */
+    study: study && { ...study, saveContext: () => saveContext(signal) },
     /** Brings the agent's edits to the cloud, while nobody prepares the folder anew. */
     upload: (background: AbortSignal) =>
       Promise.all([
@@ -183,6 +191,17 @@ async function prepareFolder(
         }),
         attachments.flush(background),
       ]),
+  };
+}
+
+/** The coverage of a Study that the reply has read last; it goes with everything that is saved from then on. */
+function createStudyReceipt(runId: string) {
+  let receipt: string | undefined;
+  return {
+    current: () => (receipt ? { receipt, runId } : undefined),
+    hold(next: string) {
+      receipt = next;
+    },
   };
 }
 

@@ -1,6 +1,6 @@
 import { type Admission, workspaceRequests } from '../../shared/cloud/index.ts';
 import { currentExploration } from '../agent-tools/index.ts';
-import type { ProcessRecord } from '../ai-processes/index.ts';
+import type { AiProcesses, ProcessRecord } from '../ai-processes/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import type { WebsiteClones } from '../website-clones/index.ts';
 import type { WorkflowSetups } from '../workflow-setups/index.ts';
@@ -40,11 +40,13 @@ interface Place {
   admission: Admission;
   setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor'>;
   clones: Pick<WebsiteClones, 'forChat'>;
+  processes: Pick<AiProcesses, 'forChat'>;
   /** Ends with the reply. */
   api: CloudCall;
   orgId: string;
   chat: { id: string; site_id: string | null };
   userId: string;
+  runId: string;
 }
 
 const CONVERSATION = {
@@ -102,6 +104,12 @@ const KINDS: readonly Kind[] = [
   },
   {
     ...CONVERSATION,
+    // A Study reads the website itself, and none of the skills that work on it.
+    admits: studiesWebsite,
+    hasSkills: false,
+  },
+  {
+    ...CONVERSATION,
     admits: explores,
     instruction:
       'This conversation is the hosting exploration opened by Explore websites. Follow brightfen-discover-websites now: call trellane_hosting_discovery with operation "guide" and no IDs, then "status", and continue the read-only research until you can finish with the observed candidates.',
@@ -134,6 +142,14 @@ async function recommendsWorkflow({ setups, orgId, chat }: Place): Promise<Admit
   if (!chat.site_id) return false;
   const recommendation = await setups.recommendationFor(orgId, chat.id).catch(() => undefined);
   return recommendation?.siteId === chat.site_id && recommendation;
+}
+
+/** Only the reply that the Study itself began: what the person asks there besides is an ordinary one. */
+async function studiesWebsite({ processes, orgId, chat, runId }: Place): Promise<Admitted> {
+  if (!chat.site_id) return false;
+  const owner = await processes.forChat(orgId, chat.id).catch(() => undefined);
+  const isStudy = owner?.process === 'website-study' && owner.turns.at(-1)?.runId === runId;
+  return isStudy && owner;
 }
 
 /** Without an answer of the cloud it is an ordinary conversation. */

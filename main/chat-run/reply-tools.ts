@@ -5,6 +5,7 @@ import { studyDevice } from '../device-id/index.ts';
 import { SafeToolError } from '../errors/index.ts';
 import { combineTools } from '../tools/index.ts';
 import { importThemeSource } from '../website-source/index.ts';
+import { studyDocumentHashes } from '../workspaces/index.ts';
 import { forPerson, type PreparedReply } from './preparation.ts';
 import type { Run } from './run.ts';
 
@@ -56,6 +57,27 @@ async function toolOptions(
     attachWebsite: attachments.attach,
     ...sourceTools(run, prepared, api),
     runAssessment: assessmentOf(run, prepared),
+    study: prepared.study && {
+      ...prepared.study,
+      hashes: (paths) => studyDocumentHashes(prepared.folder, paths),
+    },
+    onboarding: onboardingOf(run, prepared),
+  };
+}
+
+/** What prepares a website itself has its own tools, and steers no other preparation. */
+function onboardingOf(
+  { options, reservation: { signal } }: Run,
+  { kind, userId }: PreparedReply,
+): AgentToolOptions['onboarding'] {
+  const isStudy = kind.process?.process === 'website-study';
+  if (kind.mode || (kind.process && !isStudy)) return;
+  return async (request) => {
+    signal.throwIfAborted();
+    const { signingOut, repositoryUser } = options.state;
+    if (signingOut || repositoryUser !== userId)
+      throw new Error('The signed-in onboarding account changed.');
+    return options.setups.handle(request);
   };
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { actionRequests } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
+import type { AiProcesses } from '../ai-processes/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../attached-websites/index.ts';
 import { ask, boundTo, type CloudCall } from '../cloud-call/index.ts';
 import type { BackgroundUploads, WaitingEdits } from '../context-save/index.ts';
@@ -46,8 +47,9 @@ export interface ChatRunOptions {
   uploads: Pick<BackgroundUploads, 'keep'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;
-  setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor' | 'tools' | 'settle'>;
+  setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor' | 'handle' | 'tools' | 'settle'>;
   clones: CloneReplies;
+  processes: Pick<AiProcesses, 'forChat'>;
 }
 
 /** What replies need of the clones, which are there only once somebody is signed in. */

@@ -1,5 +1,10 @@
 import { join } from 'node:path';
-import { asSent, documentRequests, repositoryAddress } from '../../shared/cloud/index.ts';
+import {
+  asSent,
+  type ContextSaveRequest,
+  documentRequests,
+  repositoryAddress,
+} from '../../shared/cloud/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import { type DocumentChange, saveContextRepository } from '../context-repository/index.ts';
 import { keyedQueue } from '../files/index.ts';
@@ -17,6 +22,8 @@ export function createContextSave(options: {
   /** None for a General conversation: it has the workspace's own context. */
   siteId: string | null;
   documents: readonly unknown[];
+  /** Of the Study that writes here, where there is one. */
+  studyReceipt?: () => ContextSaveRequest['studyReceipt'];
 }) {
   const { api, folder, orgId, siteId } = options;
   const place = { org: orgId, ...(siteId && { site: siteId }) };
@@ -36,7 +43,7 @@ export function createContextSave(options: {
       const changes: DocumentChange[] = [];
       await syncWebsiteContext(folder, documents, (change) => changes.push(change));
       const copy = join(folder, '.trellane/context');
-      await saveContextRepository(copy, context, bound(signal), changes);
+      await saveContextRepository(copy, context, bound(signal), changes, options.studyReceipt?.());
       if (!changes.length || !siteId) return;
       const saved = await ask(bound(signal), asSent(documentRequests.list), {
         org: orgId,

@@ -3,6 +3,7 @@ export { loadWebsiteDocuments, type WorkspaceApi } from './documents.ts';
 export { syncWebsiteContext } from './hand-off.ts';
 export { describeLeftFile, leftFilesMessage, nameLeftFiles } from './left-files.ts';
 export { createWorkspacePreparation, type WorkspacePreparation } from './preparation.ts';
+export { studyDocumentHashes } from './study-documents.ts';
 export {
   chatProject,
   chatProviderPrompts,

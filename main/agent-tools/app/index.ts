@@ -9,9 +9,17 @@ import { createTool, openTool, renameTool } from './conversations.ts';
 import { explorationTool } from './exploration.ts';
 import { gitHubTool } from './github.ts';
 import { hostingCheckTool } from './hosting-check.ts';
+import { onboardingTool } from './onboarding.ts';
 import { capabilitiesTool, operationTool } from './operations.ts';
 import { navigateTool, websiteSettingsTool } from './pages.ts';
 import { procedureTool } from './procedure.ts';
+import {
+  canStudy,
+  studyProgressTool,
+  studyRecordTool,
+  studyRecoveryTool,
+  studyStartTool,
+} from './study.ts';
 import { workspaceOf } from './workspace.ts';
 
 export { currentExploration } from './exploration.ts';
@@ -31,30 +39,39 @@ const TOOLS = [
   attachTool,
   navigateTool,
   hostingCheckTool,
+  studyStartTool,
 ];
+const STUDY_TOOLS = [studyProgressTool, studyRecordTool, studyRecoveryTool];
 
 /**
  * The tools that work with the app itself. Every call reads anew who is signed in, and a website's conversation
  * stays within its own workspace.
  */
-export const appTools = (options: AgentToolOptions): ToolGroup => ({
-  definitions: TOOLS.map(({ definition }) => definition),
-  async call(name, args) {
-    options.signal.throwIfAborted();
-    const tool = TOOLS.find(({ definition }) => definition.name === name);
-    if (!tool || !isObject(args)) throw new Error('Invalid app operation.');
-    if (Object.keys(args).some((key) => !(key in tool.input.shape)))
-      throw new Error('Unexpected app operation argument.');
-    try {
-      await assertInScope(options, name, args);
-      return await tool.run(options, tool.input.parse(args));
-    } catch (error) {
-      const message = safeToolMessage(error);
-      if (message) return { error: message };
-      throw error;
-    }
-  },
-});
+export function appTools(options: AgentToolOptions): ToolGroup {
+  const tools = [
+    ...TOOLS,
+    ...(canStudy(options) ? STUDY_TOOLS : []),
+    ...(options.onboarding ? [onboardingTool] : []),
+  ];
+  return {
+    definitions: tools.map(({ definition }) => definition),
+    async call(name, args) {
+      options.signal.throwIfAborted();
+      const tool = tools.find(({ definition }) => definition.name === name);
+      if (!tool || !isObject(args)) throw new Error('Invalid app operation.');
+      if (Object.keys(args).some((key) => !(key in tool.input.shape)))
+        throw new Error('Unexpected app operation argument.');
+      try {
+        await assertInScope(options, name, args);
+        return await tool.run(options, tool.input.parse(args));
+      } catch (error) {
+        const message = safeToolMessage(error);
+        if (message) return { error: message };
+        throw error;
+      }
+    },
+  };
+}
 
 async function assertInScope(options: AgentToolOptions, name: string, args: JsonObject) {
   const { orgId, siteId, userId } = options;
