@@ -71,7 +71,7 @@ const actions = {
   click(observed: string, reference: string) {
     const control = observed === snapshot ? controls[Number(reference) - 1] : undefined;
     if (!control || !isShown(control.element) || labelOf(control.element) !== control.label) return;
-    control.element.click();
+    pressElement(control.element);
     return { clicked: control.label };
   },
 
@@ -88,7 +88,7 @@ const actions = {
     const [element, ...others] = find(control);
     const isExpected = expected.every(([mark, times]) => find(mark).length === times);
     if (!element || others.length || !isExpected || isOff(element)) return;
-    element.click();
+    pressElement(element);
     return true;
   },
 
@@ -96,6 +96,20 @@ const actions = {
   read(mark: Mark) {
     const [element, ...others] = find(mark);
     return element && !others.length ? standingIn(element) : undefined;
+  },
+
+  labels: (mark: Mark) => find(mark).map(labelOf),
+
+  /** Chooses the one option that is called like this. */
+  choose(mark: Mark, label: string) {
+    const [field, ...others] = find(mark);
+    if (!(field instanceof HTMLSelectElement) || others.length || isOff(field)) return;
+    const options = [...field.options].filter((option) => new RegExp(label, 'i').test(option.text));
+    const [option] = options;
+    if (!option || options.length > 1) return;
+    field.value = option.value;
+    tellChanged(field);
+    return true;
   },
 
   /** Writes into the one field that is meant, as a person would. */
@@ -107,7 +121,7 @@ const actions = {
     const { prototype } =
       field instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
     Object.getOwnPropertyDescriptor(prototype, 'value')?.set?.call(field, value);
-    for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
+    tellChanged(field);
     return field.value === value;
   },
 };
@@ -138,6 +152,16 @@ const standingIn = (element: HTMLElement) =>
   'value' in element && typeof element.value === 'string'
     ? element.value
     : plain(element.textContent ?? '');
+
+function pressElement(element: HTMLElement) {
+  // A browser opens no further tab for a press that no person has made.
+  if (element instanceof HTMLAnchorElement) element.target = '_self';
+  element.click();
+}
+
+function tellChanged(field: HTMLElement) {
+  for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
+}
 
 const isOff = (element: HTMLElement) =>
   element.matches(':disabled, [aria-disabled=true], [readonly]');

@@ -8,10 +8,13 @@ const DONE_WITHIN = 10_000;
 /** The tab in which a run works with its provider's pages. */
 export class ProviderTab {
   readonly provider: Provider;
+  /** What the run was announced with. */
+  readonly begun: Readonly<Record<string, unknown>>;
   private id: number | undefined;
 
-  constructor(provider: Provider) {
+  constructor(provider: Provider, begun: Record<string, unknown>) {
     this.provider = provider;
+    this.begun = begun;
   }
 
   async open() {
@@ -49,8 +52,17 @@ export class ProviderTab {
 
   /** Whether the person has to sign in, which only the address of the page tells. */
   async asksToSignIn(): Promise<boolean> {
-    const { url } = await chrome.tabs.get(await this.loaded());
+    const url = await this.address();
     return this.provider.signIn?.some((page) => new URLPattern(page).test(url)) ?? false;
+  }
+
+  async isAt(origin: string): Promise<boolean> {
+    return (await this.address()).startsWith(`${origin}/`);
+  }
+
+  /** Empty for a page that the extension may not know. */
+  private async address(): Promise<string> {
+    return (await chrome.tabs.get(await this.loaded())).url ?? '';
   }
 
   private async loaded(): Promise<number> {

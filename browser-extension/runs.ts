@@ -22,7 +22,7 @@ export function createRuns() {
     if (op === 'begin') {
       const provider = providers[String(fields.provider)];
       if (!provider) throw new Refusal();
-      const tab = new ProviderTab(provider);
+      const tab = new ProviderTab(provider, fields);
       await tab.open();
       tabs.set(runId, tab);
       return;

@@ -18,7 +18,7 @@ import { createContextUpgrade } from './context-upgrade/index.ts';
 import { createCopyServices } from './copy-services.ts';
 import { studyDevice } from './device-id/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
-import { CONNECTORS, createHostingConnectors } from './hosting-connectors/index.ts';
+import { connectorsWith, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
 import { notBuilt } from './not-built.ts';
 import { holdsNothing, type PersonalServices } from './personal-services/index.ts';
@@ -349,7 +349,7 @@ export function createServices(place: Place) {
     browserBridge: platform.browserBridge,
     workspace,
     prepareCore: platform.bundledCore.prepare,
-    connectors: CONNECTORS,
+    connectors: connectorsWith(aiTools),
     chatBrowser: { progress: () => null, stop: async () => {} },
     push: (event) => push(state.window?.webContents, 'onHostingConnectorEvent', event),
     showWindow: () => appWindow.show(),

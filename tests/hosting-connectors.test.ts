@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
+import { signInCookie } from '../cloud/test-cloud.ts';
 import { CUSTOMER } from '../stand-ins/hosting-providers/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { placeBrowser } from './support/browser.ts';
@@ -89,6 +91,34 @@ test.skipIf(!hasSshServer)(
     await button('Connect tidemill.example').click();
     await button('tidemill.example').click({ timeout: 60_000 });
     await expectCommandRuns('Tide Mill');
+  },
+  120_000,
+);
+
+test.skipIf(!hasSshServer)(
+  'a person signs in to Cloudways, and chooses the application for which they have placed the key',
+  async () => {
+    const { cloud } = started;
+    await addHosting('Cloudways', 'Cloud');
+    const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+    const { id: hosting, workspace_id: org } = await cloud.database
+      .selectFrom('hostings')
+      .select(['id', 'workspace_id'])
+      .where('name', '=', 'Cloud')
+      .executeTakeFirstOrThrow();
+    const hostname = 'studio.cloudways-server.example';
+    await providers.placeKey(person, { org, hosting }, { hostname, username: 'fernfox', port: 22 });
+
+    await button('Connect using AI').click();
+    await said('Cloudways is waiting for browser authentication.');
+    await signIn(await tabAt(/cloudways\.com\/login/));
+    await button('Fern & Fox · fernandfox.example · Studio server').click();
+    await said('Cloudways is connected. WordPress access is verified.');
+    const [token] = providers.cloudways.tokens();
+    expect(token?.endpoints).toHaveLength(13);
+    expect(token?.endpoints.every((endpoint) => endpoint.startsWith('GET '))).toBe(true);
+    await button('Fern & Fox').click();
+    await expectCommandRuns('Fern & Fox');
   },
   120_000,
 );

@@ -1,10 +1,14 @@
+import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { seal } from '../browser-extension/seal.ts';
 import type { TestCloud } from '../cloud/test-cloud.ts';
 import {
   admToolsRequests,
+  cloudwaysRequests,
   explorationRequests,
   type HostingProvider,
   hostingRequests,
+  type SealedToken,
   websiteRequests,
 } from '../shared/cloud/index.ts';
 import { startProvidersForCloud } from './support/hosting-providers.ts';
@@ -79,6 +83,59 @@ test.skipIf(!hasSshServer)(
     expect(await recheck()).toMatchObject({ ok: false });
     expect((await context()).connection.api).toBeUndefined();
     await expectNowhere(token);
+  },
+  60_000,
+);
+
+test.skipIf(!hasSshServer)(
+  'a Cloudways application is proved with the key that a person has placed, and its account by a sealed token',
+  async () => {
+    const { person } = world;
+    const { place, context } = await add('cloudways');
+    const body = { runId: randomUUID() };
+    const ofRun = { ...place, body };
+    const grant = await person.ask(cloudwaysRequests.open, ofRun);
+    if (!('publicKey' in grant)) throw new Error('There is no authorization to use again.');
+    const token = providers.cloudways.giveToken([
+      'GET apps/flexible',
+      'GET app/{appId}',
+      'GET app/getAppSshPerms',
+    ]);
+    const envelope = (await seal(token, grant)) as SealedToken;
+    const save = () =>
+      person.send(cloudwaysRequests.saveToken, { ...place, body: { ...body, envelope } });
+    expect(await save()).toMatchObject({ status: 200 });
+    expect(await save()).toMatchObject({ status: 409 });
+    const { applications } = await person.ask(cloudwaysRequests.applications, ofRun);
+    expect(applications.map(({ id }) => id)).toEqual(['4005', '512']);
+    const select = (applicationId: string) =>
+      person.send(cloudwaysRequests.select, { ...place, body: { ...body, applicationId } });
+    const readiness = async () => (await person.ask(cloudwaysRequests.sshReadiness, ofRun)).result;
+    const verify = () => person.ask(cloudwaysRequests.verifyWebsite, ofRun);
+    expect(await select('77')).toMatchObject({ status: 409 });
+    await select('512');
+    expect(await readiness()).toBe('ssh-disabled');
+    await select('4005');
+    expect(await readiness()).toBe('ready');
+    expect(await verify()).toMatchObject({ reason: 'website-key-required' });
+
+    const hostname = 'studio.cloudways-server.example';
+    await providers.placeKey(person, place, { hostname, username: 'fernfox', port: 22 });
+    expect(await verify()).toEqual({ verified: true });
+    expect((await context()).sites).toMatchObject([{ name: 'Fern & Fox', status: 'verified' }]);
+    await select('512');
+    expect(await verify()).toMatchObject({ reason: 'website-key-required' });
+
+    await person.ask(cloudwaysRequests.cancel, ofRun);
+    expect(await select('4005')).toMatchObject({ status: 409 });
+    const again = { ...place, body: { runId: randomUUID() } };
+    expect(await person.ask(cloudwaysRequests.open, again)).toMatchObject({ reuse: true });
+    await expectNowhere(token);
+    providers.cloudways.withdrawTokens();
+    expect(await person.send(cloudwaysRequests.applications, again)).toMatchObject({ status: 409 });
+    expect(await person.ask(cloudwaysRequests.status, place)).toMatchObject({
+      accountAuthorized: false,
+    });
   },
   60_000,
 );

@@ -1,5 +1,7 @@
 import type { ProviderTab } from '../provider-tab.ts';
 import { admTools } from './adm-tools.ts';
+import { cloudways } from './cloudways.ts';
+import { siteGround } from './siteground.ts';
 import { trellane } from './trellane.ts';
 
 export interface Provider {
@@ -21,4 +23,6 @@ export interface Provider {
 export const providers: Partial<Record<string, Provider>> = {
   trellane,
   'adm-tools': admTools,
+  cloudways,
+  siteground: siteGround,
 };

@@ -7,6 +7,7 @@ import type {
   AuthorizationAttempt,
   appOperationRequests,
   Cadence,
+  CloudwaysApplication,
   ConnectorResource,
   CopyManifest,
   Delivery,
@@ -90,6 +91,15 @@ export interface Tables {
   };
   hosting_secrets: { hosting_id: string; server_id: string | null; sealed: string };
   provider_tokens: { hosting_id: string; sealed: string; expires_at: Date | null };
+  cloudways_handoffs: {
+    run_id: string;
+    id: string;
+    hosting_id: string;
+    user_id: string;
+    sealed_key: string | null;
+    expires_at: Date;
+    application: Json<CloudwaysApplication | null>;
+  };
   exploration_observations: {
     exploration_id: string;
     request_id: string;

@@ -5,6 +5,15 @@ export {
   recheckAccount,
   refreshAccount,
 } from './adm-tools/index.ts';
+export {
+  cancelHandoff,
+  listApplications,
+  openHandoff,
+  readinessOf,
+  receiveToken,
+  selectApplication,
+  verifyApplication,
+} from './cloudways/index.ts';
 export { readIdentity, saveAccess } from './connection.ts';
 export { setEnvironment, setFolder } from './environment.ts';
 export {
@@ -14,7 +23,10 @@ export {
   exploreServer,
 } from './explorations/index.ts';
 export { moveAndExplore, verifyAndExplore } from './explored-access.ts';
+export { forgetProviderToken, providerToken } from './provider-token.ts';
+export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
+export { connectSiteGroundWebsite, saveInventory } from './siteground-account.ts';
 export {
   checkKey,
   KEY_PROVIDERS,

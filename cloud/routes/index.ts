@@ -6,6 +6,7 @@ import {
   attemptRequests,
   type CloudRequest,
   chatRequests,
+  cloudwaysRequests,
   connectorRequests,
   contextTemplateRequests,
   copyRequests,
@@ -18,6 +19,7 @@ import {
   registrationRequests,
   runRequests,
   scheduleRequests,
+  siteGroundRequests,
   skillRequests,
   studyRequests,
   supportRequests,
@@ -36,6 +38,7 @@ import { actionRoutes, attemptRoutes } from './actions.ts';
 import { admToolsRoutes } from './adm-tools.ts';
 import { appOperationRoutes } from './app-operations.ts';
 import { chatRoutes } from './chats.ts';
+import { cloudwaysRoutes } from './cloudways.ts';
 import { connectorRoutes } from './connectors.ts';
 import { contextTemplateRoutes } from './context-template.ts';
 import { copyRoutes } from './copies.ts';
@@ -48,6 +51,7 @@ import { registrationRoutes } from './registration.ts';
 import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
 import { runRoutes } from './runs.ts';
 import { scheduleRoutes } from './schedules.ts';
+import { siteGroundRoutes } from './siteground.ts';
 import { skillRoutes } from './skills.ts';
 import { studyRoutes } from './study.ts';
 import { supportRoutes } from './support.ts';
@@ -73,6 +77,8 @@ export const ROUTES = [
   ...family(hostingRequests, hostingRoutes),
   ...family(explorationRequests, explorationRoutes),
   ...family(admToolsRequests, admToolsRoutes),
+  ...family(cloudwaysRequests, cloudwaysRoutes),
+  ...family(siteGroundRequests, siteGroundRoutes),
   ...family(websiteRequests, websiteRoutes),
   ...family(chatRequests, chatRoutes),
   ...family(workspaceRepositoryRequests, workspaceRepositoryRoutes),

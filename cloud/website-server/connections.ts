@@ -2,7 +2,15 @@ import ssh2, { type Client, type ClientChannel, type PseudoTtyOptions } from 'ss
 import { fingerprintOf, type ServerSignIn } from './place.ts';
 
 /** Its message is for the person; nothing has run on the server. */
-export class NothingStarted extends Error {}
+export class NothingStarted extends Error {
+  /** The server was there, and did not let the service in. */
+  readonly isRefused: boolean;
+
+  constructor(sentence: string, isRefused = false) {
+    super(sentence);
+    this.isRefused = isRefused;
+  }
+}
 
 type Begin = (
   client: Client,
@@ -137,7 +145,8 @@ function signIn(server: ServerSignIn, gone: () => void): Promise<Client> {
     client.on('error', ({ level }: Error & { level?: string }) => {
       gone();
       const refused = level === 'client-authentication';
-      reject(new NothingStarted(!recognized ? OTHER_IDENTITY : refused ? NOT_LET_IN : NO_ANSWER));
+      if (recognized && refused) reject(new NothingStarted(NOT_LET_IN, true));
+      else reject(new NothingStarted(recognized ? NO_ANSWER : OTHER_IDENTITY));
     });
     // Some servers ask for the password as a question.
     client.on('keyboard-interactive', (_name, _instructions, _language, prompts, answer) =>

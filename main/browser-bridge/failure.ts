@@ -34,3 +34,14 @@ export class BrowserBridgeError extends Error {
 /** Whether the same request may succeed a little later. */
 export const isRetryable = (error: unknown): boolean =>
   error instanceof BrowserBridgeError && error.retryable;
+
+/** Whether a press has come through; not where the page has moved on at that very moment. */
+export async function wasDone(press: Promise<unknown>): Promise<boolean> {
+  try {
+    await press;
+    return true;
+  } catch (error) {
+    if (isRetryable(error)) return false;
+    throw error;
+  }
+}

@@ -8,7 +8,7 @@ import { openSession } from './session.ts';
 import { createSetupPages } from './setup-pages.ts';
 
 export type { BrowserBridge, BrowserBridgeSession } from './bridge.ts';
-export { BrowserBridgeError, isRetryable } from './failure.ts';
+export { BrowserBridgeError, isRetryable, wasDone } from './failure.ts';
 export { carriedExtension } from './release.ts';
 
 interface BrowserBridgeOptions {

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { admToolsRequests, hostingRequests } from '../../shared/cloud/index.ts';
-import { type BrowserBridgeSession, isRetryable } from '../browser-bridge/index.ts';
+import { type BrowserBridgeSession, isRetryable, wasDone } from '../browser-bridge/index.ts';
 import { ask } from '../cloud-call/index.ts';
 import type { ConnectorRun } from './connector.ts';
 import { pause, withRunLimits } from './limits.ts';
@@ -175,9 +175,7 @@ async function reachToken({ browser, signal, tell, mayAct }: Search) {
       isPressed = true;
       if (action === 'activate-token') isActivated = true;
       // A page that has moved on at that moment shows by itself what came of it.
-      await browser.request('adm-tools-act', { action }).catch((error) => {
-        if (!isRetryable(error)) throw error;
-      });
+      await wasDone(browser.request('adm-tools-act', { action }));
     }
     if (stands())
       throw new AdmToolsFailure('ADM Tools did not finish authorization. Retry the connection.');

@@ -1,3 +1,4 @@
 export { AdmToolsConnector } from './adm-tools-connector.tsx';
 export { connectAdmWebsite } from './connect-adm-website.ts';
+export { HostingConnector } from './hosting-connector.tsx';
 export { connectionActive, HostingRunsProvider, useHostingRun } from './runs.tsx';

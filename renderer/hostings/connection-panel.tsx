@@ -2,6 +2,7 @@ import { ArrowLeft, Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
+import { HostingConnector } from '../hosting-connectors/index.ts';
 import {
   Button,
   ConfirmDialog,
@@ -119,6 +120,14 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
             <>
               {isSiteGround && (
                 <SiteGroundSetup hosting={hosting} {...connection} context={context} />
+              )}
+              {hosting.provider === 'cloudways' && (
+                <HostingConnector
+                  hostingId={hosting.id}
+                  provider="cloudways"
+                  busy={busy !== ''}
+                  inChat
+                />
               )}
               {verifiesServerAccessManually(hosting) && (
                 <ManualSteps hosting={hosting} {...connection} context={context} />

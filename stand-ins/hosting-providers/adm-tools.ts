@@ -7,7 +7,6 @@ import { type Html, page } from './page.ts';
 import type { HostedWebsite, Servers } from './servers.ts';
 import { createSignIn } from './sign-in.ts';
 
-const SITE = 'https://adm.tools';
 const NAME = 'ADM Tools';
 
 interface HostingAccount {
@@ -160,8 +159,7 @@ export function admTools({ folder, servers }: { folder: string; servers: Servers
   }
 
   return {
-    hosts: [new URL(SITE).hostname],
-    app,
+    apps: { 'adm.tools': app },
     signIn,
     changePages(changed: boolean) {
       isChanged = changed;

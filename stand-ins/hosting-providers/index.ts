@@ -2,9 +2,12 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
+import type { Hono } from 'hono';
 import { certificates } from '../certificates.ts';
 import { admTools } from './adm-tools.ts';
+import { cloudways } from './cloudways.ts';
 import { startServers } from './servers.ts';
+import { siteGround } from './siteground.ts';
 
 export { ADM_ACCOUNTS } from './adm-tools.ts';
 export { CUSTOMER } from './sign-in.ts';
@@ -27,10 +30,12 @@ export type HostingProviders = Awaited<ReturnType<typeof startHostingProviders>>
 export async function startHostingProviders({ folder, programs, port = 0 }: ProvidersOptions) {
   const servers = await startServers({ folder: join(folder, 'servers'), programs });
   const parts = { folder, servers };
-  const providers = { admTools: admTools(parts) };
-  const apps = new Map(
-    Object.values(providers).flatMap(({ hosts, app }) => hosts.map((host) => [host, app] as const)),
-  );
+  const providers = {
+    admTools: admTools(parts),
+    cloudways: cloudways(parts),
+    siteGround: siteGround(parts),
+  };
+  const apps = new Map(Object.values(providers).flatMap((one) => Object.entries<Hono>(one.apps)));
   const hosts = [...apps.keys()];
   const { authority, key, cert } = certificates(join(folder, 'certificates'), hosts);
   const server = createAdaptorServer({

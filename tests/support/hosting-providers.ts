@@ -1,6 +1,8 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Caller } from '../../cloud/test-cloud.ts';
+import { hostingRequests } from '../../shared/cloud/index.ts';
 import { browserSwitches } from '../../stand-ins/browser-switches.ts';
 import { startHostingProviders } from '../../stand-ins/hosting-providers/index.ts';
 import { leadNames, type Names } from '../../stand-ins/website-server/index.ts';
@@ -15,5 +17,28 @@ export async function startProvidersForCloud(programs: string) {
   Object.assign(names, providers.names, providers.servers.names);
   // Node reads further authorities only when it starts.
   process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
-  return { ...providers, folder, browserSwitches: browserSwitches(providers) };
+  return {
+    ...providers,
+    folder,
+    browserSwitches: browserSwitches(providers),
+
+    /** Has the service let into a server by its key, which a person has placed on the pages of their host. */
+    async placeKey(
+      person: Caller,
+      place: { org: string; hosting: string },
+      server: { hostname: string; username: string; port: number },
+    ) {
+      const access = async () =>
+        (await person.ask(hostingRequests.connectionContext, place)).connection.ssh;
+      const body = { server, method: 'trellane-key' as const };
+      await person.ask(hostingRequests.saveAccess, { ...place, body });
+      providers.servers.addKey(server.username, (await access())?.publicKey ?? '');
+      await person.ask(hostingRequests.readIdentity, place);
+      const fingerprint = (await access())?.pendingFingerprint ?? '';
+      await person.ask(hostingRequests.verifyServer, {
+        ...place,
+        body: { fingerprint, trustServer: true },
+      });
+    },
+  };
 }

@@ -1,0 +1,183 @@
+import type { HostingConnection, ServerAddress } from '../../shared/cloud/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import {
+  identityOf,
+  NothingStarted,
+  type ServerSignIn,
+  saveServerSecret,
+  serverSecretOf,
+} from '../website-server/index.ts';
+import { newKey } from './connection.ts';
+import { changeConnection } from './saved-connection.ts';
+
+// Providers give each website a server account of its own. Each gets a key of its own, which a person's browser imports
+// there.
+
+type Kind = 'sitegroundAccess' | 'godaddy';
+type Access = NonNullable<HostingConnection[Kind]>['servers'][string];
+
+const NO_ANSWER = 'The server does not answer. Try again later.';
+const OTHER_KEY = 'Another key was prepared for this server. Start the connection again.';
+const OTHER_IDENTITY =
+  'The server has another identity than before. Ask your host whether it was moved before you connect it again.';
+
+/** The record of a server account. The same account has one only. */
+export const recordServer = (database: Database, hostingId: string, server: ServerAddress) =>
+  transaction(database, async (open) => {
+    await lock(open, hostingId);
+    const known = await open
+      .selectFrom('hosting_servers')
+      .select('id')
+      .where('hosting_id', '=', hostingId)
+      .where('name', '=', server.hostname)
+      .where('provider_account_id', '=', server.username)
+      .executeTakeFirst();
+    if (known) return known.id;
+    const { id } = await open
+      .insertInto('hosting_servers')
+      .values({
+        hosting_id: hostingId,
+        name: server.hostname,
+        status: 'new',
+        provider_account_id: server.username,
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    return id;
+  });
+
+/** The public key that belongs into a server account. It stays the same: it may be in use there. */
+export async function prepareServerKey(
+  services: Services,
+  hostingId: string,
+  kind: Kind,
+  { serverId, server }: { serverId: string; server: ServerAddress },
+): Promise<string> {
+  const record = await services.database
+    .selectFrom('hosting_servers')
+    .select(['name', 'provider_account_id'])
+    .where('id', '=', serverId)
+    .where('hosting_id', '=', hostingId)
+    .executeTakeFirst();
+  if (record?.name !== server.hostname || record.provider_account_id !== server.username)
+    throw notFound('server');
+  let publicKey = '';
+  await transaction(services.database, async (database) => {
+    await changeConnection(database, hostingId, async (connection) => {
+      const servers = connection[kind]?.servers ?? {};
+      const known = servers[serverId];
+      publicKey = known?.publicKey ?? '';
+      if (known) return connection;
+      const key = newKey();
+      publicKey = key.public;
+      const secret = { privateKey: key.private };
+      await saveServerSecret({ ...services, database }, hostingId, secret, serverId);
+      const access = { ...server, publicKey };
+      return { ...connection, [kind]: { servers: { ...servers, [serverId]: access } } };
+    });
+  });
+  return publicKey;
+}
+
+/**
+ * Signs in with the imported key. The identity that the server shows the first time is kept; another one ends it. A
+ * server that does not let the service in any more takes its websites along.
+ */
+export async function verifyServerKey(
+  services: Services,
+  hostingId: string,
+  kind: Kind,
+  { serverId, expectedPublicKey }: { serverId: string; expectedPublicKey: string },
+): Promise<ServerSignIn | { error: string }> {
+  const { database, servers } = services;
+  const { connection } = await database
+    .selectFrom('hostings')
+    .select('connection')
+    .where('id', '=', hostingId)
+    .executeTakeFirstOrThrow();
+  const access = connection[kind]?.servers[serverId];
+  const secret = await serverSecretOf(services, hostingId, serverId);
+  if (!access || !secret) throw notFound('server');
+  if (access.publicKey !== expectedPublicKey) return { error: OTHER_KEY };
+  const fingerprint = await identityOf(access, IN_TIME);
+  if (!fingerprint) return { error: NO_ANSWER };
+  if (access.fingerprint && access.fingerprint !== fingerprint) return { error: OTHER_IDENTITY };
+  const signIn = { ...access, fingerprint, secret };
+  try {
+    const place = { signIn, folder: '.', php: '' };
+    const signal = AbortSignal.timeout(IN_TIME);
+    const { exitCode } = await servers.run(place, { command: 'true', signal, anew: true });
+    if (exitCode !== 0)
+      return { error: 'The server lets Trellane in, but runs no commands for this account.' };
+  } catch (error) {
+    if (!(error instanceof NothingStarted)) throw error;
+    if (error.isRefused) await withdraw(database, hostingId, kind, serverId, access);
+    return { error: error.message };
+  }
+  await keepVerified(database, hostingId, kind, serverId, { ...access, fingerprint });
+  return signIn;
+}
+
+/** Two of these follow each other within the app's patience. */
+const IN_TIME = 8000;
+
+const keepVerified = (
+  database: Database,
+  hostingId: string,
+  kind: Kind,
+  serverId: string,
+  access: Access,
+) =>
+  transaction(database, async (open) => {
+    const verified_at = new Date();
+    await saveAccess(open, hostingId, kind, serverId, {
+      ...access,
+      verifiedAt: verified_at.toISOString(),
+    });
+    const verified = { status: 'verified', verified_at };
+    await open.updateTable('hosting_servers').set(verified).where('id', '=', serverId).execute();
+    await open.updateTable('hostings').set(verified).where('id', '=', hostingId).execute();
+  });
+
+const withdraw = (
+  database: Database,
+  hostingId: string,
+  kind: Kind,
+  serverId: string,
+  { verifiedAt: _, ...access }: Access,
+) =>
+  transaction(database, async (open) => {
+    await saveAccess(open, hostingId, kind, serverId, access);
+    await open
+      .updateTable('hosting_servers')
+      .set({ status: 'not-connected', verified_at: null })
+      .where('id', '=', serverId)
+      .execute();
+    await open
+      .updateTable('websites')
+      .set({ status: 'not-connected', verified_at: null })
+      .where('status', '=', 'verified')
+      .where('id', 'in', (sites) =>
+        sites.selectFrom('site_environments').select('site_id').where('server_id', '=', serverId),
+      )
+      .execute();
+  });
+
+const saveAccess = (
+  open: Database,
+  hostingId: string,
+  kind: Kind,
+  serverId: string,
+  access: Access,
+) =>
+  changeConnection(open, hostingId, (connection) => {
+    const servers = connection[kind]?.servers ?? {};
+    if (servers[serverId]?.publicKey !== access.publicKey) throw new Refusal(409, OTHER_KEY);
+    return { ...connection, [kind]: { servers: { ...servers, [serverId]: access } } };
+  });
+
+/** Whoever else changes the hosting waits for this transaction. */
+const lock = (open: Database, hostingId: string) =>
+  open.selectFrom('hostings').select('id').where('id', '=', hostingId).forUpdate().execute();

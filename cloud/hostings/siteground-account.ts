@@ -1,0 +1,82 @@
+import type { StepOutcome } from '../../shared/cloud/index.ts';
+import { transaction } from '../database/index.ts';
+import { notFound } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import { quoted, serverSecretOf } from '../website-server/index.ts';
+import { changeConnection } from './saved-connection.ts';
+import { hostOf, installed, look } from './wordpress.ts';
+
+const IN_TIME = 15_000;
+
+/** What a person's browser has seen in their account. It is an observation, and opens nothing. */
+export const saveInventory = (
+  { database }: Pick<Services, 'database'>,
+  hostingId: string,
+  websites: string[],
+) =>
+  transaction(database, (open) =>
+    changeConnection(open, hostingId, (connection) => ({
+      ...connection,
+      sitegroundInventory: { websites, observedAt: new Date().toISOString() },
+    })),
+  );
+
+/** Proves a website's WordPress over the server account that SiteGround has made for it. */
+export async function connectSiteGroundWebsite(
+  services: Services,
+  hostingId: string,
+  siteId: string,
+): Promise<StepOutcome> {
+  const { database } = services;
+  const site = await database
+    .selectFrom('websites')
+    .innerJoin('hostings', 'hostings.id', 'hosting_id')
+    .select(['websites.id', 'url', 'websites.connection', 'hostings.connection as hosting'])
+    .where('websites.id', '=', siteId)
+    .where('hosting_id', '=', hostingId)
+    .executeTakeFirst();
+  if (!site) throw notFound('website');
+  const host = new URL(site.url).hostname;
+  const found = Object.entries(site.hosting.sitegroundAccess?.servers ?? {}).find(
+    ([, { hostname, verifiedAt }]) => verifiedAt && hostname === `ssh.${host}`,
+  );
+  const secret = found && (await serverSecretOf(services, hostingId, found[0]));
+  const [serverId, access] = found ?? [];
+  if (!serverId || !access?.fingerprint || !secret)
+    return { ok: false, error: 'Set up this website’s server access first.' };
+  const signIn = { ...access, fingerprint: access.fingerprint, secret };
+  const wordpress = await proved(services, signIn, host);
+  const isFound = 'home' in wordpress;
+  await transaction(database, async (open) => {
+    await open
+      .updateTable('websites')
+      .set({
+        last_check_at: new Date(),
+        last_check_error: isFound ? null : wordpress.problem,
+        ...(isFound && installed(wordpress, wordpress.place, site)),
+      })
+      .where('id', '=', site.id)
+      .execute();
+    if (isFound)
+      await open
+        .updateTable('site_environments')
+        .set({ server_id: serverId })
+        .where('site_id', '=', site.id)
+        .execute();
+  });
+  return isFound ? { ok: true } : { ok: false, error: wordpress.problem };
+}
+
+/** SiteGround keeps every website in a folder of its name. */
+async function proved(services: Services, signIn: Parameters<typeof look>[1], host: string) {
+  const command = `cd ${quoted(`www/${host}/public_html`)} && pwd`;
+  const root = { signIn, folder: '.', php: '' };
+  const { exitCode, stdout } = await services.servers.run(root, { command, limit: IN_TIME });
+  if (exitCode !== 0) return { problem: `The server has no folder for ${host}.` };
+  const place = { sitePath: stdout.trim(), phpBinary: 'php' };
+  const wordpress = await look(services, signIn, place, { limit: IN_TIME });
+  if ('problem' in wordpress) return wordpress;
+  if (hostOf(wordpress.home) !== hostOf(`https://${host}`))
+    return { problem: `The WordPress in this folder belongs to ${hostOf(wordpress.home)}.` };
+  return { ...wordpress, place };
+}

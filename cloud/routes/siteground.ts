@@ -1,0 +1,39 @@
+import type { siteGroundRequests } from '../../shared/cloud/index.ts';
+import {
+  connectSiteGroundWebsite,
+  prepareServerKey,
+  recordServer,
+  saveInventory,
+  verifyServerKey,
+} from '../hostings/index.ts';
+import type { Routes, Services } from '../http/route.ts';
+import { inWorkspace } from '../rights/index.ts';
+import { demandProvider } from './of-provider.ts';
+
+const KIND = 'sitegroundAccess';
+
+export const siteGroundRoutes: Routes<typeof siteGroundRequests> = {
+  saveInventory: inWorkspace('edit', async (request) => {
+    await demandProvider(request, 'siteground');
+    await saveInventory(request, request.parts.hosting, request.body.websites);
+    return {};
+  }),
+  saveServer: inWorkspace('edit', async (request) => {
+    await demandProvider(request, 'siteground');
+    const { database, parts, body } = request;
+    return { serverId: await recordServer(database, parts.hosting, body) };
+  }),
+  prepareAccess: inWorkspace('edit', async (request) => {
+    const { parts, body } = request;
+    const publicKey = await prepareServerKey(request as Services, parts.hosting, KIND, body);
+    return { keyName: `brightfen-${body.serverId}`, publicKey };
+  }),
+  verifyServer: inWorkspace('edit', async (request) => {
+    const { parts, body } = request;
+    const outcome = await verifyServerKey(request as Services, parts.hosting, KIND, body);
+    return 'error' in outcome ? { ok: false, error: outcome.error } : { ok: true };
+  }),
+  connectWebsite: inWorkspace('edit', (request) =>
+    connectSiteGroundWebsite(request as Services, request.parts.hosting, request.body.siteId),
+  ),
+};

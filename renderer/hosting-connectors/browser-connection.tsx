@@ -1,0 +1,94 @@
+import { TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
+import type { HostingConnectorState } from '../../shared/bridge/index.ts';
+import { storePage } from '../../shared/extension-release.ts';
+import { BusyText, Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { connectionActive } from './runs.tsx';
+
+const isInStore = storePage !== '';
+
+type BrowserConnectionProps = {
+  state: HostingConnectorState;
+  onError: (sentence: string) => void;
+};
+
+/** Helps a person whose browser extension a run waits for. */
+export function BrowserConnection({ state, onError }: BrowserConnectionProps) {
+  const t = useT();
+  const [isOpening, setOpening] = useState(false);
+  /** The run for which Chrome was opened. */
+  const [opened, setOpened] = useState('');
+  const { runId, status } = state;
+
+  async function show(action: 'browser-setup' | 'browser-connection') {
+    onError('');
+    if (action === 'browser-connection') setOpened('');
+    setOpening(true);
+    try {
+      if (!window.trellane) throw new Error(t('websites.HostingConnectorDesktopUnavailable'));
+      await window.trellane.hostingConnector({ action, runId });
+      setOpened(runId);
+    } catch {
+      onError(
+        t(
+          action === 'browser-setup'
+            ? 'websites.HostingConnectorCouldnTOpenBrowserBridgeSetup'
+            : 'websites.HostingConnectorCouldnTOpenBrowserBridgeTry',
+        ),
+      );
+    }
+    setOpening(false);
+  }
+
+  return (
+    <div className="flex flex-col items-start gap-2">
+      <h4 className="flex items-center gap-2 text-strong">
+        <TriangleAlert className="size-4 text-warn" />
+        {t(
+          status === 'stopped'
+            ? 'websites.HostingConnectorBrowserConnectionStopped'
+            : status === 'failed'
+              ? 'websites.HostingConnectorBrowserConnectionFailed'
+              : 'websites.HostingConnectorBrowserBridgeIsnTConnected',
+        )}
+      </h4>
+      <p className="text-muted">
+        {isInStore
+          ? t('websites.HostingConnectorInstallBrowserBridgeInChromeTo')
+          : `${t('websites.HostingConnectorSetUpTheVerifiedBrowserBridge')} ${t('websites.HostingConnectorChooseSetUpBrowserBridgeIn')}`}
+      </p>
+      {connectionActive(state) && (
+        <div className="flex flex-wrap gap-2">
+          <Button disabled={isOpening} onClick={() => show('browser-setup')}>
+            <BusyText
+              busy={isOpening}
+              idle={t(
+                isInStore
+                  ? 'websites.HostingConnectorInstallExtension'
+                  : 'websites.HostingConnectorSetUpBrowserBridge',
+              )}
+              working={t('websites.HostingConnectorOpening')}
+            />
+          </Button>
+          {isInStore && (
+            <Button
+              variant="outline"
+              disabled={isOpening}
+              onClick={() => show('browser-connection')}
+            >
+              <BusyText
+                busy={isOpening}
+                idle={t('websites.HostingConnectorOpenInstalledExtension')}
+                working={t('websites.HostingConnectorOpening')}
+              />
+            </Button>
+          )}
+        </div>
+      )}
+      {connectionActive(state) && opened === runId && (
+        <p role="status">{t('websites.HostingConnectorWaitingForChromeInstallOrEnable')}</p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,129 @@
+import { type FormEvent, useState } from 'react';
+import { hostingProviderNames, hostingRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { t, useT } from '../language/index.ts';
+import { useAi, useLoad, useWorkspace } from '../window/index.ts';
+import { RunDetails } from './run-details.tsx';
+import type { ConnectorProvider } from './run-steps.ts';
+import { connectionActive, useHostingRun } from './runs.tsx';
+
+type HostingConnectorProps = {
+  hostingId: string;
+  provider: ConnectorProvider;
+  busy: boolean;
+  /** It stands in the hosting's conversation, which says the rest. */
+  inChat?: boolean;
+  /** Opens the conversation in which a GoDaddy account is connected. */
+  onConnectChat?: () => void;
+};
+
+/** Starts the guided connection of a hosting, and shows how it goes and what it needs of the person. */
+export function HostingConnector(props: HostingConnectorProps) {
+  const { hostingId, provider, busy, inChat = false, onConnectChat } = props;
+  useT();
+  const { selection } = useAi();
+  const { state, start } = useHostingRun(hostingId);
+  const [error, setError] = useState({ runId: '', message: '' });
+  const saved = useInventory(hostingId, provider);
+  const websites = state?.websites ?? saved;
+  const isActive = connectionActive(state);
+  const runId = state?.runId ?? '';
+  const isShown = error.runId === runId && state?.status !== 'stopped';
+  const fail = (message: string) => setError({ runId, message });
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!window.trellane || !selection || isActive || busy) return;
+    fail('');
+    if (provider !== 'godaddy') start({ selection });
+    else if (onConnectChat) onConnectChat();
+    else fail('Open the hosting connection chat to continue.');
+  }
+
+  return (
+    <section className="flex flex-col items-start gap-4">
+      {!inChat && <Heading provider={provider} />}
+      {!isActive && (
+        <form onSubmit={submit}>
+          <Button type="submit" disabled={busy || !selection || !window.trellane}>
+            {t(
+              websites.length
+                ? 'websites.HostingConnectorSetUpOrReconnectServer'
+                : provider === 'godaddy'
+                  ? 'websites.HostingConnectorConnect'
+                  : 'websites.HostingConnectorConnectUsingAI',
+            )}
+          </Button>
+        </form>
+      )}
+      {!window.trellane && (
+        <p className="text-muted">{t('websites.HostingConnectorOpenTheUpdatedDesktopAppTo')}</p>
+      )}
+      {!selection && (
+        <p className="text-muted">{t('websites.HostingConnectorConnectAndSelectYourAIIn')}</p>
+      )}
+      <Failure text={isShown ? error.message : ''} />
+      {state && state.purpose !== 'website' && (
+        <RunDetails
+          state={state}
+          provider={provider}
+          name={hostingProviderNames[provider]}
+          websites={websites.length}
+          onError={fail}
+        />
+      )}
+      {!inChat && !isActive && websites.length > 0 && <FoundWebsites websites={websites} />}
+    </section>
+  );
+}
+
+const Heading = ({ provider }: { provider: ConnectorProvider }) => (
+  <header>
+    <h3 className="text-strong">
+      {t(
+        provider === 'godaddy'
+          ? 'websites.HostingConnectorConnectGoDaddy'
+          : 'websites.HostingConnectorConnectYourSiteGroundAccount',
+      )}
+    </h3>
+    <p className="text-muted">
+      {t(
+        provider === 'godaddy'
+          ? 'websites.HostingConnectorSignInAndChooseYourWebsite'
+          : 'websites.HostingConnectorSignInAndChooseYourServer',
+      )}
+    </p>
+  </header>
+);
+
+const FoundWebsites = ({ websites }: { websites: readonly string[] }) => (
+  <section
+    aria-label={t('websites.HostingConnectorDiscoveredHostingWebsites')}
+    className="flex flex-col gap-2"
+  >
+    <h4 className="text-strong">
+      {t('websites.HostingConnectorAvailableWebsites')}
+      {websites.length})
+    </h4>
+    <p className="text-muted">{t('websites.HostingConnectorFoundInYourSiteGroundAccountCheck')}</p>
+    <ul>
+      {websites.map((host) => (
+        <li key={host}>{host}</li>
+      ))}
+    </ul>
+  </section>
+);
+
+/** What the account was found to hold before. */
+function useInventory(hostingId: string, provider: ConnectorProvider) {
+  const { orgId } = useWorkspace();
+  const [websites, setWebsites] = useState<readonly string[]>([]);
+  useLoad(async (isWanted) => {
+    if (provider !== 'siteground') return;
+    const place = { org: orgId, hosting: hostingId };
+    const context = await ask(hostingRequests.connectionContext, place).catch(() => undefined);
+    if (context && isWanted()) setWebsites(context.connection.sitegroundInventory?.websites ?? []);
+  }, hostingId);
+  return websites;
+}

@@ -1,0 +1,91 @@
+import { Check } from 'lucide-react';
+import type { HostingConnectorState } from '../../shared/bridge/index.ts';
+import { Alert, AlertDescription, AlertTitle, Button } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { BrowserConnection } from './browser-connection.tsx';
+import { type ConnectorProvider, runProgress } from './run-steps.ts';
+import { connectionActive } from './runs.tsx';
+import { ConnectionStepList } from './step-list.tsx';
+
+type RunDetailsProps = {
+  state: HostingConnectorState;
+  provider: ConnectorProvider;
+  /** The provider's brand. */
+  name: string;
+  /** How many the account was found to hold. */
+  websites: number;
+  onError: (sentence: string) => void;
+};
+
+/** One guided connection: what it asks of the person, its steps, and its latest word. */
+export function RunDetails({ state, provider, name, websites, onError }: RunDetailsProps) {
+  const t = useT();
+  const { runId, browserWaiting, message } = state;
+  const isActive = connectionActive(state);
+  return (
+    <section
+      aria-label={t('connections.providerProgress', { provider: name })}
+      className="flex w-full flex-col items-start gap-3"
+    >
+      <p className="text-strong">
+        {name} {t('websites.HostingConnectorConnection')}
+      </p>
+      {isActive && browserWaiting === false && (
+        <p role="status" className="flex items-center gap-2 text-muted">
+          <Check className="size-4 text-ok" />
+          {t('websites.HostingConnectorBrowserBridgeConnected')}
+        </p>
+      )}
+      {isActive && <Choices state={state} provider={provider} onError={onError} />}
+      {browserWaiting && <BrowserConnection state={state} onError={onError} />}
+      <ConnectionStepList steps={runProgress(state, provider, websites)} />
+      {!(isActive && browserWaiting) && (
+        <p role="status" aria-live="polite">
+          {ownedCopy(message)}
+        </p>
+      )}
+      {isActive && (
+        <Button
+          variant="outline"
+          onClick={() =>
+            // What comes of it is told by the run itself.
+            window.trellane?.hostingConnector({ action: 'stop', runId }).catch(() => {})
+          }
+        >
+          {t('websites.HostingConnectorStopConnection')}
+        </Button>
+      )}
+    </section>
+  );
+}
+
+function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'name' | 'websites'>) {
+  const t = useT();
+  const { runId, choices = [], choiceLabels } = state;
+  if (!choices.length) return null;
+
+  const choose = (domain: string) =>
+    window.trellane
+      ?.hostingConnector({ action: 'select', runId, domain })
+      .catch(() => onError(t('websites.HostingConnectorTheWebsiteCouldNotBeSelected')));
+
+  return (
+    <Alert aria-label={t('websites.HostingConnectorConnectionWaitingForYourChoice')}>
+      <AlertTitle>
+        {t(
+          provider === 'siteground'
+            ? 'websites.HostingConnectorChooseAServerToContinue'
+            : 'websites.HostingConnectorChooseAWebsiteToContinue',
+        )}
+      </AlertTitle>
+      <AlertDescription className="flex flex-col items-start gap-2">
+        {t('websites.HostingConnectorSetupIsPausedUntilYouChoose')}
+        {choices.map((choice) => (
+          <Button key={choice} variant="outline" onClick={() => choose(choice)}>
+            {choiceLabels?.[choice] ?? choice}
+          </Button>
+        ))}
+      </AlertDescription>
+    </Alert>
+  );
+}

@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  type BrowserBridge,
+  carriedExtension,
+  createBrowserBridge,
+} from '../main/browser-bridge/index.ts';
+import { createCloudCall } from '../main/cloud-call/index.ts';
+import { connectorsWith } from '../main/hosting-connectors/index.ts';
+import type { HostingConnectorState } from '../shared/bridge/index.ts';
+import { type HostingProvider, hostingRequests } from '../shared/cloud/index.ts';
+import { CUSTOMER } from '../stand-ins/hosting-providers/index.ts';
+import { placeBrowser } from './support/browser.ts';
+import { startProvidersForCloud } from './support/hosting-providers.ts';
+import { hasSshServer, startServedWebsites } from './support/website-server.ts';
+
+const browser = placeBrowser();
+let world: Awaited<ReturnType<typeof startServedWebsites>>;
+let providers: Awaited<ReturnType<typeof startProvidersForCloud>>;
+let bridge: BrowserBridge;
+beforeAll(async () => {
+  if (!hasSshServer) return;
+  world = await startServedWebsites();
+  providers = await startProvidersForCloud(world.server.programs);
+  bridge = createBrowserBridge({
+    packaged: false,
+    executable: process.execPath,
+    hostScript: join(import.meta.dirname, '../resources/browser-bridge/host.mjs'),
+    extension: carriedExtension(world.cloud.origin),
+    home: browser.home,
+    browserFolder: browser.folder,
+  });
+  await bridge.start();
+  await startBrowser();
+  await browser.popup.getByRole('button', { name: 'Enable browser connection' }).click();
+});
+afterAll(async () => {
+  bridge?.close();
+  await browser.remove();
+  await providers?.close();
+  await world?.close();
+});
+
+const startBrowser = () => browser.start(world.cloud.origin, providers.browserSwitches);
+
+async function add(provider: HostingProvider) {
+  const org = world.site.workspace_id;
+  const body = { name: provider, provider };
+  const { id: hosting } = await world.person.ask(hostingRequests.create, { org, body });
+  return { org, hosting };
+}
+
+/** What an AI answers that goes along with everything. */
+const ai = {
+  startTurn: async ({ prompt, onEvent }: { prompt: string; onEvent: (event: object) => void }) => {
+    const [action] = JSON.parse(prompt).admittedActions;
+    onEvent({ type: 'done', text: JSON.stringify({ action }), canceled: false });
+    return () => {};
+  },
+  status: async () => ({ connected: true, models: [{ id: 'model' }] }),
+};
+
+/** Runs the guided connection of a hosting, as the app does. */
+function connect(
+  place: { org: string; hosting: string },
+  provider: HostingProvider,
+  targetDomain?: string,
+) {
+  const states: HostingConnectorState[] = [];
+  const stopping = new AbortController();
+  const { cookie } = world.person;
+  const ended = connectorsWith(ai as never)[provider]?.({
+    input: {
+      runId: randomUUID(),
+      orgId: place.org,
+      hostingId: place.hosting,
+      selection: { provider: 'codex', model: 'model' },
+      ...(targetDomain && { targetDomain }),
+    },
+    cwd: browser.home,
+    api: createCloudCall({
+      apiOrigin: world.cloud.origin,
+      cookie: () => cookie,
+      startBrowserBridge: () => bridge.start(),
+    }),
+    signal: stopping.signal,
+    browserBridge: bridge,
+    emit: (state) => states.push(state),
+    select: async ([first = '']) => first,
+  });
+  return {
+    states,
+    stop: () => stopping.abort(new Error('Stopped')),
+    /** The last word of the run. */
+    async outcome() {
+      await ended;
+      return states.at(-1);
+    },
+    until: (message: string) =>
+      expect.poll(() => states.at(-1)?.message, { timeout: 30_000 }).toContain(message),
+  };
+}
+
+async function tabAt(address: RegExp): Promise<Page> {
+  const find = () => browser.context.pages().findLast((page) => address.test(page.url()));
+  await expect.poll(find, { timeout: 20_000 }).toBeDefined();
+  return find() as Page;
+}
+
+async function signIn(tab: Page) {
+  await tab.getByLabel('Email').fill(CUSTOMER.email);
+  await tab.getByLabel('Password').fill(CUSTOMER.password);
+  await tab.getByRole('button', { name: 'Sign in' }).click();
+}
+
+test.skipIf(!hasSshServer)(
+  'a SiteGround account is read, and the key is imported that lets the service into one of its servers',
+  async () => {
+    const place = await add('siteground');
+    const run = connect(place, 'siteground');
+    await run.until('Sign in to SiteGround.');
+    await signIn(await tabAt(/login\.siteground/));
+    expect(await run.outcome()).toMatchObject({
+      status: 'complete',
+      websites: ['pebbleyard', 'quayside', 'rookery', 'sharedbarn'].map(
+        (name) => `${name}.example`,
+      ),
+      targetDomain: 'pebbleyard.example',
+    });
+    expect(providers.siteGround.keysOf('pebbleyard.example')).toHaveLength(2);
+  },
+  120_000,
+);
