@@ -4,9 +4,11 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App, installQuietScrollbars } from './app/index.ts';
 import { EXTENSION_PAGE } from './browser-extension/index.ts';
+import { recordFailures } from './diagnostics/index.ts';
 import { TooltipProvider } from './kit/index.ts';
 import { AddExtension } from './sign-in/index.tsx';
 
+recordFailures();
 installQuietScrollbars();
 const isExtensionPage = !window.trellane && window.location.pathname === EXTENSION_PAGE;
 const root = document.getElementById('root');

@@ -10,7 +10,7 @@ const MAY_IMPORT = {
   content: [],
   bridge: ['shared'],
   main: ['shared', 'locales', 'content'],
-  renderer: ['shared', 'locales', 'content'],
+  renderer: ['shared', 'locales', 'content', 'package.json'],
   cloud: ['shared', 'content', 'locales'],
   'stand-ins': ['shared'],
   'browser-extension': ['shared'],

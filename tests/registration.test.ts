@@ -58,8 +58,20 @@ test('somebody makes an account on the web, follows the mail’s link, and the a
   await app.openLink((await transfer).link);
   await app.page.getByRole('heading', { name: 'Add browser extension' }).waitFor();
   await page.getByRole('heading', { name: 'Trellane is open' }).waitFor();
-  await page.goto(origin);
-  await page.getByRole('heading', { name: 'Dana Reed', level: 1 }).waitFor();
+  // The first tab takes no clicks while the browser asks there whether to open the app.
+  const account = await browser.context.newPage();
+  await account.goto(origin);
+  await account.getByRole('heading', { name: 'Dana Reed', level: 1 }).waitFor();
+
+  await account.getByRole('link', { name: 'Contact us' }).click();
+  await account.getByLabel('Message', { exact: true }).fill('Where do I find my invoice?');
+  await press(account, 'Send logs…');
+  await press(account, 'Attach these logs');
+  await press(account, 'Send message');
+  await account.getByRole('heading', { name: 'Support received your message' }).waitFor();
+  const [message] = await cloud.database.selectFrom('support_messages').selectAll().execute();
+  expect(message).toMatchObject({ message: 'Where do I find my invoice?', category: 'question' });
+  expect(message?.diagnostics).toMatchObject({ platform: 'browser' });
 
   const counted = () =>
     cloud.database.selectFrom('usage_counts').select(['surface', 'screen', 'action']).execute();

@@ -1,5 +1,8 @@
 import { type SupportMessage, supportRequests } from '../../shared/cloud/index.ts';
+import { diagnostics } from '../diagnostics/index.ts';
 import { t } from '../language/index.ts';
+
+const LONGEST_DELIVERY = 90_000;
 
 /** The delivery failed in a way that the app or the service has told of. */
 export class SupportDeliveryError extends Error {
@@ -25,8 +28,7 @@ type Answer = {
 
 /** Sends a message, or asks how the delivery of the same one went. */
 export async function submitSupport(body: SupportMessage): Promise<Delivery> {
-  const { path, method } = supportRequests.submit;
-  const answer = Object(await window.trellane?.api({ path, method, body })) as Answer;
+  const answer = Object(await send(body)) as Answer;
   const { status, reference } = answer;
   if (status === 'pending') return { status };
   if (status === 'rejected')
@@ -37,4 +39,26 @@ export async function submitSupport(body: SupportMessage): Promise<Delivery> {
     typeof status === 'number' ? status : undefined,
     answer.supportError && reference,
   );
+}
+
+const send = (body: SupportMessage): Promise<unknown> => {
+  const { path, method } = supportRequests.submit;
+  return window.trellane?.api({ path, method, body }) ?? overHttp(path, method, body);
+};
+
+/** On the web nothing keeps the message: it is sent from here, or its outcome stays open. */
+async function overHttp(path: string, method: string, body: SupportMessage): Promise<Answer> {
+  const response = await fetch(path, {
+    method,
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(LONGEST_DELIVERY),
+  }).catch(() => {
+    diagnostics.record('connection-failed');
+    throw new SupportDeliveryError(t('common.supportclientDeliveryCouldNotBeConfirmed'));
+  });
+  const answer = Object(await response.json().catch(() => undefined)) as Answer;
+  if (response.ok) return answer;
+  diagnostics.record('request-failed');
+  return { ...answer, supportError: true, status: response.status };
 }

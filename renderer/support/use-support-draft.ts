@@ -4,10 +4,8 @@ import {
   type SupportMessage,
   type supportCategories,
 } from '../../shared/cloud/index.ts';
-import {
-  type SupportDiagnostics,
-  sanitizeSupportDiagnostics,
-} from '../../shared/support-diagnostics.ts';
+import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
+import { collectSupportDiagnostics } from '../diagnostics/index.ts';
 import { t } from '../language/index.ts';
 import { SupportDeliveryError, submitSupport } from './submit-support.ts';
 import { type HeldAttachment, readSupportFiles } from './support-files.ts';
@@ -89,7 +87,7 @@ export function useSupportDraft(email: string) {
     readDiagnostics: () =>
       prepare(
         async () => ({
-          diagnostics: sanitizeSupportDiagnostics(await window.trellane?.supportDiagnostics()),
+          diagnostics: await collectSupportDiagnostics(),
         }),
         () => t('support.ContactSupportDiagnosticsCouldNotBePreparedYou'),
       ),
