@@ -649,6 +649,7 @@ const CASES: readonly Case[] = [
     chat,
     body: { title: 'Mine', expectedTitle: 'Private' },
   }),
+  refusal(chatRequests.bindSite, ownerOnly, { org, chat, body: { siteId: site } }),
   refusal(chatRequests.remove, ownerOnly, { org, chat }),
   refusal(chatRequests.messages, ownerOnly, { org, chat }),
   refusal(chatRequests.saveMessage, ownerOnly, {

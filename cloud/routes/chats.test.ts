@@ -93,6 +93,31 @@ test('a rename compares the title the person started from, and stores one clean 
     expect((await rename(title, 'n'.repeat(100))).status).toBe(400);
 });
 
+test('a conversation of the workspace is given to one website, and stays there', async () => {
+  const body = { name: 'Host', provider: 'manual' } as const;
+  const { id: hosting_id } = await ana.ask(hostingRequests.create, { org, body });
+  const [first, second] = await cloud.database
+    .insertInto('websites')
+    .values(
+      ['one', 'two'].map((name) => ({
+        workspace_id: org,
+        hosting_id,
+        name,
+        url: `https://${name}.example`,
+      })),
+    )
+    .returning('id')
+    .execute();
+  const chat = await newChat('Connect SiteGround');
+  const give = (site: { id: string } | undefined) =>
+    ana.send(chatRequests.bindSite, { org, chat, body: { siteId: site?.id ?? '' } });
+  expect(await give({ id: randomUUID() })).toMatchObject({ status: 404 });
+  for (const _ of [1, 2]) expect(await give(first)).toMatchObject({ status: 200 });
+  expect(await give(second)).toMatchObject({ status: 409 });
+  const saved = await ana.ask(chatRequests.messages, { org, chat });
+  expect(saved.chat).toMatchObject({ site_id: first?.id });
+});
+
 test('the first conversation of a website is opened again until something was said in it', async () => {
   const hosting = (
     await ana.ask(hostingRequests.create, { org, body: { name: 'Server', provider: 'manual' } })

@@ -86,6 +86,20 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     return renamed;
   }),
 
+  bindSite: inWorkspace('speak', async ({ database, access, parts, body: { siteId } }) => {
+    await siteInUse(database, access, siteId);
+    const bound = await database
+      .updateTable('chats')
+      .set({ site_id: siteId })
+      .where('id', '=', parts.chat)
+      .where('task_id', 'is', null)
+      .where(({ or, eb }) => or([eb('site_id', 'is', null), eb('site_id', '=', siteId)]))
+      .returning('id')
+      .executeTakeFirst();
+    if (!bound) throw new Refusal(409, 'This conversation belongs to another website already.');
+    return {};
+  }),
+
   remove: inWorkspace('speak', async ({ database, parts }) => {
     const removed = await database
       .deleteFrom('chats')

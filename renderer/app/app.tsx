@@ -8,7 +8,13 @@ import { applyLanguage, useT } from '../language/index.ts';
 import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
 import { UpdateToast } from '../updates/index.ts';
 import { startUsageAnalytics, type UsageAnalytics } from '../usage/index.ts';
-import { type Navigate, useStore, WindowContexts, WindowStore } from '../window/index.ts';
+import {
+  type Navigate,
+  SetupVisitContext,
+  useStore,
+  WindowContexts,
+  WindowStore,
+} from '../window/index.ts';
 import { type WebsiteRequest, Workbench } from '../workbench/index.ts';
 import { CreateWorkspace } from './create-workspace.tsx';
 import { PageSwitch } from './page-switch.tsx';
@@ -17,6 +23,7 @@ import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
 import { useProviders } from './use-providers.ts';
 import { useRoute } from './use-route.ts';
 import { useSession } from './use-session.ts';
+import { useSetupVisits } from './use-setup-visits.ts';
 
 const desktop = Boolean(window.trellane);
 
@@ -49,16 +56,19 @@ export function App() {
     store.refresh();
   }, [store]);
 
+  const setup = useSetupVisits(route, store.scopeKey, push);
+  const { enter } = setup;
   const navigate: Navigate = useCallback(
     (page, section, detail) => {
       store.agentReads.cancel();
+      enter(page);
       push(
         page === 'hosting-connection'
           ? { page, hostingId: section, section: detail }
           : { page, section },
       );
     },
-    [store, push],
+    [store, push, enter],
   );
   const navigation = useMemo(() => ({ route, navigate }), [route, navigate]);
   const ready = orgId !== '' && readyOrg === orgId;
@@ -140,7 +150,9 @@ export function App() {
                 onNewWorkspace={() => setCreating(true)}
                 onSignOut={signOut}
               >
-                <PageSwitch />
+                <SetupVisitContext value={setup.visit}>
+                  <PageSwitch />
+                </SetupVisitContext>
               </Workbench>
             </HostingRunsProvider>
           </BackgroundChatScope>

@@ -1,13 +1,9 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { RegistrationHandoff } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
-import { isBuilt } from '../pages/index.ts';
 import type { Route } from '../routes/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
 import type { WebsiteRequest } from '../workbench/index.ts';
-
-/** Where a new colleague begins. */
-const FIRST_PAGE = isBuilt('get-started') ? 'get-started' : 'chat';
 
 type ArrivalOptions = {
   store: WindowStore;
@@ -30,11 +26,7 @@ export function useArrival(options: ArrivalOptions) {
       await store.refreshWorkspaces(handoff?.workspaceId);
       if (!handoff) return;
       if (handoff.siteId) requestWebsite({ id: handoff.siteId, orgId: handoff.workspaceId });
-      const isOwn = store
-        .getState()
-        .workspaces.some(({ id, role }) => id === handoff.workspaceId && role === 'owner');
-      // A new account's own workspace has no website yet.
-      replaceRoute({ page: isOwn && !handoff.siteId ? 'get-started' : FIRST_PAGE });
+      replaceRoute({ page: 'get-started' });
     } catch (failure) {
       store.fail(cloudErrorMessage(failure));
     }
@@ -47,8 +39,7 @@ export function useArrival(options: ArrivalOptions) {
     window.trellane?.updates({ action: 'refresh' }).catch(() => {});
   }, [user, sessionEpoch]);
 
-  const isFirst = route.page === FIRST_PAGE || route.page === 'get-started';
-  const isThere = isFirst && Boolean(user && orgId) && readyOrg === orgId;
+  const isThere = route.page === 'get-started' && Boolean(user && orgId) && readyOrg === orgId;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same place for another person counts anew
   useEffect(() => {
     if (!isThere || !window.trellane) return;
@@ -57,7 +48,6 @@ export function useArrival(options: ArrivalOptions) {
 
   const leadToGetStarted = useEffectEvent(() => {
     if (!window.trellane || !user || route.page !== 'chat' || !isNewWorkspace(state)) return;
-    if (FIRST_PAGE === 'chat') return;
     const key = `trellane:onboarding-opened:${user.id}:${orgId}`;
     try {
       if (localStorage.getItem(key)) return;
@@ -65,7 +55,7 @@ export function useArrival(options: ArrivalOptions) {
     } catch {
       return;
     }
-    options.replaceRoute({ page: FIRST_PAGE });
+    options.replaceRoute({ page: 'get-started' });
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each snapshot is looked at once
   useEffect(() => leadToGetStarted(), [data, readyOrg]);

@@ -1,26 +1,23 @@
-import { AddWebsite } from '../hostings/index.tsx';
+import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useNavigation, useSelectedWebsite } from '../window/index.ts';
+import { usePerson, useSetupVisit, useWorkspace } from '../window/index.ts';
+import { SetupWizard } from './wizard.tsx';
 
-/** A website's first step: it comes from a hosting, and goes on in its settings. */
+/** The pages "get-started" and "websites": a website is set up, step by step. */
 export function GetStarted() {
   const t = useT();
-  const { selectWebsite } = useSelectedWebsite();
-  const { navigate } = useNavigation();
+  const { id } = usePerson();
+  const { orgId, data } = useWorkspace();
+  const { number, finishLater } = useSetupVisit();
+  const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  if (mayEdit) return <SetupWizard key={`${id} ${orgId} ${number}`} />;
   return (
-    <div className="mx-auto flex max-w-180 flex-col gap-4 p-6">
-      <header>
-        <h2 className="font-semibold text-strong text-title">
-          {t('websites.AddWebsiteAddWebsite')}
-        </h2>
-        <p className="text-muted">{t('websites.AddWebsiteChooseAWebsiteFromYourHosting')}</p>
-      </header>
-      <AddWebsite
-        onWebsite={(siteId) => {
-          selectWebsite(siteId);
-          navigate('website-settings', 'connections');
-        }}
-      />
+    <div className="mx-auto flex max-w-180 flex-col items-start gap-4 p-6">
+      <h2 className="font-semibold text-strong text-title">
+        {t('onboarding.WebsiteOnboardingSetUpAWebsite')}
+      </h2>
+      <p>{t('onboarding.WebsiteOnboardingAWorkspaceOwnerAdministratorOrEditor')}</p>
+      <Button onClick={finishLater}>{t('onboarding.WebsiteOnboardingBackToWorkspace')}</Button>
     </div>
   );
 }

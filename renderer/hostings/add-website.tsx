@@ -21,23 +21,30 @@ type AddWebsiteProps = {
   /** It was chosen from those found on its server, or typed. */
   onWebsite: (siteId: string, isFound: boolean) => void;
   onCancel?: () => void;
+  /** Only of this hosting, whose page is elsewhere. */
+  hostingId?: string;
+  /** The host name that the person's AI proposes. */
+  suggested?: string | undefined;
 };
 
 /** Adds a website of a connected hosting to the workspace. */
-export function AddWebsite({ onWebsite, onCancel }: AddWebsiteProps) {
+export function AddWebsite({ onWebsite, onCancel, hostingId, suggested }: AddWebsiteProps) {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { navigate } = useNavigation();
   const store = useWindowStore();
-  const { draft, change, forget } = useWebsiteDraft(orgId);
+  const { draft, change, forget } = useWebsiteDraft(hostingId ?? orgId);
   const { isBusy, failure, operate } = useOperation();
   const [isDiscovering, setDiscovering] = useState(false);
   const { selection } = useAi();
-  const hostings = availableWebsiteHostings(data.hosting);
+  const hostings = availableWebsiteHostings(data.hosting).filter(
+    ({ id }) => !hostingId || id === hostingId,
+  );
   const hosting = hostings.find(({ id }) => id === draft.hostingId) ?? hostings[0];
   const source = hosting && websiteSource(hosting, data);
   const ready = source?.kind === 'found' ? source.ready : [];
-  const chosen = ready.find((website) => choiceOf(website) === draft.found) ?? ready[0];
+  const proposed = ready.find(({ hostname }) => hostname === suggested);
+  const chosen = ready.find((website) => choiceOf(website) === draft.found) ?? proposed ?? ready[0];
   const { state: run, start } = useHostingRun(hosting?.id ?? '');
   const { fingerprint, pendingFingerprint } = hosting?.connection.ssh ?? {};
   const canAdd =
@@ -67,14 +74,21 @@ export function AddWebsite({ onWebsite, onCancel }: AddWebsiteProps) {
       <fieldset disabled={isBusy} className="flex flex-col gap-3">
         {hosting && source ? (
           <>
-            <SelectField
-              label={t('websites.AddWebsiteHosting')}
-              required
-              value={hosting.id}
-              options={hostings.map(({ id, name }) => ({ value: id, label: name }))}
-              onValueChange={(hostingId) => change({ hostingId })}
-            />
+            {!hostingId && (
+              <SelectField
+                label={t('websites.AddWebsiteHosting')}
+                required
+                value={hosting.id}
+                options={hostings.map(({ id, name }) => ({ value: id, label: name }))}
+                onValueChange={(chosenId) => change({ hostingId: chosenId })}
+              />
+            )}
             <CustomServerDiscovery hosting={hosting} isBusy={isBusy} onBusy={setDiscovering} />
+            {proposed && proposed === chosen && (
+              <p role="status">
+                {t('common.AddWebsiteSuggestedWebsiteTemplate', { value1: proposed.hostname })}
+              </p>
+            )}
             {source.kind === 'found' && (
               <FoundWebsites
                 hosting={hosting}
@@ -107,14 +121,16 @@ export function AddWebsite({ onWebsite, onCancel }: AddWebsiteProps) {
             {source.kind === 'none' && !isExploring(hosting) && (
               <p className="text-muted">{noWebsiteToAddHint(hosting)}</p>
             )}
-            <Button
-              type="button"
-              variant="link"
-              className="self-start"
-              onClick={() => navigate('hosting-connection', hosting.id)}
-            >
-              {t('websites.AddWebsiteManageHosting')}
-            </Button>
+            {!hostingId && (
+              <Button
+                type="button"
+                variant="link"
+                className="self-start"
+                onClick={() => navigate('hosting-connection', hosting.id)}
+              >
+                {t('websites.AddWebsiteManageHosting')}
+              </Button>
+            )}
           </>
         ) : (
           <>

@@ -24,11 +24,16 @@ import { ManualSteps } from './manual-steps.tsx';
 import { SiteGroundSetup } from './siteground-setup.tsx';
 import { useConnection } from './use-connection.ts';
 
-type ConnectionPanelProps = { hosting: Hosting; section: string | undefined };
+type ConnectionPanelProps = {
+  hosting: Hosting;
+  section: string | undefined;
+  /** On a page of its own heading, which is only about the connection. */
+  isEmbedded?: boolean;
+};
 type Tab = 'websites' | 'connection' | 'servers';
 
 /** How one hosting is connected, and what lies on it. */
-export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
+export function ConnectionPanel({ hosting, section, isEmbedded }: ConnectionPanelProps) {
   const t = useT();
   const { data } = useWorkspace();
   const { navigate } = useNavigation();
@@ -63,26 +68,34 @@ export function ConnectionPanel({ hosting, section }: ConnectionPanelProps) {
   }
 
   return (
-    <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
-      <Button
-        variant="ghost"
-        size="sm"
-        className="self-start"
-        disabled={busy !== ''}
-        onClick={close}
-      >
-        <ArrowLeft />
-        {t('websites.HostingConnectionHostings')}
-      </Button>
-      <h2
-        ref={heading}
-        tabIndex={-1}
-        className="wrap-anywhere font-semibold text-strong text-title outline-none"
-      >
-        {hosting.provider === 'adm-tools' ? 'ADM Tools' : hosting.name}
-      </h2>
+    <div className={isEmbedded ? 'flex flex-col' : 'mx-auto flex max-w-240 flex-col gap-4 p-6'}>
+      {!isEmbedded && (
+        <>
+          <Button
+            variant="ghost"
+            size="sm"
+            className="self-start"
+            disabled={busy !== ''}
+            onClick={close}
+          >
+            <ArrowLeft />
+            {t('websites.HostingConnectionHostings')}
+          </Button>
+          <h2
+            ref={heading}
+            tabIndex={-1}
+            className="wrap-anywhere font-semibold text-strong text-title outline-none"
+          >
+            {hosting.provider === 'adm-tools' ? 'ADM Tools' : hosting.name}
+          </h2>
+        </>
+      )}
       <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
-        <TabsList variant="line" aria-label={t('websites.HostingConnectionHostingSettings')}>
+        <TabsList
+          variant="line"
+          hidden={isEmbedded}
+          aria-label={t('websites.HostingConnectionHostingSettings')}
+        >
           <TabsTrigger value="websites" disabled={busy !== ''}>
             {t('websites.HostingConnectionWebsitesDomains')}
           </TabsTrigger>

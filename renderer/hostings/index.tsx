@@ -8,7 +8,11 @@ import { AddHosting, type NewHosting } from './add-hosting.tsx';
 import { HostingRow } from './hosting-row.tsx';
 
 export { AddWebsite } from './add-website.tsx';
+export { ConnectionPanel } from './connection-panel.tsx';
+export { CustomServerDiscovery } from './custom-server-discovery.tsx';
 export { HostingPage } from './hosting-page.tsx';
+export { availableWebsiteHostings, hostingInventory, type InventoryWebsite } from './inventory.ts';
+export { isCustomServerHosting, isExploring } from './kinds.ts';
 
 /** The page "hostings": where the workspace's websites live. */
 export function Hostings() {

@@ -10,7 +10,6 @@ import {
 import type { ComponentType } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { BrowserRequirement } from '../browser-extension/index.ts';
 import { t } from '../language/index.ts';
 import { whenOpened } from './when-opened.tsx';
 
@@ -50,13 +49,7 @@ export const hostingSections = ['connection', 'manual'] as const;
 export const connectorPage = /^[a-z][a-z-]{1,39}$/;
 const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
-const FirstStep = whenOpened(async () => (await import('../get-started/index.tsx')).GetStarted);
-/** No website is added without the browser extension. The steps after the first are missing. */
-const getStarted = () => (
-  <BrowserRequirement>
-    <FirstStep />
-  </BrowserRequirement>
-);
+const getStarted = whenOpened(async () => (await import('../get-started/index.tsx')).GetStarted);
 const actions = whenOpened(async () => (await import('../actions/index.tsx')).Actions);
 const websiteAgents = whenOpened(
   async () => (await import('../website-agents/index.tsx')).WebsiteAgents,
@@ -163,5 +156,5 @@ export const PAGES = {
 
 export type Page = keyof typeof PAGES;
 
-/** Whether somebody may be led there without having asked for it. */
-export const isBuilt = (page: Page) => PAGES[page].screen !== getStarted;
+/** A website can't be studied yet, so nobody is led to that. */
+export const hasStudy: boolean = false;

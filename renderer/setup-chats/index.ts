@@ -1,7 +1,7 @@
-export { EmbeddedConversation, OnboardingConversation } from './onboarding-conversation.tsx';
-export {
-  SETUP_CHAT_STEPS,
-  type SetupChatStep,
-  StepChatContext,
-  useStepChats,
-} from './step-chats.ts';
+export { openHostingSetupChat } from './hosting-setup-chat.ts';
+export { OnboardingConversation } from './onboarding-conversation.tsx';
+export { setupChatsToMove, withSetupChatSite } from './setup-chats.ts';
+export { SetupChatsPanel } from './setup-chats-panel.tsx';
+export { type SetupChatStep, StepChatContext, useStepChats } from './step-chats.ts';
+export { acceptedSuggestion } from './suggestions.ts';
+export { useSetupChats } from './use-setup-chats.ts';

@@ -16,7 +16,7 @@ export function OnboardingConversation({ chatId, step }: OnboardingConversationP
 }
 
 /** Empty where no page can show a conversation. */
-export function EmbeddedConversation({ chatId }: { chatId: string }) {
+export function EmbeddedConversation({ chatId, fills }: { chatId: string; fills?: boolean }) {
   const t = useT();
   const attach = useContext(OnboardingChatContext);
   const place = useRef<HTMLElement>(null);
@@ -30,7 +30,9 @@ export function EmbeddedConversation({ chatId }: { chatId: string }) {
       ref={place}
       aria-label={t('onboarding.OnboardingConversationSetupConversation')}
       className={
-        attach && 'h-160 max-h-[70vh] w-full overflow-hidden rounded-lg border border-line'
+        fills
+          ? 'h-full'
+          : attach && 'h-160 max-h-[70vh] w-full overflow-hidden rounded-lg border border-line'
       }
     />
   );

@@ -20,6 +20,11 @@ type RepositoryChooserProps = {
 
 type Answer = AnswerOf<typeof gitHubRequests.repositories>;
 
+export function noRepositoriesNote(login: string) {
+  const account = login ? `GitHub account @${login}` : 'The connected GitHub account';
+  return `${account} has no repositories authorized for Trellane. Choose Manage repository access to allow the repository, then refresh.`;
+}
+
 /** The repositories that the person's GitHub account reaches, one of them to be the website's. */
 export function RepositoryChooser(props: RepositoryChooserProps) {
   const { orgId, siteId, current, isBusy, error, onUse, onCreated, onClose } = props;
@@ -36,16 +41,11 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
   }, orgId);
 
   const { repositories = [], login = '' } = answer ?? {};
-  const account = login ? `GitHub account @${login}` : 'The connected GitHub account';
   const shown = repositories.filter(({ name }) =>
     name.toLowerCase().includes(filter.trim().toLowerCase()),
   );
   const problem =
-    failure ||
-    error ||
-    (answer && !repositories.length
-      ? `${account} has no repositories authorized for Trellane. Choose Manage repository access to allow the repository, then refresh.`
-      : '');
+    failure || error || (answer && !repositories.length ? noRepositoriesNote(login) : '');
   return (
     <Modal
       title={t(

@@ -116,6 +116,10 @@ export const chatRequests = {
     body: z.strictObject({ title: z.string().max(1000), expectedTitle: z.string().max(1000) }),
     answer: z.object({ id, title: z.string() }),
   }),
+  /** Gives a conversation of the whole workspace to one of its websites, once and for good. */
+  bindSite: request('POST', '/api/workspaces/{org}/chats/{chat}/site', {
+    body: z.strictObject({ siteId: id }),
+  }),
   remove: request('DELETE', '/api/workspaces/{org}/chats/{chat}'),
   messages: request('GET', '/api/workspaces/{org}/chats/{chat}/messages', {
     answer: z.object({ chat, messages: z.array(savedMessage) }),

@@ -1,0 +1,167 @@
+import { CircleCheck } from 'lucide-react';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { PrimaryActionPlace } from './primary-action.tsx';
+import { SetupProgress } from './setup-progress.tsx';
+import { isAccountStep, type Place, type Progress, STEPS, type Step, shownPlace } from './steps.ts';
+
+const DESCRIPTIONS: Partial<Record<Step, LabelKey>> = {
+  hosting: 'onboarding.hosting_description',
+  staging: 'onboarding.staging_description',
+  study: 'onboarding.study_description',
+};
+
+interface FrameProps {
+  /** Where the person wants to be. */
+  asked: Place;
+  progress: Progress;
+  hidden: readonly Step[];
+  isBusy: boolean;
+  /** What is done is not known yet: nobody is led elsewhere meanwhile. */
+  isChecking: boolean;
+  error: string;
+  onRetry?: (() => void) | undefined;
+  onVisit: (place: Place) => void;
+  onFinish: () => void;
+  onFinishLater: () => void;
+  onAddWebsite: () => void;
+  children: ReactNode;
+}
+
+/** What surrounds each step of "Get started": the way so far, its heading, and the way on. */
+export function Frame(props: FrameProps) {
+  const { asked, hidden, isBusy, isChecking, error, onRetry, onVisit, children } = props;
+  const t = useT();
+  const [actionPlace, setActionPlace] = useState<HTMLElement | null>(null);
+  const heading = useRef<HTMLHeadingElement>(null);
+  const progress = Object.fromEntries(
+    STEPS.map((step) => [step, props.progress[step] || hidden.includes(step)]),
+  ) as Progress;
+  const shown = shownPlace(asked, progress, hidden, isChecking);
+  const steps = STEPS.filter((step) => !hidden.includes(step));
+  const isFinished = shown === 'ready';
+  const atAccounts = isAccountStep(shown);
+  const position = isFinished ? -1 : steps.indexOf(shown);
+  const isDone = atAccounts
+    ? progress.ai && progress.github
+    : shown !== 'ready' && position >= 0 && progress[shown];
+  const isLocked = isBusy || isChecking;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each step is read from its heading on
+  useEffect(() => heading.current?.focus(), [shown]);
+  const follow = useEffectEvent(onVisit);
+  useEffect(() => {
+    if (shown !== asked && shown !== 'ready') follow(shown);
+  }, [shown, asked]);
+
+  return (
+    <PrimaryActionPlace value={actionPlace}>
+      <div className="mx-auto flex max-w-180 flex-col gap-5 p-6">
+        <SetupProgress
+          progress={progress}
+          current={shown}
+          hidden={hidden}
+          isDisabled={isLocked}
+          onVisit={onVisit}
+        />
+        <div className="flex h-7 items-center gap-3 text-muted">
+          <span className="me-auto">{counter()}</span>
+          <Button variant="ghost" size="sm" onClick={props.onFinishLater}>
+            {t('onboarding.OnboardingFrameFinishLater')}
+          </Button>
+        </div>
+        <header className="flex flex-col gap-1">
+          <h2
+            ref={heading}
+            tabIndex={-1}
+            className="flex items-center gap-2 font-semibold text-strong text-title outline-none"
+          >
+            {isFinished && <CircleCheck className="size-5 text-ok" />}
+            {title()}
+          </h2>
+          {description()}
+        </header>
+        {isChecking && (
+          <p role="status">{t('onboarding.OnboardingFrameCheckingSavedConnections')}</p>
+        )}
+        {!isFinished && (
+          <div hidden={isChecking || shown !== asked} className="flex flex-col gap-4">
+            {children}
+          </div>
+        )}
+        <Failure text={error}>
+          {onRetry && (
+            <Button variant="outline" size="sm" onClick={onRetry}>
+              {t('onboarding.retryConnections')}
+            </Button>
+          )}
+        </Failure>
+        <footer className="flex flex-wrap items-center gap-2">
+          <span
+            ref={setActionPlace}
+            className={isFinished || isDone || isLocked ? 'hidden' : 'contents'}
+          />
+          {buttons()}
+        </footer>
+      </div>
+    </PrimaryActionPlace>
+  );
+
+  function counter() {
+    if (isFinished) return t('onboarding.OnboardingFrameSetupComplete');
+    if (atAccounts || position < 0) return '';
+    const [value1, value2] = [position - 1, steps.length - 2];
+    const value3 = t(`onboarding.${shown}_label`);
+    return t('common.OnboardingFrameStepTemplate45', { value1, value2, value3 });
+  }
+
+  function title() {
+    if (isFinished) return t('onboarding.OnboardingFrameYourWebsiteIsReady');
+    return t(atAccounts ? 'onboarding.connectAccountsTitle' : `onboarding.${shown}_title`);
+  }
+
+  function description() {
+    const text = isFinished
+      ? 'onboarding.OnboardingFrameStartAConversationWithYourWebsite'
+      : DESCRIPTIONS[shown];
+    return text && <p className="text-muted">{t(text)}</p>;
+  }
+
+  function buttons() {
+    if (isFinished)
+      return (
+        <>
+          <Button disabled={isLocked} onClick={props.onFinish}>
+            {t('onboarding.openChat')}
+          </Button>
+          <Button variant="outline" onClick={props.onAddWebsite}>
+            {t('onboarding.addAnotherWebsite')}
+          </Button>
+        </>
+      );
+    const previous = !atAccounts && position > 1 ? steps[position - 1] : undefined;
+    const next = steps[atAccounts ? 2 : position + 1] ?? 'ready';
+    return (
+      <>
+        {isDone && (
+          <Button disabled={isLocked} onClick={() => onVisit(next)}>
+            {t(
+              atAccounts
+                ? 'onboarding.setUpWebsite'
+                : next === 'ready'
+                  ? 'onboarding.OnboardingFrameFinishSetup'
+                  : 'onboarding.OnboardingFrameContinue',
+            )}
+          </Button>
+        )}
+        {previous && (
+          <Button variant="ghost" disabled={isLocked} onClick={() => onVisit(previous)}>
+            {t('onboarding.OnboardingFrameBack')}
+          </Button>
+        )}
+      </>
+    );
+  }
+}

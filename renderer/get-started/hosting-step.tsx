@@ -1,0 +1,134 @@
+import { Check } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { type Hosting, type HostingProvider, hostingRequests } from '../../shared/cloud/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
+import { ask } from '../cloud/index.ts';
+import { ConnectionPanel, CustomServerDiscovery } from '../hostings/index.tsx';
+import { BusyText, Button, Failure, SelectField, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+
+/** The names of products are the same in every language. */
+const PROVIDERS: readonly { value: HostingProvider; name: string | { key: LabelKey } }[] = [
+  { value: 'siteground', name: 'SiteGround' },
+  { value: 'godaddy', name: 'GoDaddy' },
+  { value: 'adm-tools', name: { key: 'onboarding.WebsiteOnboardingHostingUkraineADMTools' } },
+  { value: 'manual', name: { key: 'onboarding.WebsiteOnboardingCustomVPSOtherHosting' } },
+];
+
+interface HostingStepProps {
+  hosting: Hosting | undefined;
+  isReady: boolean;
+  /** The person connects one that the workspace has not. */
+  isAdding: boolean;
+  onAdd: () => void;
+  onChoose: (hostingId: string) => void;
+}
+
+/** Where the website is hosted, and how Trellane gets in there. */
+export function HostingStep({ hosting, isReady, isAdding, onAdd, onChoose }: HostingStepProps) {
+  const t = useT();
+  const { data } = useWorkspace();
+  const [isBusy, setBusy] = useState(false);
+  const hostings = data.hosting.filter(({ status }) => status !== 'revoked');
+  const isUnverified =
+    hosting?.connection.ssh && !hosting.connection.ssh.verifiedAt && hosting.status !== 'verified';
+  return (
+    <>
+      {hostings.length > 0 && (
+        <SelectField
+          label={t('onboarding.WebsiteOnboardingHostingAccount')}
+          value={isAdding ? 'new' : (hosting?.id ?? 'choose')}
+          options={[
+            { value: 'choose', label: t('onboarding.WebsiteOnboardingChooseHosting') },
+            ...hostings.map(({ id, name }) => ({ value: id, label: name })),
+            { value: 'new', label: t('onboarding.WebsiteOnboardingConnectAnotherHosting') },
+          ]}
+          onValueChange={(value) =>
+            value === 'new' ? onAdd() : onChoose(value === 'choose' ? '' : value)
+          }
+        />
+      )}
+      {(isAdding || !hostings.length) && <NewHosting onAdded={onChoose} />}
+      {hosting && !isAdding && (
+        <>
+          {isReady && (
+            <p className="flex items-center gap-2 text-strong">
+              {isUnverified ? (
+                t('onboarding.hostAdded', { host: hosting.name })
+              ) : (
+                <>
+                  <Check className="size-4 text-ok" /> {hosting.name} connected
+                </>
+              )}
+            </p>
+          )}
+          {isReady ? (
+            <CustomServerDiscovery hosting={hosting} isBusy={isBusy} onBusy={setBusy} />
+          ) : (
+            <ConnectionPanel key={hosting.id} hosting={hosting} section="connection" isEmbedded />
+          )}
+          {isReady && (
+            <Button variant="link" className="self-start" onClick={onAdd}>
+              {t('onboarding.WebsiteOnboardingConnectADifferentHosting')}
+            </Button>
+          )}
+        </>
+      )}
+    </>
+  );
+}
+
+function NewHosting({ onAdded }: { onAdded: (hostingId: string) => void }) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const store = useWindowStore();
+  const { isBusy, failure, operate } = useOperation();
+  const [provider, setProvider] = useState<HostingProvider>('siteground');
+  const [name, setName] = useState('');
+  const options = PROVIDERS.map(({ value, name: label }) => ({
+    value,
+    label: typeof label === 'string' ? label : t(label.key),
+  }));
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    const label = options.find(({ value }) => value === provider)?.label ?? '';
+    operate(async () => {
+      const body = { provider, name: name.trim() || label };
+      const { id } = await ask(hostingRequests.create, { org: orgId, body });
+      await store.refresh();
+      onAdded(id);
+    });
+  }
+
+  return (
+    <form onSubmit={submit}>
+      <fieldset
+        disabled={isBusy}
+        className="flex flex-col items-start gap-3 [&>.form-field]:w-full"
+      >
+        <SelectField
+          label={t('onboarding.WebsiteOnboardingHostingProvider')}
+          value={provider}
+          options={options}
+          onValueChange={(value) => setProvider(value as HostingProvider)}
+        />
+        <TextField
+          label={t('onboarding.WebsiteOnboardingAccountNameOptional')}
+          maxLength={120}
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+        <Button type="submit">
+          <BusyText
+            busy={isBusy}
+            idle={t('onboarding.WebsiteOnboardingConnectHosting')}
+            working={t('onboarding.WebsiteOnboardingAddingHosting')}
+          />
+        </Button>
+        <Failure text={failure} />
+      </fieldset>
+    </form>
+  );
+}

@@ -1,0 +1,174 @@
+import { Check } from 'lucide-react';
+import { useState } from 'react';
+import { GITHUB_APP_PAGE } from '../../shared/product.ts';
+import { useAccountConnections } from '../connections/index.tsx';
+import { BusyText, Button, classes, Failure, TextField } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import {
+  CreateWebsiteRepository,
+  noRepositoriesNote,
+  RepositorySuggestion,
+} from '../website-source/index.ts';
+import { useOperation, useWorkspace } from '../window/index.ts';
+import type { WebsiteRepository } from './use-repository.ts';
+
+const NEW_REPOSITORY_PAGE = 'https://github.com/new';
+const AMBIGUOUS = 'Several repositories look related to this website, so nothing was preselected.';
+const MOST_SHOWN = 50;
+
+interface RepositoryStepProps {
+  siteId: string;
+  repository: WebsiteRepository;
+  /** What the person's AI proposes. */
+  suggested: string | undefined;
+}
+
+/** Which GitHub repository holds the website's code. */
+export function RepositoryStep({ siteId, repository, suggested }: RepositoryStepProps) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const login = useAccountConnections().connection?.login ?? '';
+  const { isBusy, failure, operate } = useOperation();
+  const { listed, hint, bound, isLoading, refresh } = repository;
+  const [query, setQuery] = useState('');
+  const [picked, setPicked] = useState<string>();
+  /** Those that the person did not want, of their AI's and of the service's proposals. */
+  const [declined, setDeclined] = useState<readonly string[]>([]);
+  const repositories = listed?.repositories ?? [];
+  const chosen = picked ?? bound ?? undefined;
+  const matching = repositories.filter(({ name }) =>
+    name.toLocaleLowerCase().includes(query.trim().toLocaleLowerCase()),
+  );
+  const isOffered =
+    suggested !== undefined &&
+    !declined.includes(suggested) &&
+    repositories.some(({ name }) => name === suggested);
+  const proposal = isOffered
+    ? {
+        repository: suggested,
+        reason: t('onboarding.OnboardingGitHubSuggestedByTheWorkflowChat'),
+      }
+    : hint.suggestion && !declined.includes(hint.suggestion.repository)
+      ? hint.suggestion
+      : undefined;
+  const [installation, ...others] = listed?.installations ?? [];
+  const accessPage =
+    installation && !others.length
+      ? installation.configureUrl
+      : (listed?.installUrl ?? GITHUB_APP_PAGE);
+  const isLocked = isBusy || isLoading;
+
+  const use = (name: string) =>
+    operate(async () => {
+      await repository.bind(name);
+      setPicked(undefined);
+    });
+
+  return (
+    <section
+      aria-label={t('onboarding.OnboardingGitHubWebsiteRepository')}
+      className="flex flex-col items-start gap-3"
+    >
+      <h3 className="font-semibold text-strong">
+        {t('onboarding.OnboardingGitHubWebsiteRepository')}
+      </h3>
+      {isLoading && !listed && (
+        <p role="status">{t('onboarding.OnboardingGitHubLoadingRepositories')}</p>
+      )}
+      {!bound && proposal && (
+        <RepositorySuggestion
+          suggestion={proposal}
+          disabled={isLocked}
+          onConnect={() => use(proposal.repository)}
+          onChooseAnother={() => setDeclined((known) => [...known, proposal.repository])}
+        />
+      )}
+      {!bound && hint.ambiguous && <p>{ownedCopy(AMBIGUOUS)}</p>}
+      {repositories.length > 0 && (
+        <>
+          <div className="w-full">
+            <TextField
+              type="search"
+              label={t('onboarding.OnboardingGitHubSearchRepositories')}
+              placeholder={t('onboarding.OnboardingGitHubTypeARepositoryName')}
+              value={query}
+              onChange={({ target }) => setQuery(target.value)}
+            />
+          </div>
+          <fieldset
+            disabled={isBusy}
+            className="max-h-60 w-full overflow-auto rounded-md border border-line p-1"
+          >
+            <legend className="sr-only">{t('onboarding.OnboardingGitHubWebsiteRepository')}</legend>
+            {matching.slice(0, MOST_SHOWN).map(({ id, name }) => (
+              <label
+                key={id}
+                className={classes(
+                  'flex min-h-7 items-center gap-2 rounded-sm px-2',
+                  name === chosen && 'bg-active text-strong',
+                )}
+              >
+                <input
+                  type="radio"
+                  name={`repository ${siteId}`}
+                  checked={name === chosen}
+                  onChange={() => setPicked(name)}
+                />
+                <span className="break-all">{name}</span>
+              </label>
+            ))}
+            {!matching.length && (
+              <p className="p-2 text-muted">
+                {t('onboarding.OnboardingGitHubNoMatchingRepositories')}
+              </p>
+            )}
+          </fieldset>
+        </>
+      )}
+      {listed && !repositories.length && !isLoading && <p>{noRepositoriesNote(login)}</p>}
+      {chosen && chosen === bound && (
+        <p className="flex items-center gap-2">
+          <Check className="size-4 text-ok" />
+          {t('onboarding.OnboardingGitHubRepositoryConnected')}
+        </p>
+      )}
+      {repositories.length > 0 && chosen !== (bound ?? '') && (
+        <Button disabled={isLocked || !chosen} onClick={() => chosen && use(chosen)}>
+          <BusyText
+            busy={isBusy}
+            idle={t('onboarding.OnboardingGitHubUseThisRepository')}
+            working={t('onboarding.OnboardingGitHubConnecting')}
+          />
+        </Button>
+      )}
+      {!bound && (
+        <CreateWebsiteRepository
+          key={login}
+          orgId={orgId}
+          siteId={siteId}
+          login={login}
+          onCreated={(name) => {
+            repository.setBound(name);
+            refresh();
+          }}
+        />
+      )}
+      <div className="flex flex-wrap gap-x-4">
+        <Button variant="link" size="sm" onClick={() => repository.openGitHub(accessPage)}>
+          {t('onboarding.OnboardingGitHubManageRepositoryAccess')}
+        </Button>
+        <Button variant="link" size="sm" onClick={() => repository.openGitHub(NEW_REPOSITORY_PAGE)}>
+          {t('onboarding.OnboardingGitHubCreateInGitHub')}
+        </Button>
+        <Button variant="link" size="sm" disabled={isLocked} onClick={refresh}>
+          <BusyText
+            busy={isLoading}
+            idle={t('onboarding.OnboardingGitHubRefreshRepositories')}
+            working={t('onboarding.OnboardingGitHubRefreshing')}
+          />
+        </Button>
+      </div>
+      <Failure text={failure || repository.failure} />
+    </section>
+  );
+}

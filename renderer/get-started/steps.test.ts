@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { readSession, withWebsite } from './session.ts';
+import { hiddenSteps, type Place, type Progress, STEPS, shownPlace } from './steps.ts';
+
+/** All steps are done, but those. */
+const without = (...missing: Place[]) =>
+  Object.fromEntries(STEPS.map((step) => [step, !missing.includes(step)])) as Progress;
+
+test.each<[string, Place, Progress, boolean, Place]>([
+  ['a step that can be done', 'hosting', without('hosting', 'workflow'), false, 'hosting'],
+  ['one that is done', 'github', without('workflow'), false, 'github'],
+  ['the first one missing before it', 'workflow', without('ai', 'workflow'), false, 'ai'],
+  ['the next step instead of a hidden one', 'staging', without('workflow'), false, 'workflow'],
+  ['what is missing instead of the end', 'ready', without('website'), false, 'website'],
+  ['the end', 'ready', without(), false, 'ready'],
+  ['any step while it is not known yet', 'workflow', without('ai', 'github'), true, 'workflow'],
+])('Get started shows %s', (_, asked, progress, isChecking, shown) => {
+  expect(shownPlace(asked, progress, hiddenSteps('production'), isChecking)).toBe(shown);
+});
+
+test('only a person’s own session of the workspace is gone on with', () => {
+  const saved = { schema: 1, actorId: 'a', workspaceId: 'w', step: 'staging', hostingId: 'h' };
+  const empty = { ...saved, step: 'ai', hostingId: '', siteId: '' };
+  const read = (value: unknown) => readSession(JSON.stringify(value), 'a', 'w');
+  expect(read({ ...saved, more: 1 })).toEqual({ ...saved, siteId: '' });
+  expect(read({ ...saved, step: 'ready', hostingId: 7 })).toEqual(empty);
+  for (const other of [{ schema: 2 }, { actorId: 'b' }, { workspaceId: 'x' }])
+    expect(read({ ...saved, ...other })).toEqual(empty);
+  for (const text of [null, '{', '7']) expect(readSession(text, 'a', 'w')).toEqual(empty);
+});
+
+test('the website that the person looks at goes before the saved one, and that before the first', () => {
+  const hosting = [{ id: 'h' }] as WorkspaceSnapshot['hosting'];
+  const sites = ['one', 'two', 'three'].map((id) => ({
+    id,
+    hosting_id: id === 'three' ? 'gone' : 'h',
+  })) as WorkspaceSnapshot['sites'];
+  const session = readSession(null, 'a', 'w');
+  const chosen = (siteId: string, selected?: string) =>
+    withWebsite({ ...session, siteId }, { sites, hosting }, selected).siteId;
+  expect(chosen('two', 'one')).toBe('one');
+  expect(chosen('two')).toBe('two');
+  expect(chosen('')).toBe('one');
+  expect(chosen('removed')).toBe('removed');
+  expect(chosen('', 'three')).toBe('');
+});

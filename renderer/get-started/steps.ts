@@ -1,0 +1,48 @@
+import { type DeliveryMode, stagingRoute } from '../../shared/cloud/index.ts';
+import { hasStudy } from '../pages/index.ts';
+
+/** The way of a new website, in its order. The first two are the person's own accounts. */
+export const STEPS = [
+  'ai',
+  'github',
+  'hosting',
+  'website',
+  'workflow',
+  'staging',
+  'copy',
+  'study',
+] as const;
+export type Step = (typeof STEPS)[number];
+/** What is shown: a step, or the end of the way. */
+export type Place = Step | 'ready';
+
+/** Which steps are done. */
+export type Progress = Readonly<Record<Step, boolean>>;
+
+/** Left out until they can be done. */
+const MISSING: readonly Step[] = hasStudy ? ['copy'] : ['copy', 'study'];
+
+/** The steps that a website's route leaves out. They count as done. */
+export const hiddenSteps = (mode: DeliveryMode | undefined): readonly Step[] =>
+  stagingRoute(mode) ? MISSING : ['staging', ...MISSING];
+
+export const isAccountStep = (place: Place) => place === 'ai' || place === 'github';
+
+export const firstIncompleteStep = (progress: Progress): Place =>
+  STEPS.find((step) => !progress[step]) ?? 'ready';
+
+/** A step can be opened once all before it are done. */
+export const isReachable = (progress: Progress, wanted: Step) =>
+  STEPS.slice(0, STEPS.indexOf(wanted)).every((step) => progress[step]);
+
+/** The place that is really shown for the one that was asked for. */
+export function shownPlace(
+  asked: Place,
+  progress: Progress,
+  hidden: readonly Step[],
+  isChecking: boolean,
+): Place {
+  if (isChecking) return asked;
+  const isOpen = asked !== 'ready' && !hidden.includes(asked) && isReachable(progress, asked);
+  return isOpen ? asked : firstIncompleteStep(progress);
+}

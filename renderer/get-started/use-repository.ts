@@ -1,0 +1,75 @@
+import { useState } from 'react';
+import { type AnswerOf, gitHubRequests, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { useLoad, useWindowEvent, useWorkspace } from '../window/index.ts';
+
+type Listed = AnswerOf<typeof gitHubRequests.repositories>;
+type Hint = AnswerOf<typeof websiteSourceRequests.suggestion>;
+
+const NO_HINT: Hint = { suggestion: null, ambiguous: false };
+
+export type WebsiteRepository = ReturnType<typeof useRepository>;
+
+/** The website's repository, and those that the person's GitHub account offers for it. */
+export function useRepository(siteId: string, hasAccount: boolean) {
+  const { orgId } = useWorkspace();
+  const place = { org: orgId, site: siteId };
+  const [isLoading, setLoading] = useState(false);
+  const [listed, setListed] = useState<Listed>();
+  const [hint, setHint] = useState(NO_HINT);
+  /** Undefined until it was read for the first time. */
+  const [bound, setBound] = useState<string | null>();
+  const [failure, setFailure] = useState('');
+  const [attempt, setAttempt] = useState(0);
+
+  useLoad(async (isWanted) => {
+    if (!hasAccount) return;
+    setLoading(true);
+    setFailure('');
+    try {
+      const [next, nextHint, binding] = await Promise.all([
+        ask(gitHubRequests.repositories, { org: orgId }),
+        ask(websiteSourceRequests.suggestion, place).catch(() => NO_HINT),
+        ask(websiteSourceRequests.binding, place).catch(() => undefined),
+      ]);
+      if (!isWanted()) return;
+      setListed(next);
+      setHint(nextHint);
+      // One that this account does not reach is of no use to the person.
+      const name = binding?.repository;
+      setBound(name && next.repositories.some((known) => known.name === name) ? name : null);
+    } catch (reason) {
+      if (!isWanted()) return;
+      setFailure(reason instanceof Error ? reason.message : String(reason));
+      setBound((known) => known ?? null);
+    }
+    setLoading(false);
+  }, `${orgId} ${siteId} ${hasAccount} ${attempt}`);
+
+  const [isAway, setAway] = useState(false);
+  const refresh = () => setAttempt((count) => count + 1);
+  useWindowEvent('focus', () => {
+    if (!isAway) return;
+    setAway(false);
+    refresh();
+  });
+
+  return {
+    isLoading,
+    listed,
+    hint,
+    bound,
+    failure,
+    refresh,
+    setBound,
+    /** On a page of GitHub the person may change what is listed here. */
+    openGitHub(address: string) {
+      setAway(true);
+      window.open(address, '_blank', 'noopener,noreferrer');
+    },
+    async bind(repository: string) {
+      const answer = await ask(websiteSourceRequests.bind, { ...place, body: { repository } });
+      setBound(answer.repository);
+    },
+  };
+}

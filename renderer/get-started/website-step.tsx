@@ -1,0 +1,64 @@
+import type { Hosting, Website } from '../../shared/cloud/index.ts';
+import { AddWebsite } from '../hostings/index.tsx';
+import { Button, SelectField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useWindowStore, useWorkspace } from '../window/index.ts';
+import { AdmWebsite } from './adm-website.tsx';
+import { WebsiteState } from './website-state.tsx';
+
+interface WebsiteStepProps {
+  hosting: Hosting;
+  site: Website | undefined;
+  isReady: boolean;
+  /** The host name that the person's AI proposes. */
+  suggested: string | undefined;
+  onWebsite: (siteId: string) => void;
+  onReviewHosting: () => void;
+}
+
+/** Which website of the hosting is set up. */
+export function WebsiteStep(props: WebsiteStepProps) {
+  const { hosting, site, isReady, suggested, onWebsite, onReviewHosting } = props;
+  const t = useT();
+  const { data } = useWorkspace();
+  const store = useWindowStore();
+  const sites = data.sites.filter(({ hosting_id }) => hosting_id === hosting.id);
+  if (hosting.provider === 'adm-tools')
+    return <AdmWebsite key={hosting.id} hosting={hosting} site={site} onWebsite={onWebsite} />;
+  return (
+    <>
+      {sites.length > 0 && (
+        <SelectField
+          label={t('onboarding.WebsiteOnboardingContinueSettingUpAWebsite')}
+          value={site?.id ?? 'new'}
+          options={[
+            { value: 'new', label: t('onboarding.WebsiteOnboardingAddAWebsiteFromThisHosting') },
+            ...sites.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+          onValueChange={(value) => onWebsite(value === 'new' ? '' : value)}
+        />
+      )}
+      {!site && (
+        <AddWebsite
+          key={hosting.id}
+          hostingId={hosting.id}
+          suggested={suggested}
+          onWebsite={(siteId) => onWebsite(siteId)}
+        />
+      )}
+      {site && isReady && <WebsiteState site={site} />}
+      {site && !isReady && (
+        <div className="flex flex-col items-start gap-3">
+          <p>{site.url}</p>
+          <p role="status">{t('onboarding.WebsiteOnboardingWaitingForTheWebsiteConnectionTo')}</p>
+          <Button variant="outline" onClick={() => store.refresh()}>
+            {t('onboarding.WebsiteOnboardingCheckConnection')}
+          </Button>
+          <Button variant="link" onClick={onReviewHosting}>
+            {t('onboarding.WebsiteOnboardingReviewHostingConnection')}
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}

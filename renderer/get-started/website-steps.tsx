@@ -1,0 +1,89 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { Website } from '../../shared/cloud/index.ts';
+import type { SetupSuggestion } from '../../shared/setup-suggestion.ts';
+import {
+  DeliverySettings,
+  stagingWebsite,
+  useDelivery,
+  type WorkflowRoute,
+} from '../delivery/index.ts';
+import { useWorkspace } from '../window/index.ts';
+import { RepositoryStep } from './repository-step.tsx';
+import { type StagingState, StagingStep } from './staging-step.tsx';
+import type { Step } from './steps.ts';
+import { useRepository } from './use-repository.ts';
+
+/** How far a connected website has come. */
+export interface WebsiteProgress {
+  siteId: string;
+  route: WorkflowRoute;
+  hasRepository: boolean;
+  /** Changes take the chosen route. */
+  isRouteReady: boolean;
+  isStagingReady: boolean;
+}
+
+interface WebsiteStepsProps {
+  site: Website;
+  step: Step;
+  hasGitHub: boolean;
+  suggestion: Extract<SetupSuggestion, { step: 'workflow' }> | undefined;
+  /** Nothing until all of it is known. */
+  onProgress: (progress: WebsiteProgress | undefined) => void;
+}
+
+/** The steps that a connected website goes through. They stay at work while another one is shown. */
+export function WebsiteSteps(props: WebsiteStepsProps) {
+  const { site, step, hasGitHub, suggestion, onProgress } = props;
+  const { data } = useWorkspace();
+  const repository = useRepository(site.id, hasGitHub);
+  const delivery = useDelivery(site.id, {
+    suggested: suggestion?.workflow,
+    recommends: step === 'workflow',
+  });
+  const { route } = delivery;
+  const staging = stagingWebsite(data.sites, site.id, route.stagingSiteId);
+  const state = stagingState(staging, route);
+  const isKnown = delivery.isKnown && (!hasGitHub || repository.bound !== undefined);
+  const progress: WebsiteProgress | undefined = isKnown
+    ? {
+        siteId: site.id,
+        route,
+        hasRepository: Boolean(repository.bound),
+        isRouteReady: delivery.isReady,
+        isStagingReady: state === 'prepared',
+      }
+    : undefined;
+  const tell = useEffectEvent(() => onProgress(progress));
+  const told = JSON.stringify(progress);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told anew whenever it says something else
+  useEffect(() => tell(), [told]);
+
+  if (step === 'workflow')
+    return (
+      <>
+        <RepositoryStep
+          siteId={site.id}
+          repository={repository}
+          suggested={suggestion?.repository}
+        />
+        <DeliverySettings delivery={delivery} hasRepository={Boolean(repository.bound)} />
+      </>
+    );
+  if (step === 'staging')
+    return (
+      <StagingStep
+        staging={staging}
+        state={state}
+        delivery={delivery}
+        repository={repository.bound ?? undefined}
+      />
+    );
+  return null;
+}
+
+function stagingState(staging: Website | undefined, route: WorkflowRoute): StagingState {
+  if (!staging) return 'not-connected';
+  if (staging.status !== 'verified') return 'incomplete';
+  return route.prepared && route.stagingSiteId === staging.id ? 'prepared' : 'connected';
+}

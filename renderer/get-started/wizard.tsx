@@ -1,0 +1,217 @@
+import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { stagingRoute } from '../../shared/cloud/index.ts';
+import type { SetupSuggestion } from '../../shared/setup-suggestion.ts';
+import { BrowserRequirement } from '../browser-extension/index.ts';
+import { useAccountConnections } from '../connections/index.tsx';
+import { availableWebsiteHostings } from '../hostings/index.tsx';
+import { useT } from '../language/index.ts';
+import {
+  acceptedSuggestion,
+  openHostingSetupChat,
+  SetupChatsPanel,
+  StepChatContext,
+  useSetupChats,
+} from '../setup-chats/index.ts';
+import {
+  type AppActionDetail,
+  appActionEvent,
+  SetupPanelContext,
+  useAi,
+  useOperation,
+  usePerson,
+  useSelectedWebsite,
+  useSetupVisit,
+  useWindowEvent,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
+import { AccountsStep } from './accounts-step.tsx';
+import { Frame } from './frame.tsx';
+import { HostingStep } from './hosting-step.tsx';
+import { useSession } from './session.ts';
+import { hiddenSteps, isAccountStep, type Place, type Progress } from './steps.ts';
+import { useMovedChats } from './use-moved-chats.ts';
+import { WebsiteStep } from './website-step.tsx';
+import { type WebsiteProgress, WebsiteSteps } from './website-steps.tsx';
+
+/** Takes one website from the person's accounts to the first conversation about it. */
+export function SetupWizard() {
+  const t = useT();
+  const person = usePerson();
+  const { orgId, data } = useWorkspace();
+  const store = useWindowStore();
+  const ai = useAi();
+  const { startsNew, finishLater } = useSetupVisit();
+  const { selectedSiteId, openWebsiteChat } = useSelectedWebsite();
+  const { connection, failed: hasFailed, retry } = useAccountConnections();
+  const { session, problem, update } = useSession(startsNew, selectedSiteId);
+  const { isBusy, failure, operate } = useOperation();
+  const [isFinished, setFinished] = useState(false);
+  const [isAddingHosting, setAddingHosting] = useState(false);
+  const [told, setTold] = useState<WebsiteProgress>();
+  const [suggestions, setSuggestions] = useState<readonly SetupSuggestion[]>([]);
+  const panel = useContext(SetupPanelContext);
+
+  const { step } = session;
+  const hosting = data.hosting.find(({ id }) => id === session.hostingId);
+  const site = data.sites.find(
+    ({ id, hosting_id }) => id === session.siteId && hosting_id === hosting?.id,
+  );
+  const scope = { hostingId: session.hostingId, siteId: site?.id ?? '' };
+  const setupChats = useSetupChats(scope, step);
+  const isHostingReady =
+    !isAddingHosting &&
+    hosting !== undefined &&
+    hosting.status !== 'revoked' &&
+    availableWebsiteHostings([hosting]).length > 0;
+  const isWebsiteReady = isHostingReady && site?.status === 'verified';
+  useMovedChats(setupChats, scope, { hosting, isHostingReady, isWebsiteReady });
+
+  const website = told?.siteId === site?.id ? told : undefined;
+  const route = website?.route;
+  // Until the route is known, nobody is led away from its own step.
+  const hidden = hiddenSteps(route ? route.mode : step === 'staging' ? 'staging' : undefined);
+  const passesStaging = !hidden.includes('staging');
+  const hasGitHub = connection?.connected ?? false;
+  const hasRepository = hasGitHub && (website?.hasRepository ?? false);
+  const isRouteChosen = hasRepository && (route?.selected ?? false);
+  const progress: Progress = {
+    ai: ai.providers.some(({ connected, models }) => connected && models.length > 0),
+    github: hasGitHub,
+    hosting: isHostingReady,
+    website: isWebsiteReady,
+    workflow: passesStaging ? isRouteChosen : hasRepository && (website?.isRouteReady ?? false),
+    staging: isRouteChosen && (website?.isStagingReady ?? false),
+    copy: false,
+    study: false,
+  };
+  const isPastWebsite = !isAccountStep(step) && step !== 'hosting' && step !== 'website';
+  const isChecking =
+    !ai.isKnown ||
+    (!connection && !hasFailed) ||
+    (isPastWebsite && isWebsiteReady && website === undefined);
+
+  const chooseHosting = (hostingId: string) => {
+    setAddingHosting(false);
+    setTold(undefined);
+    update({ hostingId, siteId: '', step: 'hosting' });
+  };
+  const chooseWebsite = (siteId: string) => {
+    setTold(undefined);
+    update({ siteId, step: 'website' });
+  };
+  function visit(place: Place) {
+    setFinished(place === 'ready');
+    if (place !== 'ready') update({ step: place });
+  }
+
+  // Whoever has just chosen a route over a staging website goes on there.
+  const goesOverStaging = route && stagingRoute(route.mode) && route.selected;
+  const before = useRef(goesOverStaging);
+  useEffect(() => {
+    if (before.current === false && goesOverStaging && step === 'workflow')
+      update({ step: 'staging' });
+    before.current = goesOverStaging;
+  }, [goesOverStaging, step, update]);
+
+  const needsHelp =
+    panel && step === 'hosting' && hosting && !isAddingHosting && !isHostingReady
+      ? hosting.id
+      : undefined;
+  const openHelp = useEffectEvent(async () => {
+    if (!hosting) return;
+    const asked = { userId: person.id, orgId, hosting, chats: data.chats };
+    const chatId = await openHostingSetupChat(asked).catch(() => undefined);
+    if (!chatId) return;
+    await store.refresh();
+    setupChats.stepChats.report('hosting', chatId);
+  });
+  useEffect(() => {
+    if (needsHelp) openHelp();
+  }, [needsHelp]);
+
+  useWindowEvent(appActionEvent, (action: AppActionDetail) => {
+    if (action.kind !== 'setup-suggestion') return;
+    if (action.actorId !== person.id || action.orgId !== orgId) return;
+    const accepted = acceptedSuggestion(setupChats.listed, scope, action.chatId, action.suggestion);
+    if (accepted)
+      setSuggestions((known) => [
+        accepted,
+        ...known.filter((suggestion) => suggestion.step !== accepted.step),
+      ]);
+  });
+  const ofWebsite = suggestions.find(
+    (suggestion) => suggestion.step === 'website' && suggestion.hostingId === hosting?.id,
+  );
+  const ofWorkflow = suggestions.find(
+    (suggestion) => suggestion.step === 'workflow' && suggestion.siteId === site?.id,
+  );
+
+  return (
+    <StepChatContext value={panel ? setupChats.stepChats : undefined}>
+      <Frame
+        asked={isFinished ? 'ready' : step}
+        progress={progress}
+        hidden={hidden}
+        isBusy={isBusy}
+        isChecking={isChecking}
+        error={
+          problem ||
+          failure ||
+          (hasFailed && !connection ? t('onboarding.connectionCheckFailed') : '')
+        }
+        onRetry={hasFailed && !connection ? retry : undefined}
+        onVisit={visit}
+        onFinish={() => operate(async () => site && openWebsiteChat(site.id))}
+        onFinishLater={finishLater}
+        onAddWebsite={() => {
+          setFinished(false);
+          chooseHosting('');
+        }}
+      >
+        {isAccountStep(step) && <AccountsStep />}
+        {step === 'hosting' && (
+          <BrowserRequirement required={!isHostingReady}>
+            <HostingStep
+              hosting={hosting}
+              isReady={isHostingReady}
+              isAdding={isAddingHosting}
+              onAdd={() => setAddingHosting(true)}
+              onChoose={chooseHosting}
+            />
+          </BrowserRequirement>
+        )}
+        {step === 'website' && hosting && (
+          <WebsiteStep
+            hosting={hosting}
+            site={site}
+            isReady={isWebsiteReady}
+            suggested={ofWebsite?.step === 'website' ? ofWebsite.website : undefined}
+            onWebsite={chooseWebsite}
+            onReviewHosting={() => visit('hosting')}
+          />
+        )}
+        {site && isWebsiteReady && (
+          <WebsiteSteps
+            key={site.id}
+            site={site}
+            step={step}
+            hasGitHub={hasGitHub}
+            suggestion={ofWorkflow?.step === 'workflow' ? ofWorkflow : undefined}
+            onProgress={setTold}
+          />
+        )}
+      </Frame>
+      {panel?.target &&
+        createPortal(
+          <SetupChatsPanel
+            chats={setupChats.listed}
+            selected={setupChats.selected}
+            onSelect={setupChats.show}
+          />,
+          panel.target,
+        )}
+    </StepChatContext>
+  );
+}

@@ -1,0 +1,62 @@
+import {
+  type Chat,
+  chatRequests,
+  type Hosting,
+  type HostingProvider,
+  hostingProviderNames,
+} from '../../shared/cloud/index.ts';
+import { queueConversationLaunch } from '../chat/index.tsx';
+import { ask } from '../cloud/index.ts';
+
+interface Asked {
+  userId: string;
+  orgId: string;
+  hosting: Pick<Hosting, 'id' | 'provider'>;
+  /** Those that the person has in the workspace. */
+  chats: readonly Chat[];
+}
+
+/** What an agent is told of the way by which a provider's hosting is connected. */
+const ROUTES: Partial<Record<HostingProvider, string>> = {
+  cloudways:
+    'Run the Cloudways provider guide in this hosting chat. The app starts one Browser Bridge run for a limited API token in my normal browser. Use its checkpoints and the selected application to report API authorization and website access separately. Keep credentials out of chat.',
+  'adm-tools':
+    'If this hosting already has ADM Tools access, use the admitted recheck operation. If it needs authorization, say in one short line that it connects with an ADM Tools API token entered in this hosting’s Connection settings, never in chat.',
+  siteground:
+    'The app starts the scoped run in this setup chat. Guide my sign-in, approval or choice from the checkpoints. Do not start a second run or ask for credentials.',
+};
+const GODADDY =
+  'Lead this connection in this chat. Always check both owned and delegated accounts, then verify access to the selected WordPress website.';
+const BY_HAND =
+  'Guide me through the supported connection and explain any step that needs my sign-in, approval or choice. Never ask for a password or token in the chat.';
+
+/** What is being opened now: two screens that ask at once get the same conversation. */
+const opening = new Map<string, Promise<string>>();
+
+/** The conversation in which the person's AI helps to connect a hosting; answers its id. */
+export function openHostingSetupChat(asked: Asked): Promise<string> {
+  const { userId, orgId, hosting } = asked;
+  const key = `trellane:hosting-setup:${userId}:${orgId}:hosting:${hosting.id}`;
+  const known = opening.get(key);
+  if (known) return known;
+  const opened = open(asked, key).finally(() => opening.delete(key));
+  opening.set(key, opened);
+  return opened;
+}
+
+async function open({ orgId, hosting, chats }: Asked, key: string) {
+  const saved = localStorage.getItem(key);
+  if (saved && chats.some(({ id, site_id }) => id === saved && !site_id)) return saved;
+  const { id, provider } = hosting;
+  const name = hostingProviderNames[provider];
+  const body = { title: `Connect ${name}`, siteId: null };
+  const chat = await ask(chatRequests.create, { org: orgId, body });
+  localStorage.setItem(key, chat.id);
+  const route = ROUTES[provider] ?? (name === 'GoDaddy' ? GODADDY : BY_HAND);
+  queueConversationLaunch(
+    orgId,
+    chat.id,
+    `Help me connect ${name} for hosting ${id}. Read brightfen-add-hosting and use this exact hosting. ${route}`,
+  );
+  return chat.id;
+}

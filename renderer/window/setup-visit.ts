@@ -1,0 +1,18 @@
+import { createContext, useContext } from 'react';
+
+/** One visit of "Get started". */
+export interface SetupVisit {
+  /** Another one begins afresh. */
+  number: number;
+  /** The person wants to add a website, and not to go on with one. */
+  startsNew: boolean;
+  /** Leads back to where the person came from. */
+  finishLater: () => void;
+}
+
+export const SetupVisitContext = createContext<SetupVisit>({
+  number: 0,
+  startsNew: false,
+  finishLater() {},
+});
+export const useSetupVisit = () => useContext(SetupVisitContext);
