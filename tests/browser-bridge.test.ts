@@ -1,15 +1,25 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { placeAiTools } from './support/ai-tools.ts';
 import { type RunningApp, startApp } from './support/app.ts';
 import { placeBrowser } from './support/browser.ts';
-import { startSignedIn } from './support/signed-in-app.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 
 const browser = placeBrowser();
-const environment = { HOME: browser.home, TRELLANE_BROWSER_FOLDER: browser.folder };
+const environment = {
+  HOME: browser.home,
+  TRELLANE_BROWSER_FOLDER: browser.folder,
+  TRELLANE_AI_TOOLS: placeAiTools().folder,
+};
 
 let cloud: Awaited<ReturnType<typeof startSignedIn>>['cloud'];
 let app: RunningApp;
 beforeAll(async () => {
   ({ cloud, app } = await startSignedIn(environment));
+  await connectAiTool(app.page, 'Claude');
+  // Nobody needs the extension for a hosting that is connected already.
+  for (const table of ['websites', 'hostings'] as const)
+    await cloud.database.deleteFrom(table).execute();
+  await app.page.reload();
   await browser.start(cloud.origin);
 });
 afterAll(async () => {
@@ -19,8 +29,12 @@ afterAll(async () => {
 });
 
 const requirement = () => app.page.getByRole('heading', { name: 'Add browser extension' });
-const getStarted = () => app.page.getByRole('heading', { name: 'Add website' });
-const openGetStarted = () => app.page.getByRole('button', { name: 'Get started' }).click();
+const getStarted = () => app.page.getByLabel('Hosting provider');
+const press = (name: string) => app.page.getByRole('button', { name, exact: true }).click();
+async function openGetStarted() {
+  await press('Get started');
+  await press('Website setup');
+}
 const connected = () => browser.popup.getByText('Connected to Trellane.').waitFor();
 
 test('the app and the person’s browser find each other after one press, and from then on by themselves', async () => {

@@ -56,7 +56,7 @@ test('somebody makes an account on the web, follows the mail’s link, and the a
   const transfer = answerTo(signIn, SIGN_IN_PATHS.transfer);
   await press(signIn, 'Connect desktop');
   await app.openLink((await transfer).link);
-  await app.page.getByRole('heading', { name: 'Add browser extension' }).waitFor();
+  await app.page.getByRole('heading', { name: 'Connect your accounts' }).waitFor();
   await page.getByRole('heading', { name: 'Trellane is open' }).waitFor();
   // The first tab takes no clicks while the browser asks there whether to open the app.
   const account = await browser.context.newPage();
