@@ -9,7 +9,9 @@ import {
   type AccessChange,
   accountRequests,
   actionRequests,
+  appOperationRequests,
   attemptRequests,
+  chatRequests,
   type FromSshServer,
   readFromSshServer,
   runRequests,
@@ -176,6 +178,51 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
   }
   const withinFiveSeconds = { timeout: 5000 };
 
+  /** Has an agent begin one by way of the app, and answers whether it still runs. */
+  async function beginForAgent() {
+    const { cloud, server, person, site } = websites;
+    const org = site.workspace_id;
+    const { id: chat } = await person.ask(chatRequests.create, {
+      org,
+      body: { title: 'Wait', siteId: site.id },
+    });
+    const asked = { role: 'user', content: 'Wait', provider: null, status: 'complete' } as const;
+    const { id: incidentId } = await person.ask(chatRequests.saveMessage, {
+      org,
+      chat,
+      body: { id: randomUUID(), ...asked },
+    });
+    const { hosting_id } = await cloud.database
+      .selectFrom('websites')
+      .select('hosting_id')
+      .where('id', '=', site.id)
+      .executeTakeFirstOrThrow();
+    const name = `pid-${randomUUID()}`;
+    const outcome = person.ask(appOperationRequests.run, {
+      org,
+      body: {
+        requestId: randomUUID(),
+        operation: 'hosting.server.execute',
+        resourceId: hosting_id,
+        data: { command: `echo $$ > ${name}; sleep 60; true` },
+        sourceChatId: chat,
+        incidentId,
+      },
+    });
+    const file = join(server.home, name);
+    await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d\n/);
+    const process = `/proc/${readFileSync(file, 'utf8').trim()}`;
+    return { chat, outcome, isRunning: () => existsSync(process) };
+  }
+
+  test('end with the reply whose agent has the app run them', async () => {
+    const { chat, outcome, isRunning } = await beginForAgent();
+    const org = websites.site.workspace_id;
+    await websites.person.ask(runRequests.settle, { org, chat, body: { canceled: true } });
+    await expect.poll(isRunning, withinFiveSeconds).toBe(false);
+    expect(await outcome).toMatchObject({ result: { exitCode: null } });
+  });
+
   test('go on without a client that was killed, send it nothing more, and end with their relay', async () => {
     const other = await websites.openRelay();
     const { client, isRunning } = await begin(other.config, "trap '' HUP; yes; true");
@@ -241,8 +288,10 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
       () => owner.ask(teamRequests.removeMember, { org, user }),
     ]) {
       const { isRunning } = await begin(relay.config, 'sleep 60; true');
+      const agents = await beginForAgent();
       await lose();
       await expect.poll(isRunning, withinFiveSeconds).toBe(false);
+      await expect.poll(agents.isRunning, withinFiveSeconds).toBe(false);
       if ((await owner.send(teamRequests.memberAccess, { org, user })).status === 200)
         await share('operate');
     }

@@ -22,7 +22,10 @@ export interface Services {
   isRegistrationOpen: boolean;
   /** By what outside services know this one. */
   outsideClients: OutsideClients;
-  servers: Pick<WebsiteServers, 'endRun' | 'endLapsed' | 'run' | 'runsAlone'>;
+  servers: Pick<
+    WebsiteServers,
+    'endRun' | 'endLapsed' | 'endOfReply' | 'run' | 'runForAgent' | 'runsAlone'
+  >;
   exports: Pick<WebsiteExports, 'source' | 'operate'>;
 }
 

@@ -107,7 +107,8 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
       .select('site_id')
       .where('id', '=', sourceChatId)
       .executeTakeFirstOrThrow();
-    const asked = { services: request, user, access, requestId, siteId: site_id };
+    const place = { chatId: sourceChatId, siteId: site_id };
+    const asked = { services: request, user, access, requestId, ...place };
     const found = Object.hasOwn(OPERATIONS, operation) ? OPERATIONS[operation] : undefined;
     return runAppOperation(found, asked, sent);
   }),

@@ -25,7 +25,8 @@ export const runRoutes: Routes<typeof runRequests> = {
     };
   }),
 
-  settle: inWorkspace('see', async ({ database, parts }) => {
+  settle: inWorkspace('see', async ({ database, servers, parts }) => {
+    servers.endOfReply(parts.chat);
     await settleChat(database, parts.chat);
     return {};
   }),

@@ -43,6 +43,13 @@ interface OpenChannel {
   siteId: string;
 }
 
+/** What an agent runs by way of the app, without a desktop's channel. */
+interface AgentCommand {
+  chatId: string;
+  /** Whether the person may still have it run there. */
+  isAllowed: () => Promise<boolean>;
+}
+
 const MOST_MESSAGE_BYTES = 4 * 1024 * 1024;
 const SWEEP = 60_000;
 
@@ -54,6 +61,7 @@ export class WebsiteServers {
   readonly #options: Options;
   readonly #servers = new ServerConnections();
   readonly #channels = new Map<string, OpenChannel>();
+  readonly #agentCommands = new Map<AbortController, AgentCommand>();
   readonly #watchers: (() => void)[] = [];
   readonly #sweep: NodeJS.Timeout;
   readonly #sockets = new WebSocketServer({
@@ -113,6 +121,21 @@ export class WebsiteServers {
     if (!command.anew) return runShort(this.#servers, server, command);
     const own = new ServerConnections();
     return runShort(own, server, command).finally(() => own.close());
+  }
+
+  /** Runs a command for an agent, until its reply is stopped or its person may no longer work there. */
+  async runForAgent(server: ServerPlace, command: ShortCommand, agent: AgentCommand) {
+    const ending = new AbortController();
+    this.#agentCommands.set(ending, agent);
+    return this.run(server, { ...command, signal: ending.signal }).finally(() =>
+      this.#agentCommands.delete(ending),
+    );
+  }
+
+  /** Ends what the agent of a conversation still runs by way of the app. */
+  endOfReply(chatId: string) {
+    for (const [ending, command] of this.#agentCommands)
+      if (command.chatId === chatId) ending.abort();
   }
 
   /** Runs a command of the service's own whose output is read as it comes. */
@@ -238,5 +261,7 @@ export class WebsiteServers {
       const isHeld = channel.finishesAlone || (await this.#siteOf(userId, parts)) !== undefined;
       if (!isAllowed || !isHeld) channel.hangUp();
     }
+    for (const [ending, { isAllowed }] of [...this.#agentCommands])
+      if (!(await isAllowed())) ending.abort();
   }
 }

@@ -36,24 +36,25 @@ export async function runShort(
   const [stdout, stderr] = [collected(mostBytes), collected(mostBytes)];
   channel.on('data', stdout.add);
   channel.stderr.on('data', stderr.add);
-  let isLate = false;
-  const end = () => {
-    isLate = true;
+  let ended = '';
+  const end = (why: string) => {
+    ended = why;
     void connections.run(signIn, signalCommand(id, 'KILL')).catch(() => {});
     channel.close();
   };
-  const timer = setTimeout(end, limit);
-  signal?.addEventListener('abort', end);
+  const timer = setTimeout(end, limit, 'The command took too long and was ended.');
+  const endEarly = () => end('The command was ended before it was done.');
+  signal?.addEventListener('abort', endEarly);
   // A quick command's code may come before anybody listens for it; the end of its channel names it again.
   const exitCode = await new Promise<number | null>((done) => {
     channel.on('close', (code?: number | null) => done(code ?? null));
   });
   clearTimeout(timer);
-  signal?.removeEventListener('abort', end);
+  signal?.removeEventListener('abort', endEarly);
   return {
-    exitCode: isLate ? null : exitCode,
+    exitCode: ended ? null : exitCode,
     stdout: stdout.text(),
-    stderr: isLate ? `${stderr.text()}\nThe command took too long and was ended.` : stderr.text(),
+    stderr: ended ? `${stderr.text()}\n${ended}` : stderr.text(),
     truncated: stdout.isCut() || stderr.isCut(),
   };
 }

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { id } from '../../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../../http/refusal.ts';
-import { atLeast } from '../../rights/index.ts';
+import { atLeast, readAccess } from '../../rights/index.ts';
 import { serverOfHosting } from '../../website-server/index.ts';
 import { appOperation } from './operation.ts';
 
@@ -17,7 +17,7 @@ export const hostingCommand = appOperation({
       timeoutSeconds: z.int().min(1).max(900).default(120),
     }),
   }),
-  async prepare({ services, access }, { resourceId, data }) {
+  async prepare({ services, access, user, chatId }, { resourceId, data }) {
     const hosting = await services.database
       .selectFrom('hostings')
       .select('id')
@@ -31,7 +31,11 @@ export const hostingCommand = appOperation({
     const server = await serverOfHosting(services, resourceId);
     if (!server) throw new Refusal(409, 'This hosting has no verified server access.');
     const limit = data.timeoutSeconds * 1000;
-    return () =>
-      services.servers.run(server, { command: data.command, limit, mostBytes: MOST_OUTPUT });
+    const command = { command: data.command, limit, mostBytes: MOST_OUTPUT };
+    const isAllowed = async () => {
+      const now = await readAccess(services.database, access.workspaceId, user.id);
+      return now !== undefined && atLeast(now.toHosting(resourceId), 'operate');
+    };
+    return () => services.servers.runForAgent(server, command, { chatId, isAllowed });
   },
 });

@@ -9,6 +9,8 @@ export interface Asked {
   user: User;
   access: Access;
   requestId: string;
+  /** The agent's conversation. */
+  chatId: string;
   /** The website of the agent's conversation; null in General. */
   siteId: string | null;
 }
