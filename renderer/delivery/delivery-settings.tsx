@@ -12,15 +12,15 @@ const MANAGERS = ['owner', 'admin', 'editor', 'support'];
 
 interface DeliverySettingsProps {
   delivery: WebsiteDelivery;
-  /** Only a website with a repository gets a route. */
-  hasRepository?: boolean;
+  /** Where it is chosen on the same page: a website without one gets no route. */
+  repository?: string | null;
   showsConversation?: boolean;
 }
 
 /** Where people choose how changes reach a website. The choice counts once their AI has set it up. */
 export function DeliverySettings({
   delivery,
-  hasRepository = true,
+  repository,
   showsConversation = true,
 }: DeliverySettingsProps) {
   const t = useT();
@@ -79,13 +79,15 @@ export function DeliverySettings({
         </fieldset>
       )}
       <BranchSettings
+        key={repository}
         siteId={siteId}
+        repository={repository ?? undefined}
         throughStaging={stagingRoute(route.mode)}
         mayManage={mayManage}
       />
       <WorkflowSetup
         delivery={delivery}
-        isDisabled={!mayManage || !hasRepository}
+        isDisabled={!mayManage || repository === null}
         showsConversation={showsConversation}
       />
     </section>

@@ -67,7 +67,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
           repository={repository}
           suggested={suggestion?.repository}
         />
-        <DeliverySettings delivery={delivery} hasRepository={Boolean(repository.bound)} />
+        <DeliverySettings delivery={delivery} repository={repository.bound ?? null} />
       </>
     );
   if (step === 'staging')
