@@ -4,6 +4,7 @@ import type { Database, Row } from './database/index.ts';
 import { KEY_PROVIDERS } from './hostings/index.ts';
 import type { Sendable } from './http/route.ts';
 import { openInvitations } from './invitations.ts';
+import { readPreparation } from './prepared-workspaces.ts';
 import { type Access, atLeast } from './rights/index.ts';
 import { savedScheduleRows } from './schedule-rows.ts';
 import { visibleSkillNames } from './skills/index.ts';
@@ -97,6 +98,7 @@ export async function readSnapshot(
     ? { members: [], invites: [] }
     : await readTeam(database, workspace);
 
+  const preparation = access.shared ? undefined : await readPreparation(database, workspace);
   return {
     role: access.role,
     shared: access.shared,
@@ -145,16 +147,17 @@ export async function readSnapshot(
       skill_version,
     })),
     handoff_sites: [],
+    ...(preparation && { client_onboarding: preparation }),
   };
 }
 
 async function readTeam(database: Database, workspace: string) {
   const members = await database
-    .selectFrom('members')
+    .selectFrom('current_members')
     .innerJoin('users', 'users.id', 'user_id')
     .select(['user_id', 'email', 'role'])
     .where('workspace_id', '=', workspace)
-    .orderBy('members.created_at')
+    .orderBy('current_members.created_at')
     .execute();
   const invites = await openInvitations(database)
     .select(['id', 'email', 'role', 'expires_at', 'delivery'])

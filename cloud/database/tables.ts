@@ -79,6 +79,23 @@ export interface Tables {
     access_revision: Generated<number>;
     created_at: Time;
   };
+  /** Those of `members` who may do anything now. */
+  current_members: Tables['members'];
+  prepared_workspaces: {
+    workspace_id: string;
+    operation_id: string;
+    owner_email: string;
+    reviewed_at: Date | null;
+    claimed_at: Date | null;
+    support_until: Date | null;
+  };
+  support_activity: {
+    id: Generated<string>;
+    workspace_id: string;
+    action: string;
+    target_id: string | null;
+    created_at: Time;
+  };
   hostings: {
     id: Generated<string>;
     workspace_id: string;

@@ -1,5 +1,11 @@
 import type { z } from 'zod';
-import type { AnswerOf, CloudRequest, PathPartsOf, User } from '../../shared/cloud/index.ts';
+import type {
+  AnswerOf,
+  CloudRequest,
+  Method,
+  PathPartsOf,
+  User,
+} from '../../shared/cloud/index.ts';
 import type { OutsideClients } from '../connectors/index.ts';
 import type { WebsiteExports } from '../copies/index.ts';
 import type { Database } from '../database/index.ts';
@@ -32,6 +38,7 @@ export interface Services {
 /** A request on its way in, before anything but its path was read. */
 export interface Visit extends Services {
   user: User | null;
+  method: Method;
   parts: Partial<Record<string, string>>;
 }
 

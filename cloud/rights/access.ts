@@ -86,7 +86,7 @@ export async function readAccess(
   userId: string,
 ): Promise<Access | undefined> {
   const member = await database
-    .selectFrom('members')
+    .selectFrom('current_members')
     .select(['role', 'all_sites'])
     .where('workspace_id', '=', workspaceId)
     .where('user_id', '=', userId)

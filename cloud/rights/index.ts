@@ -4,6 +4,7 @@ import type { Database } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Answering, Route, Visit } from '../http/route.ts';
 import { type Access, atLeast, readAccess } from './access.ts';
+import { noteSupportActivity } from './support-activity.ts';
 
 export { Access, atLeast, highest, MANAGERS, readAccess } from './access.ts';
 
@@ -27,6 +28,8 @@ export const signedIn = <Row extends CloudRequest>(
  * - connect: owner, admin and editor, for the workspace's service accounts.
  */
 export type Right = 'see' | 'speak' | 'write' | 'work' | 'edit' | 'manage' | 'belong' | 'connect';
+
+const CHANGES: readonly Right[] = ['write', 'work', 'edit', 'manage', 'connect'];
 
 const WANTED: Record<Right, AccessLevel> = {
   see: 'view',
@@ -67,7 +70,13 @@ export const inWorkspace = <Row extends CloudRequest>(
     demand(level, WANTED[right]);
     return { user, access };
   },
-  answer,
+  async answer(request: Parameters<typeof answer>[0]) {
+    const result = await answer(request);
+    const { database, access, method, parts } = request;
+    if (access.role === 'support' && method !== 'GET' && CHANGES.includes(right))
+      await noteSupportActivity(database, access, parts);
+    return result;
+  },
 });
 
 function demand(level: AccessLevel, wanted: AccessLevel) {

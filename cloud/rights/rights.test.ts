@@ -2,10 +2,12 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import {
   accountRequests,
   actionRequests,
+  admToolsRequests,
   appOperationRequests,
   attemptRequests,
   type CloudRequest,
   chatRequests,
+  cloudwaysRequests,
   connectorRequests,
   contextTemplateRequests,
   copyRequests,
@@ -14,12 +16,14 @@ import {
   gitHubRequests,
   hostingRequests,
   type InputOf,
+  preparedWorkspaceRequests,
   problemReportRequests,
   REMOVE_WORD,
   registrationRequests,
   runRequests,
   SITEGROUND_PORT,
   scheduleRequests,
+  siteGroundRequests,
   skillRequests,
   studyRequests,
   supportRequests,
@@ -503,6 +507,40 @@ const connectorSettings = {
   resourceId: null,
   notes: '',
 };
+/** Each of them works on one hosting, and the rule is looked at before what they bring. */
+const PROVIDER_CASES: readonly Case[] = [
+  ...Object.values<CloudRequest>(admToolsRequests),
+  ...Object.values<CloudRequest>(cloudwaysRequests),
+  ...Object.values<CloudRequest>(siteGroundRequests),
+].flatMap((row) => {
+  const sent = { query: {}, body: row.method === 'GET' ? undefined : {} };
+  const elsewhere = { ...ofHosting, ...sent };
+  const here = { org, hosting, ...sent };
+  return [
+    refusal(row, ownerOnly, elsewhere),
+    ...(row.method === 'GET' ? [] : [refusal(row, { reviewer: 403 }, here)]),
+  ];
+});
+
+const preparation = { siteId: site, jobId: entry, sourceRevision: 'clone:1' };
+const outsiders = { guest: 403, stranger: 404 } as const;
+const nobodyElse = { owner: 403, editor: 403, reviewer: 403, ...outsiders } as const;
+/** Only the support account of a prepared workspace may send the first four, and only the owner the last. */
+const PREPARATION_CASES: readonly Case[] = [
+  refusal(
+    preparedWorkspaceRequests.prepare,
+    { ...nobodyElse, stranger: 403 },
+    { body: { operationId: entry, name: 'x', ownerEmail: 'x@example.com' } },
+  ),
+  refusal(preparedWorkspaceRequests.verifyPreparation, nobodyElse, {
+    org,
+    body: { ...preparation, databaseSha256: '0'.repeat(64), capturedAt: '2026-01-01T00:00:00Z' },
+  }),
+  refusal(preparedWorkspaceRequests.inviteOwner, nobodyElse, { org, body: {} }),
+  refusal(preparedWorkspaceRequests.revokeOwnerInvitation, nobodyElse, { org }),
+  refusal(preparedWorkspaceRequests.supportCase, nobodyElse, { org, body: { reason: 'Help' } }),
+];
+
 const CONNECTOR_CASES: readonly Case[] = [
   refusal(connectorRequests.personalFigma, membersAccounts, { org }),
   refusal(connectorRequests.personalContentsquare, membersAccounts, { org }),
@@ -677,6 +715,8 @@ const CASES: readonly Case[] = [
     body: { sourceChatId: chat, incidentId: message, requestId: entry },
   }),
   refusal(runRequests.terminalAccess, ownerOnly, { org, site: otherSite }),
+  ...PROVIDER_CASES,
+  ...PREPARATION_CASES,
   ...CONNECTOR_CASES,
   refusal(documentRequests.list, ownerOnly, { org, site: otherSite }),
   refusal(documentRequests.save, ownerOnly, {

@@ -32,8 +32,8 @@ export const accountRoutes: Routes<typeof accountRequests> = {
 
   updateRing: signedIn(async ({ database, user }) => {
     const rings = await database
-      .selectFrom('members')
-      .innerJoin('workspaces', 'workspaces.id', 'members.workspace_id')
+      .selectFrom('current_members')
+      .innerJoin('workspaces', 'workspaces.id', 'current_members.workspace_id')
       .select('release_ring')
       .where('user_id', '=', user.id)
       .execute();

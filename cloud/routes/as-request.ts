@@ -28,7 +28,13 @@ export async function asRequest<Row extends CloudRequest>(
   { services, user, access }: Asking,
   { query, body, ...parts }: Sent<Row>,
 ): Promise<() => Promise<AnswerOf<Row>>> {
-  const visit = { ...services, user, parts: { org: access.workspaceId, ...parts } };
+  const visit = {
+    ...services,
+    user,
+    // What an agent has done for somebody counts as a change.
+    method: 'POST' as const,
+    parts: { org: access.workspaceId, ...parts },
+  };
   const admitted = await route.admit(visit);
   const answer = route.answer as (request: object) => Promise<AnswerOf<Row>>;
   return () => answer({ ...visit, ...admitted, query: query ?? {}, body });

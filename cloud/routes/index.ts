@@ -15,6 +15,7 @@ import {
   gitHubRequests,
   hostingRequests,
   invitationRequests,
+  preparedWorkspaceRequests,
   problemReportRequests,
   registrationRequests,
   runRequests,
@@ -46,6 +47,7 @@ import { documentRoutes } from './documents.ts';
 import { explorationRoutes } from './explorations.ts';
 import { hostingRoutes } from './hostings.ts';
 import { invitationRoutes } from './invitations.ts';
+import { preparedWorkspaceRoutes } from './prepared-workspaces.ts';
 import { problemReportRoutes } from './problem-reports.ts';
 import { registrationRoutes } from './registration.ts';
 import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
@@ -74,6 +76,7 @@ export const ROUTES = [
   ...family(invitationRequests, invitationRoutes),
   ...family(workspaceRequests, workspaceRoutes),
   ...family(teamRequests, teamRoutes),
+  ...family(preparedWorkspaceRequests, preparedWorkspaceRoutes),
   ...family(hostingRequests, hostingRoutes),
   ...family(explorationRequests, explorationRoutes),
   ...family(admToolsRequests, admToolsRoutes),

@@ -3,6 +3,7 @@ import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { openInvitation, usedInvitation } from '../invitations.ts';
+import { claimed } from '../prepared-workspaces.ts';
 import { anyone, signedIn } from '../rights/index.ts';
 
 export const invitationRoutes: Routes<typeof invitationRequests> = {
@@ -40,14 +41,16 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
     return { orgId: workspace_id, ...(site_id && { siteId: site_id }) };
   }),
 
-  claim: signedIn(async ({ database, user, body }) => {
+  claim: signedIn(async ({ database, servers, user, body }) => {
     const invitation = await ownInvitation(database, body.token, user);
     if (invitation.role !== 'owner') throw unusable();
     if (!invitation.used_by)
       await transaction(database, async (open) => {
         await useUp(open, invitation, user.id);
         await join(open, invitation, user.id);
+        await claimed(open, invitation.workspace_id);
       });
+    servers.endLapsed();
     return { workspaceId: invitation.workspace_id };
   }),
 };

@@ -8,11 +8,11 @@ import { readSnapshot } from '../snapshot.ts';
 export const workspaceRoutes: Routes<typeof workspaceRequests> = {
   list: signedIn(async ({ database, user }) => {
     const joined = await database
-      .selectFrom('members')
-      .innerJoin('workspaces', 'workspaces.id', 'members.workspace_id')
+      .selectFrom('current_members')
+      .innerJoin('workspaces', 'workspaces.id', 'current_members.workspace_id')
       .select(['id', 'name', 'role', 'release_ring'])
       .where('user_id', '=', user.id)
-      .orderBy('members.created_at')
+      .orderBy('current_members.created_at')
       .execute();
     const shared = await database
       .selectFrom('workspaces')

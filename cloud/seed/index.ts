@@ -6,6 +6,7 @@ import {
   exampleSitePath,
 } from '../../shared/example-websites.ts';
 import { hashOf } from '../../shared/hash.ts';
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { SignIn } from '../sign-in/index.ts';
 import { seedActions } from './actions.ts';
@@ -53,6 +54,18 @@ export async function seedExample(
     await seedActions(open, workspace, websites);
     await seedConversations(open, workspace, user.id, websites);
   });
+  await seedSupportAccount(database, signIn, password);
+}
+
+/** Whoever tries the example can also be our support, and prepare a workspace for a client. */
+async function seedSupportAccount(database: Database, signIn: SignIn, password: string) {
+  await database.deleteFrom('users').where('email', '=', SUPPORT_ADDRESS).execute();
+  const { id } = await signIn.createAccount({
+    email: SUPPORT_ADDRESS,
+    name: 'Brightfen support',
+    password,
+  });
+  await database.updateTable('users').set({ email_verified: true }).where('id', '=', id).execute();
 }
 
 type Servers = Map<string, { hosting: string; server: string }>;

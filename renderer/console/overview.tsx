@@ -1,13 +1,16 @@
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useStore, useWindowStore } from '../window/index.ts';
+import { usePerson, useStore, useWindowStore } from '../window/index.ts';
 import { sectionAddress } from './address.ts';
+import { PrepareClientWorkspace } from './prepare-client-workspace.tsx';
 
 const SHOWN_WEBSITES = 5;
 
 /** The first page: the workspace's websites, its team, and the app in which the work is done. */
 export function Overview() {
   const t = useT();
+  const { email } = usePerson();
   const { workspaces, workspacesLoaded, orgId, readyOrg, data, error } = useStore(useWindowStore());
   const workspace = workspaces.find(({ id }) => id === orgId);
   const isReady = orgId ? readyOrg === orgId : workspacesLoaded;
@@ -68,6 +71,7 @@ export function Overview() {
           </span>
         </a>
       )}
+      {email.toLowerCase() === SUPPORT_ADDRESS && <PrepareClientWorkspace />}
       <section className="flex flex-col items-start gap-2">
         <h2 className="text-strong">{t('settings.AccountHomeWorkInTheMacApp')}</h2>
         <p className="text-muted">{t('settings.AccountHomeUseTheSameAccountInTrellane')}</p>

@@ -23,6 +23,7 @@ import {
 import { uiLabel, useT } from '../language/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { InviteDialog, type Invited, type InvitedRole } from './invite-dialog.tsx';
+import { PreparedWorkspaceSupport } from './prepared-workspace-support.tsx';
 import { TeamAccess } from './team-access.tsx';
 
 type Member = WorkspaceSnapshot['members'][number];
@@ -211,6 +212,14 @@ function TeamPage() {
         </TableBody>
       </Table>
       {!dialog && !removed && <Failure text={failure} />}
+      {data.client_onboarding && (
+        <PreparedWorkspaceSupport
+          orgId={orgId}
+          state={data.client_onboarding}
+          role={data.role}
+          refresh={() => store.refresh()}
+        />
+      )}
       {dialog && (
         <InviteDialog
           outcome={dialog === 'invite' ? undefined : dialog}

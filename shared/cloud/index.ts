@@ -14,6 +14,7 @@ export * from './documents.ts';
 export * from './explorations.ts';
 export * from './hostings.ts';
 export * from './invitations.ts';
+export * from './prepared-workspaces.ts';
 export * from './problem-reports.ts';
 export * from './registration.ts';
 export * from './repositories.ts';

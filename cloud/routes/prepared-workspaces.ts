@@ -1,0 +1,45 @@
+import type { preparedWorkspaceRequests } from '../../shared/cloud/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Routes } from '../http/route.ts';
+import {
+  changeSupportCase,
+  inviteOwner,
+  prepareWorkspace,
+  reviewPreparation,
+  revokeOwnerInvitation,
+} from '../prepared-workspaces.ts';
+import { type Access, inWorkspace, signedIn } from '../rights/index.ts';
+
+export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> = {
+  prepare: signedIn(async ({ database, user, body }) => ({
+    workspaceId: await prepareWorkspace(database, user.id, body),
+  })),
+
+  verifyPreparation: inWorkspace('edit', async ({ database, access, body }) => {
+    demandRole(access, 'support');
+    await reviewPreparation(database, access.workspaceId, body.siteId);
+    return {};
+  }),
+
+  inviteOwner: inWorkspace('edit', (request) => {
+    demandRole(request.access, 'support');
+    return inviteOwner(request, request.access.workspaceId);
+  }),
+  revokeOwnerInvitation: inWorkspace('edit', async ({ database, access }) => {
+    demandRole(access, 'support');
+    await revokeOwnerInvitation(database, access.workspaceId);
+    return {};
+  }),
+
+  supportCase: inWorkspace('manage', async ({ database, servers, access, body }) => {
+    demandRole(access, 'owner');
+    await changeSupportCase(database, access.workspaceId, body.reason);
+    servers.endLapsed();
+    return {};
+  }),
+};
+
+function demandRole(access: Access, role: 'owner' | 'support') {
+  if (access.role !== role)
+    throw new Refusal(403, 'Your role in this workspace does not allow this.');
+}

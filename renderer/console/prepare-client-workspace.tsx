@@ -1,0 +1,62 @@
+import { type FormEvent, useState } from 'react';
+import { preparedWorkspaceRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Failure, TextField } from '../kit/index.ts';
+import { errorText } from '../language/index.ts';
+
+/** Where the support account begins a workspace for a client, in the language of our support. */
+export function PrepareClientWorkspace() {
+  const [name, setName] = useState('');
+  const [ownerEmail, setOwnerEmail] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [failure, setFailure] = useState('');
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    setBusy(true);
+    setFailure('');
+    try {
+      const operationId = operationFor(name, ownerEmail);
+      const { workspaceId } = await ask(preparedWorkspaceRequests.prepare, {
+        body: { operationId, name, ownerEmail },
+      });
+      // The form stays busy until the page has gone.
+      window.location.assign(`/account?workspace=${encodeURIComponent(workspaceId)}`);
+    } catch (reason) {
+      setFailure(errorText(reason instanceof Error ? reason.message : ''));
+      setBusy(false);
+    }
+  }
+
+  return (
+    <form lang="en" className="flex flex-col items-start gap-3" onSubmit={submit}>
+      <h2 className="text-strong">Prepare a client workspace</h2>
+      <TextField
+        label="Workspace name"
+        required
+        maxLength={100}
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <TextField
+        label="Client owner email"
+        type="email"
+        required
+        value={ownerEmail}
+        onChange={({ target }) => setOwnerEmail(target.value)}
+      />
+      <Button type="submit" disabled={isBusy}>
+        Create draft workspace
+      </Button>
+      <Failure text={failure} />
+    </form>
+  );
+}
+
+/** Stays the same for the same draft, so that a second try makes no second workspace. */
+function operationFor(name: string, email: string): string {
+  const key = `brightfen:prepare:${name.trim()}:${email.trim().toLowerCase()}`;
+  const known = sessionStorage.getItem(key) ?? crypto.randomUUID();
+  sessionStorage.setItem(key, known);
+  return known;
+}

@@ -1,0 +1,145 @@
+import { useState } from 'react';
+import { preparedWorkspaceRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, TextField } from '../kit/index.ts';
+
+const SHORTEST_REASON = 3;
+/** Every noted word begins with it. */
+const PREFIX = 'support.'.length;
+
+type Preparation = NonNullable<WorkspaceSnapshot['client_onboarding']>;
+
+interface PreparedWorkspaceSupportProps {
+  orgId: string;
+  state: Preparation;
+  role: WorkspaceSnapshot['role'];
+  refresh: () => Promise<void>;
+}
+
+/**
+ * Hands a prepared workspace over to its client, and lets its new owner call support back in. Both sides of it are
+ * written in English, as our support is.
+ */
+export function PreparedWorkspaceSupport({
+  orgId,
+  state,
+  role,
+  refresh,
+}: PreparedWorkspaceSupportProps) {
+  const [isBusy, setBusy] = useState(false);
+  const [message, setMessage] = useState('');
+  const [link, setLink] = useState('');
+  const [reason, setReason] = useState('');
+  const { unclaimed, reviewed, invited, ownerEmail, supportUntil, activity } = state;
+  if (role !== (unclaimed ? 'support' : 'owner')) return null;
+
+  async function change(work: () => Promise<string | undefined>) {
+    setBusy(true);
+    setMessage('');
+    setLink('');
+    try {
+      setMessage((await work()) ?? '');
+    } catch (failure) {
+      setMessage(failure instanceof Error ? failure.message : '');
+    }
+    setBusy(false);
+  }
+
+  const invite = () =>
+    change(async () => {
+      const { delivery, url } = await ask(preparedWorkspaceRequests.inviteOwner, {
+        org: orgId,
+        body: {},
+      });
+      setLink(url);
+      await refresh();
+      return delivery === 'sent'
+        ? 'Owner invitation sent.'
+        : `Send the private invitation to ${ownerEmail}.`;
+    });
+
+  const revoke = () =>
+    change(async () => {
+      await ask(preparedWorkspaceRequests.revokeOwnerInvitation, { org: orgId });
+      await refresh();
+      return 'Invitation revoked.';
+    });
+
+  const changeCase = (reason: string | null) =>
+    change(async () => {
+      await ask(preparedWorkspaceRequests.supportCase, { org: orgId, body: { reason } });
+      await refresh();
+      return undefined;
+    });
+
+  return (
+    <section lang="en" className="flex flex-col items-start gap-3">
+      <h3 className="font-semibold text-strong">
+        {unclaimed ? 'Workspace ownership' : 'Brightfen support'}
+      </h3>
+      {unclaimed ? (
+        <>
+          <p className="text-muted">
+            {reviewed
+              ? `Invite ${ownerEmail} to claim the prepared workspace.`
+              : `Complete Get started and verify client preparation before inviting ${ownerEmail}.`}
+          </p>
+          <div className="flex gap-2">
+            <Button disabled={isBusy || !reviewed} onClick={invite}>
+              Invite owner
+            </Button>
+            {invited && (
+              <Button variant="outline" disabled={isBusy} onClick={revoke}>
+                Revoke invitation
+              </Button>
+            )}
+          </div>
+        </>
+      ) : (
+        <>
+          <p className="text-muted">
+            {supportUntil
+              ? `Support access expires ${new Date(supportUntil).toLocaleString()}.`
+              : `Give ${SUPPORT_ADDRESS} one hour of operational access for a support case.`}
+          </p>
+          {!supportUntil && (
+            <TextField
+              label="What needs attention?"
+              maxLength={300}
+              value={reason}
+              onChange={({ target }) => setReason(target.value)}
+            />
+          )}
+          <Button
+            disabled={isBusy || (!supportUntil && reason.trim().length < SHORTEST_REASON)}
+            onClick={() => changeCase(supportUntil ? null : reason)}
+          >
+            {supportUntil ? 'Close support access' : 'Open support case'}
+          </Button>
+        </>
+      )}
+      {activity.length > 0 && (
+        <>
+          <h4 className="text-strong">Recent support activity</h4>
+          <ul className="text-muted text-small">
+            {activity.map(({ id, created_at, action, target_id }) => (
+              <li key={id} className="wrap-anywhere">
+                {new Date(created_at).toLocaleString()} · {action.slice(PREFIX)} {target_id}
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+      {message && <p role="status">{message}</p>}
+      {link && (
+        <TextField
+          label="Private owner invitation"
+          readOnly
+          value={link}
+          onFocus={({ target }) => target.select()}
+        />
+      )}
+    </section>
+  );
+}

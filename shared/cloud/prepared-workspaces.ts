@@ -1,0 +1,40 @@
+import { z } from 'zod';
+import { id, request, time } from './request.ts';
+
+/** Workspaces that our support account prepares for a client, who then claims them. */
+export const preparedWorkspaceRequests = {
+  prepare: request('POST', '/api/operator/prepared-workspaces', {
+    body: z.strictObject({
+      /** One for each workspace: sent again, it answers the one that was made. */
+      operationId: z.uuid(),
+      name: z.string().trim().min(1).max(100),
+      ownerEmail: z.string().trim().toLowerCase().max(254).pipe(z.email()),
+    }),
+    answer: z.object({ workspaceId: id }),
+  }),
+  /** Sent by the main process, which has proved a clone of the website on its computer. */
+  verifyPreparation: request('POST', '/api/workspaces/{org}/owner-preparation', {
+    body: z.strictObject({
+      siteId: id,
+      jobId: id,
+      sourceRevision: z.string().startsWith('clone:').max(1024),
+      databaseSha256: z.string().regex(/^[0-9a-f]{64}$/),
+      capturedAt: time,
+    }),
+  }),
+  inviteOwner: request('POST', '/api/workspaces/{org}/owner-invitation', {
+    body: z.strictObject({}),
+    answer: z.object({ delivery: z.string(), url: z.string() }),
+  }),
+  revokeOwnerInvitation: request('DELETE', '/api/workspaces/{org}/owner-invitation'),
+  /** The owner lets the support account in for an hour; nothing as the reason ends that. */
+  supportCase: request('POST', '/api/workspaces/{org}/support-case', {
+    body: z.strictObject({
+      reason: z
+        .string()
+        .max(300)
+        .refine((text) => text.trim().length >= 3)
+        .nullable(),
+    }),
+  }),
+};
