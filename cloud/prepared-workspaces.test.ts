@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
+  type InputOf,
   invitationRequests,
   preparedWorkspaceRequests,
   teamRequests,
@@ -49,6 +50,11 @@ test('support prepares a workspace once, its client claims it, and lets support 
   });
 
   expect((await support.send(inviteOwner, { org, body: {} })).error).toMatch(/^Verify the client/);
+  const bare = { org, body: { siteId: randomUUID() } } as InputOf<typeof verifyPreparation>;
+  expect(await support.send(verifyPreparation, bare)).toMatchObject({
+    status: 400,
+    error: 'Verify this preparation in the desktop app.',
+  });
   const proof = {
     siteId: randomUUID(),
     jobId: randomUUID(),

@@ -16,7 +16,8 @@ export const preparedWorkspaceRequests = {
   verifyPreparation: request('POST', '/api/workspaces/{org}/owner-preparation', {
     body: z.strictObject({
       siteId: id,
-      jobId: id,
+      // The web page has no computer on which the website could have been cloned.
+      jobId: z.uuid({ error: 'Verify this preparation in the desktop app.' }),
       sourceRevision: z.string().startsWith('clone:').max(1024),
       databaseSha256: z.string().regex(/^[0-9a-f]{64}$/),
       capturedAt: time,
