@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
@@ -44,7 +45,7 @@ const said = (text: string) => started.app.page.getByText(text, { exact: true })
 
 async function addHosting(provider: string, name: string) {
   const { page } = started.app;
-  await button('Hostings').click();
+  await button('Hostings').first().click();
   await button('Add hosting').click();
   await page.getByLabel('Provider').click();
   await page.getByRole('option', { name: provider }).click();
@@ -68,7 +69,9 @@ async function signIn(tab: Page) {
 
 /** The next reply works on the server of the website that is selected. */
 async function expectCommandRuns(websiteName: string) {
-  const message = '#command ssh -F .trellane/ssh-config trellane-site "wp option get blogname"';
+  // Each message is one of a kind, so that no earlier one's reply is taken for its own.
+  const command = `wp option get blogname # ${randomUUID()}`;
+  const message = `#command ssh -F .trellane/ssh-config trellane-site "${command}"`;
   await say(message);
   expect((await savedReply(message)).content).toContain(websiteName);
 }
@@ -109,6 +112,7 @@ test.skipIf(!hasSshServer)(
     const hostname = 'studio.cloudways-server.example';
     await providers.placeKey(person, { org, hosting }, { hostname, username: 'fernfox', port: 22 });
 
+    await button('Open connection chat').click();
     await button('Connect using AI').click();
     await said('Cloudways is waiting for browser authentication.');
     await signIn(await tabAt(/cloudways\.com\/login/));
@@ -122,3 +126,32 @@ test.skipIf(!hasSshServer)(
   },
   120_000,
 );
+
+test.skipIf(!hasSshServer)(
+  'a person signs in to SiteGround, chooses a server, and connects its website with the saved access',
+  async () => {
+    const { page } = started.app;
+    await addHosting('SiteGround', 'Agency');
+    await button('Open connection chat').click();
+    await said('Sign in to SiteGround. Trellane will continue automatically.');
+    await signIn(await tabAt(/login\.siteground/));
+    await button('quayside.example').click({ timeout: 60_000 });
+    const established = /^Hosting connected\. Server access for quayside\.example is established/;
+    await page.getByText(established).waitFor({ timeout: 60_000 });
+    await page.getByRole('tab', { name: 'Websites & domains' }).click();
+    await button('Connect quayside.example').click();
+    await button('quayside.example').click();
+    await expect.poll(() => websiteStatus('https://quayside.example')).toBe('verified');
+    await expectCommandRuns('Quayside');
+  },
+  180_000,
+);
+
+const websiteStatus = async (url: string) =>
+  (
+    await started.cloud.database
+      .selectFrom('websites')
+      .select('status')
+      .where('url', 'like', `${url}%`)
+      .executeTakeFirst()
+  )?.status;

@@ -96,8 +96,10 @@ test('a hosting is added on the web by keyboard alone, which keeps its place whi
   const selected = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor();
   await page.getByRole('tab', { name: 'Websites & domains' }).focus();
   await keyboard.press('ArrowRight');
+  await selected('Connection');
+  await keyboard.press('ArrowRight');
   await page.getByRole('button', { name: 'Copy public key' }).waitFor();
   await selected('Manual setup');
-  await keyboard.press('ArrowLeft');
+  await keyboard.press('Home');
   await selected('Websites & domains');
 });

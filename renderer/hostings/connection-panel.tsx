@@ -2,7 +2,6 @@ import { ArrowLeft, Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { HostingConnector } from '../hosting-connectors/index.ts';
 import {
   Button,
   ConfirmDialog,
@@ -17,6 +16,8 @@ import { ownedCopy, useT } from '../language/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
 import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AdmToolsSetup } from './adm-tools-setup.tsx';
+import { ConnectionChat } from './connection-chat.tsx';
+import { ConnectionOverview } from './connection-overview.tsx';
 import { HostingInventory } from './hosting-inventory.tsx';
 import { HostingServers } from './hosting-servers.tsx';
 import { isGoDaddy, verifiesServerAccessManually } from './kinds.ts';
@@ -30,7 +31,7 @@ type ConnectionPanelProps = {
   /** On a page of its own heading, which is only about the connection. */
   isEmbedded?: boolean;
 };
-type Tab = 'websites' | 'connection' | 'servers';
+type Tab = 'websites' | 'overview' | 'connection' | 'servers';
 
 /** How one hosting is connected, and what lies on it. */
 export function ConnectionPanel({ hosting, section, isEmbedded }: ConnectionPanelProps) {
@@ -38,7 +39,10 @@ export function ConnectionPanel({ hosting, section, isEmbedded }: ConnectionPane
   const { data } = useWorkspace();
   const { navigate } = useNavigation();
   const store = useWindowStore();
-  const [tab, setTab] = useState<Tab>(section ? 'connection' : 'websites');
+  /** Connected in the person's own browser; what is done by hand has a tab beside that. */
+  const isLed = hosting.provider === 'siteground' || isGoDaddy(hosting);
+  const connectionTab = isLed && section !== 'manual' ? 'overview' : 'connection';
+  const [tab, setTab] = useState<Tab>(section ? connectionTab : 'websites');
   const connection = useConnection(hosting.id, tab, () => setTab('websites'));
   const { context, busy, setBusy, error, setError, notice, run, reload } = connection;
   const [isRemoving, setRemoving] = useState(false);
@@ -93,27 +97,46 @@ export function ConnectionPanel({ hosting, section, isEmbedded }: ConnectionPane
       <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
         <TabsList
           variant="line"
-          hidden={isEmbedded}
+          hidden={isEmbedded && !isLed}
           aria-label={t('websites.HostingConnectionHostingSettings')}
         >
-          <TabsTrigger value="websites" disabled={busy !== ''}>
-            {t('websites.HostingConnectionWebsitesDomains')}
-          </TabsTrigger>
+          {!isEmbedded && (
+            <TabsTrigger value="websites" disabled={busy !== ''}>
+              {t('websites.HostingConnectionWebsitesDomains')}
+            </TabsTrigger>
+          )}
+          {isLed && (
+            <TabsTrigger value="overview" disabled={busy !== ''}>
+              {t('websites.HostingConnectionConnection')}
+            </TabsTrigger>
+          )}
           <TabsTrigger value="connection" disabled={busy !== ''}>
             {t(
-              isSiteGround || isGoDaddy(hosting)
+              isLed
                 ? 'websites.HostingConnectionManualSetup'
                 : 'websites.HostingConnectionConnection',
             )}
           </TabsTrigger>
-          <TabsTrigger value="servers" disabled={busy !== ''}>
-            {t('websites.HostingConnectionServers')}
-          </TabsTrigger>
+          {!isEmbedded && (
+            <TabsTrigger value="servers" disabled={busy !== ''}>
+              {t('websites.HostingConnectionServers')}
+            </TabsTrigger>
+          )}
         </TabsList>
         <TabsContent value="websites" className="flex flex-col gap-6 pt-4">
-          <HostingInventory hosting={hosting} onConnection={() => setTab('connection')} />
+          <HostingInventory hosting={hosting} onConnection={() => setTab(connectionTab)} />
           {mayShare && <ResourceSharing kind="hosting" id={hosting.id} name={hosting.name} />}
         </TabsContent>
+        {isLed && (
+          <TabsContent value="overview" className="flex flex-col gap-4 pt-4">
+            <ConnectionOverview
+              hosting={hosting}
+              busy={busy !== ''}
+              isWanted={section === 'connection'}
+              isEmbedded={isEmbedded === true}
+            />
+          </TabsContent>
+        )}
         <TabsContent value="connection" className="flex flex-col gap-4 pt-4">
           <Failure text={error} />
           {!context &&
@@ -134,13 +157,8 @@ export function ConnectionPanel({ hosting, section, isEmbedded }: ConnectionPane
               {isSiteGround && (
                 <SiteGroundSetup hosting={hosting} {...connection} context={context} />
               )}
-              {hosting.provider === 'cloudways' && (
-                <HostingConnector
-                  hostingId={hosting.id}
-                  provider="cloudways"
-                  busy={busy !== ''}
-                  inChat
-                />
+              {!isLed && window.trellane && !isEmbedded && (
+                <ConnectionChat hosting={hosting} isWanted={section === 'connection'} />
               )}
               {verifiesServerAccessManually(hosting) && (
                 <ManualSteps hosting={hosting} {...connection} context={context} />
@@ -175,7 +193,7 @@ export function ConnectionPanel({ hosting, section, isEmbedded }: ConnectionPane
           )}
         </TabsContent>
         <TabsContent value="servers" className="pt-4">
-          <HostingServers hosting={hosting} onSetUp={() => setTab('connection')} />
+          <HostingServers hosting={hosting} onSetUp={() => setTab(connectionTab)} />
         </TabsContent>
       </Tabs>
       {isRemoving && (

@@ -30,13 +30,34 @@ const GODADDY =
 const BY_HAND =
   'Guide me through the supported connection and explain any step that needs my sign-in, approval or choice. Never ask for a password or token in the chat.';
 
+/** New conversations in which the app's own run begins by itself, once they are shown. */
+const starting = new Set<string>();
+const STARTS_ITSELF: readonly HostingProvider[] = ['siteground', 'cloudways'];
+
+/** True once for a conversation whose run is to begin. */
+export const consumeHostingSetupStart = (chatId: string) => starting.delete(chatId);
+
+interface Person {
+  userId: string;
+  orgId: string;
+}
+
+const keyOf = ({ userId, orgId }: Person) => `trellane:hosting-setup:${userId}:${orgId}:`;
+
+/** The hosting that a conversation helps to connect, if any. */
+export const hostingForSetupChat = (person: Person, chatId: string) =>
+  localStorage.getItem(`${keyOf(person)}chat:${chatId}`) ?? undefined;
+
+/** The conversation that a hosting has for its connection, if any. */
+export const savedHostingSetupChat = (person: Person, hostingId: string) =>
+  localStorage.getItem(`${keyOf(person)}hosting:${hostingId}`) ?? undefined;
+
 /** What is being opened now: two screens that ask at once get the same conversation. */
 const opening = new Map<string, Promise<string>>();
 
 /** The conversation in which the person's AI helps to connect a hosting; answers its id. */
 export function openHostingSetupChat(asked: Asked): Promise<string> {
-  const { userId, orgId, hosting } = asked;
-  const key = `trellane:hosting-setup:${userId}:${orgId}:hosting:${hosting.id}`;
+  const key = `${keyOf(asked)}hosting:${asked.hosting.id}`;
   const known = opening.get(key);
   if (known) return known;
   const opened = open(asked, key).finally(() => opening.delete(key));
@@ -44,7 +65,8 @@ export function openHostingSetupChat(asked: Asked): Promise<string> {
   return opened;
 }
 
-async function open({ orgId, hosting, chats }: Asked, key: string) {
+async function open(asked: Asked, key: string) {
+  const { orgId, hosting, chats } = asked;
   const saved = localStorage.getItem(key);
   if (saved && chats.some(({ id, site_id }) => id === saved && !site_id)) return saved;
   const { id, provider } = hosting;
@@ -52,6 +74,8 @@ async function open({ orgId, hosting, chats }: Asked, key: string) {
   const body = { title: `Connect ${name}`, siteId: null };
   const chat = await ask(chatRequests.create, { org: orgId, body });
   localStorage.setItem(key, chat.id);
+  localStorage.setItem(`${keyOf(asked)}chat:${chat.id}`, id);
+  if (STARTS_ITSELF.includes(provider)) starting.add(chat.id);
   const route = ROUTES[provider] ?? (name === 'GoDaddy' ? GODADDY : BY_HAND);
   queueConversationLaunch(
     orgId,

@@ -1,4 +1,9 @@
-export { openHostingSetupChat } from './hosting-setup-chat.ts';
+export {
+  consumeHostingSetupStart,
+  hostingForSetupChat,
+  openHostingSetupChat,
+  savedHostingSetupChat,
+} from './hosting-setup-chat.ts';
 export { OnboardingConversation } from './onboarding-conversation.tsx';
 export { setupChatsToMove, withSetupChatSite } from './setup-chats.ts';
 export { SetupChatsPanel } from './setup-chats-panel.tsx';

@@ -258,6 +258,7 @@ export function Workbench(props: WorkbenchProps) {
     <TabSurface
       tab={tab}
       messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
+      isShown={shown}
       isChatPage={isChatPage}
       openTerminal={tabs.openWebsiteTerminal}
       showsTerminal={

@@ -2,14 +2,17 @@ import { useEffect, useState } from 'react';
 import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
 import { ChatPanel, type MessageTarget } from '../../chat/index.tsx';
 import { ask } from '../../cloud/index.ts';
+import { HostingSetupChat } from '../../hosting-connectors/index.ts';
 import { Alert, AlertDescription, Button } from '../../kit/index.ts';
 import { errorText, ownedCopy, useLocale } from '../../language/index.ts';
-import { useWorkspace } from '../../window/index.ts';
+import { hostingForSetupChat } from '../../setup-chats/index.ts';
+import { useNavigation, usePerson, useWorkspace } from '../../window/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
 import { TaskChatControl } from './task-chat-control.tsx';
 
 export type WorkbenchConversationProps = {
   tab: WorkbenchTab;
+  isShown: boolean;
   messageTarget: MessageTarget | undefined;
   onCreated: (tab: WorkbenchTab, chat: Chat) => void;
   onBusy: (tabId: string, running: boolean) => void;
@@ -19,6 +22,7 @@ export type WorkbenchConversationProps = {
 /** What a conversation tab shows. A new tab becomes a saved conversation with its first message. */
 export function WorkbenchConversation({
   tab,
+  isShown,
   messageTarget,
   onCreated,
   onBusy,
@@ -30,8 +34,22 @@ export function WorkbenchConversation({
   const draft = useFirstDraft(orgId, tab.chatId, startingChat?.onboarding_version);
   useLocale();
   const siteId = tab.siteId === GENERAL ? null : tab.siteId;
+  const { id: userId } = usePerson();
+  const { navigate } = useNavigation();
+  const hostingId = tab.chatId && hostingForSetupChat({ userId, orgId }, tab.chatId);
+  const hosting = data.hosting.find(({ id }) => id === hostingId);
+  const mayConnect = ['owner', 'admin', 'editor'].includes(data.role);
   return (
     <div className="flex h-full flex-col">
+      {hosting && tab.chatId && mayConnect && (
+        <HostingSetupChat
+          key={hosting.id}
+          hosting={hosting}
+          chatId={tab.chatId}
+          isShown={isShown}
+          onOpenDetails={() => navigate('hosting-connection', hosting.id, 'manual')}
+        />
+      )}
       {draft.error && (
         <Alert className="m-4">
           <AlertDescription>{errorText(draft.error)}</AlertDescription>
@@ -66,7 +84,7 @@ export function WorkbenchConversation({
           onCancelReady={(cancel) => onController(tab.id, cancel)}
         />
       </div>
-      {tab.chatId && <TaskChatControl orgId={orgId} chatId={tab.chatId} />}
+      {tab.chatId && !hostingId && <TaskChatControl orgId={orgId} chatId={tab.chatId} />}
     </div>
   );
 }

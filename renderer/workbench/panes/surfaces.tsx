@@ -70,7 +70,7 @@ export function Surfaces({
           onFocusCapture={activate}
           onPointerDownCapture={activate}
         >
-          {renderTab(tab, shown && visible)}
+          {renderTab(tab, Boolean(target) || (shown && visible))}
         </div>
       </RetainedSurface>
     );

@@ -1,0 +1,26 @@
+import { errorText, useT } from '../language/index.ts';
+import type { Progress } from './saved-progress.ts';
+import { ConnectionStepList } from './step-list.tsx';
+
+/** How far a hosting is connected, and what keeps it from going on. */
+export function ConnectionStepsCard({ name, progress }: { name: string; progress: Progress }) {
+  const t = useT();
+  const { steps, error } = progress;
+  const problem = error ? t(error) : progress.errorText;
+  return (
+    <section
+      aria-label={t('connections.providerProgress', { provider: name })}
+      className="flex flex-col gap-2"
+    >
+      <p className="text-strong">
+        {name} {t('websites.HostingConnectorConnection')}
+      </p>
+      <ConnectionStepList steps={steps} />
+      {problem && (
+        <p role="status" aria-live="polite" className="text-danger">
+          {errorText(problem)}
+        </p>
+      )}
+    </section>
+  );
+}

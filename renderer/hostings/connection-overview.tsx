@@ -1,0 +1,51 @@
+import type { Hosting } from '../../shared/cloud/index.ts';
+import { HostingConnector } from '../hosting-connectors/index.ts';
+import { useT } from '../language/index.ts';
+import { ConnectionChat } from './connection-chat.tsx';
+import { isGoDaddy } from './kinds.ts';
+
+type ConnectionOverviewProps = {
+  hosting: Hosting;
+  busy: boolean;
+  isWanted: boolean;
+  /** The page has the conversations of its steps beside itself. */
+  isEmbedded: boolean;
+};
+
+/** How a hosting stands that is connected in the person's own browser, and what connects it. */
+export function ConnectionOverview(props: ConnectionOverviewProps) {
+  const { hosting, busy, isWanted, isEmbedded } = props;
+  const t = useT();
+  const { sitegroundAccess } = hosting.connection;
+  const isVerified = hosting.status === 'verified';
+  const isConnected = isGoDaddy(hosting)
+    ? isVerified
+    : Object.values(sitegroundAccess?.servers ?? {}).some(({ verifiedAt }) => verifiedAt);
+  return (
+    <>
+      {(sitegroundAccess || isVerified) && (
+        <div>
+          <h3 className="text-strong">
+            {t(
+              isConnected
+                ? 'websites.HostingConnectionHostingConnected'
+                : 'websites.HostingConnectionServerSetupIncomplete',
+            )}
+          </h3>
+          <p className="text-muted">
+            {t('websites.HostingConnectionPassiveConnectionBrowserSetupOngoingWebsite')}
+          </p>
+        </div>
+      )}
+      {window.trellane && !isEmbedded ? (
+        <ConnectionChat hosting={hosting} isWanted={isWanted} />
+      ) : (
+        <HostingConnector
+          hostingId={hosting.id}
+          provider={isGoDaddy(hosting) ? 'godaddy' : 'siteground'}
+          busy={busy}
+        />
+      )}
+    </>
+  );
+}
