@@ -40,12 +40,12 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => cloud.close());
 
-const newChat = async (siteId: string | null, title = 'Work') =>
-  (await owner.ask(chatRequests.create, { org, body: { title, siteId } })).id;
-const said = async (chat: string) => {
+const newChat = async (siteId: string | null, title = 'Work', person = owner) =>
+  (await person.ask(chatRequests.create, { org, body: { title, siteId } })).id;
+const said = async (chat: string, person = owner) => {
   const message = { role: 'user', content: 'Do it', provider: null, status: 'complete' } as const;
   const body = { id: randomUUID(), ...message };
-  return (await owner.ask(chatRequests.saveMessage, { org, chat, body })).id;
+  return (await person.ask(chatRequests.saveMessage, { org, chat, body })).id;
 };
 
 const run = { deviceId: randomUUID(), selection: { provider: 'codex', model: 'm' } };
@@ -216,10 +216,46 @@ async function operate(
   operation: string,
   rest: object,
   requestId: string = randomUUID(),
+  person = owner,
 ) {
-  const body = { requestId, operation, data: {}, sourceChatId: chat, incidentId: await said(chat) };
-  return owner.send(appOperationRequests.run, { org, body: { ...body, ...rest } });
+  const incidentId = await said(chat, person);
+  const body = { requestId, operation, data: {}, sourceChatId: chat, incidentId };
+  return person.send(appOperationRequests.run, { org, body: { ...body, ...rest } });
 }
+
+test('a server obeys only the agents of people who may work on it', async () => {
+  const guest = await cloud.person('guest@example.com');
+  const share = (grant: object) =>
+    cloud.database
+      .insertInto('resource_grants')
+      .values({
+        workspace_id: org,
+        user_id: guest.user.id,
+        site_id: null,
+        hosting_id: null,
+        access: 'operate',
+        ...grant,
+      })
+      .execute();
+  await share({ site_id: bakery });
+  const { hosting_id: resourceId } = await cloud.database
+    .selectFrom('websites')
+    .select('hosting_id')
+    .where('id', '=', dental)
+    .executeTakeFirstOrThrow();
+  const chat = await newChat(bakery, 'Work', guest);
+  const execute = () =>
+    operate(
+      chat,
+      'hosting.server.execute',
+      { resourceId, data: { command: 'id' } },
+      randomUUID(),
+      guest,
+    );
+  expect(await execute()).toMatchObject({ status: 404 });
+  await share({ hosting_id: resourceId, access: 'view' });
+  expect(await execute()).toMatchObject({ status: 403 });
+});
 
 test('a lesson is kept once, with the person’s consent, and names nobody in general', async () => {
   const chat = await newChat(bakery);
