@@ -1,10 +1,18 @@
-import { isPending } from '../../shared/cloud/index.ts';
+import { isPending, type ProblemDetails } from '../../shared/cloud/index.ts';
 import { type Store, websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { setupOfChat } from '../workflow-setups/index.ts';
 
 /** By these words the person asks for a report themselves. */
 const ASKS_FOR_REPORT = /^\s*\/report\b/;
+
+/** Under these words an agent may report that a repository cannot be reached. */
+const MAY_MEAN_REPOSITORY: readonly ProblemDetails['operation'][] = [
+  'account',
+  'website',
+  'connector',
+  'other',
+];
 
 /**
  * Refuses a report from a conversation that prepares a website's route while the website's repository is out of
@@ -13,7 +21,9 @@ const ASKS_FOR_REPORT = /^\s*\/report\b/;
 export async function assertNotRepairable(
   store: Store,
   { userId, chatId, incidentId }: { userId: string; chatId: string; incidentId: string },
+  { operation }: ProblemDetails,
 ) {
+  if (!MAY_MEAN_REPOSITORY.includes(operation)) return;
   const { database } = store;
   const setup = await setupOfChat(database, chatId);
   if (!setup || !isPending(setup)) return;

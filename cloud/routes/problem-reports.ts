@@ -24,7 +24,7 @@ export const problemReportRoutes: Routes<typeof problemReportRequests> = {
     const { database } = store;
     const place = { userId: user.id, chatId: parts.chat };
     await assertAsked(database, { ...place, messageId: incidentId });
-    await assertNotRepairable(store, { ...place, incidentId });
+    await assertNotRepairable(store, { ...place, incidentId }, details);
     return { report: await prepareReport(database, { ...place, incidentId }, details) };
   }),
 

@@ -219,7 +219,7 @@ test('the route in force is named again when a change to another one is canceled
 
 test('a repository out of reach is put right in the conversation, and reported only on request', async () => {
   const { chatId: chat } = (await prepared()).asker;
-  const report = async (content: string) => {
+  const report = async (content: string, operation: 'website' | 'hosting' = 'website') => {
     const message = { role: 'user', content, provider: null, status: 'complete' } as const;
     const { id: incidentId } = await owner.ask(chatRequests.saveMessage, {
       org: place.org,
@@ -231,7 +231,7 @@ test('a repository out of reach is put right in the conversation, and reported o
       body: {
         incidentId,
         details: {
-          operation: 'website',
+          operation,
           failure: 'access-denied',
           recovery: ['checked-current-state'],
         },
@@ -240,5 +240,6 @@ test('a repository out of reach is put right in the conversation, and reported o
     return [status, code];
   };
   expect(await report('Go on')).toEqual([409, 'publishing_repository_recovery']);
+  expect(await report('Go on', 'hosting')).toEqual([200, undefined]);
   expect(await report('/report it, please')).toEqual([200, undefined]);
 });
