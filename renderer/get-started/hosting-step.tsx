@@ -1,6 +1,11 @@
 import { Check } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { type Hosting, type HostingProvider, hostingRequests } from '../../shared/cloud/index.ts';
+import {
+  type Hosting,
+  type HostingProvider,
+  hostingRequests,
+  type ServerAddress,
+} from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask } from '../cloud/index.ts';
 import { ConnectionPanel, CustomServerDiscovery } from '../hostings/index.tsx';
@@ -21,12 +26,14 @@ interface HostingStepProps {
   isReady: boolean;
   /** The person connects one that the workspace has not. */
   isAdding: boolean;
+  suggestedServer: ServerAddress | undefined;
   onAdd: () => void;
   onChoose: (hostingId: string) => void;
 }
 
 /** Where the website is hosted, and how Trellane gets in there. */
-export function HostingStep({ hosting, isReady, isAdding, onAdd, onChoose }: HostingStepProps) {
+export function HostingStep(props: HostingStepProps) {
+  const { hosting, isReady, isAdding, suggestedServer, onAdd, onChoose } = props;
   const t = useT();
   const { data } = useWorkspace();
   const [isBusy, setBusy] = useState(false);
@@ -66,7 +73,13 @@ export function HostingStep({ hosting, isReady, isAdding, onAdd, onChoose }: Hos
           {isReady ? (
             <CustomServerDiscovery hosting={hosting} isBusy={isBusy} onBusy={setBusy} />
           ) : (
-            <ConnectionPanel key={hosting.id} hosting={hosting} section="connection" isEmbedded />
+            <ConnectionPanel
+              key={hosting.id}
+              hosting={hosting}
+              section="connection"
+              isEmbedded
+              suggestedServer={suggestedServer}
+            />
           )}
           {isReady && (
             <Button variant="link" className="self-start" onClick={onAdd}>

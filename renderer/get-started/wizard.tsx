@@ -141,12 +141,14 @@ export function SetupWizard() {
         ...known.filter((suggestion) => suggestion.step !== accepted.step),
       ]);
   });
-  const ofWebsite = suggestions.find(
-    (suggestion) => suggestion.step === 'website' && suggestion.hostingId === hosting?.id,
+  const proposed = suggestions.filter((suggestion) =>
+    suggestion.step === 'workflow'
+      ? suggestion.siteId === site?.id
+      : suggestion.hostingId === hosting?.id,
   );
-  const ofWorkflow = suggestions.find(
-    (suggestion) => suggestion.step === 'workflow' && suggestion.siteId === site?.id,
-  );
+  const ofHosting = proposed.find((suggestion) => suggestion.step === 'hosting');
+  const ofWebsite = proposed.find((suggestion) => suggestion.step === 'website');
+  const ofWorkflow = proposed.find((suggestion) => suggestion.step === 'workflow');
 
   return (
     <StepChatContext value={panel ? setupChats.stepChats : undefined}>
@@ -177,6 +179,7 @@ export function SetupWizard() {
               hosting={hosting}
               isReady={isHostingReady}
               isAdding={isAddingHosting}
+              suggestedServer={ofHosting?.server}
               onAdd={() => setAddingHosting(true)}
               onChoose={chooseHosting}
             />
@@ -187,7 +190,7 @@ export function SetupWizard() {
             hosting={hosting}
             site={site}
             isReady={isWebsiteReady}
-            suggested={ofWebsite?.step === 'website' ? ofWebsite.website : undefined}
+            suggested={ofWebsite?.website}
             onWebsite={chooseWebsite}
             onReviewHosting={() => visit('hosting')}
           />
@@ -198,7 +201,7 @@ export function SetupWizard() {
             site={site}
             step={step}
             hasGitHub={hasGitHub}
-            suggestion={ofWorkflow?.step === 'workflow' ? ofWorkflow : undefined}
+            suggestion={ofWorkflow}
             onProgress={setTold}
           />
         )}

@@ -1,6 +1,6 @@
 import { ArrowLeft, Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
+import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import {
   Button,
@@ -30,11 +30,14 @@ type ConnectionPanelProps = {
   section: string | undefined;
   /** On a page of its own heading, which is only about the connection. */
   isEmbedded?: boolean;
+  /** What the person's AI proposes. */
+  suggestedServer?: ServerAddress | undefined;
 };
 type Tab = 'websites' | 'overview' | 'connection' | 'servers';
 
 /** How one hosting is connected, and what lies on it. */
-export function ConnectionPanel({ hosting, section, isEmbedded }: ConnectionPanelProps) {
+export function ConnectionPanel(props: ConnectionPanelProps) {
+  const { hosting, section, isEmbedded, suggestedServer } = props;
   const t = useT();
   const { data } = useWorkspace();
   const { navigate } = useNavigation();
@@ -161,7 +164,7 @@ export function ConnectionPanel({ hosting, section, isEmbedded }: ConnectionPane
                 <ConnectionChat hosting={hosting} isWanted={section === 'connection'} />
               )}
               {verifiesServerAccessManually(hosting) && (
-                <ManualSteps hosting={hosting} {...connection} context={context} />
+                <ManualSteps {...{ hosting, ...connection, context, suggestedServer }} />
               )}
               {hosting.provider === 'adm-tools' && (
                 <AdmToolsSetup hosting={hosting} {...connection} context={context} />

@@ -1,6 +1,11 @@
 import { Check, KeyRound } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
-import { type Hosting, hostingRequests, websiteRequests } from '../../shared/cloud/index.ts';
+import {
+  type Hosting,
+  hostingRequests,
+  type ServerAddress,
+  websiteRequests,
+} from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Checkbox, Label, SelectField, Textarea, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -16,7 +21,12 @@ import type { ConnectionContext, useConnection } from './use-connection.ts';
 import { WordPressCheck } from './wordpress-check.tsx';
 
 type Connection = Omit<ReturnType<typeof useConnection>, 'context'>;
-export type StepProps = Connection & { hosting: Hosting; context: ConnectionContext };
+export type StepProps = Connection & {
+  hosting: Hosting;
+  context: ConnectionContext;
+  /** What the person's AI proposes. */
+  suggestedServer?: ServerAddress | undefined;
+};
 
 /** Connects a server by hand: access, identity, sign-in, and then the WordPress of each website. */
 export function ManualSteps(props: StepProps) {
@@ -44,9 +54,9 @@ export function ManualSteps(props: StepProps) {
   );
 }
 
-function AccessForm({ place, busy, run }: StepProps) {
+function AccessForm({ place, busy, run, suggestedServer }: StepProps) {
   const t = useT();
-  const { server, fields } = useServerFields();
+  const { server, fields } = useServerFields(suggestedServer);
   const [method, setMethod] = useState<'trellane-key' | 'password'>('trellane-key');
   const [password, setPassword] = useState('');
   const isKey = method === 'trellane-key';

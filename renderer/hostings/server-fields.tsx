@@ -3,11 +3,11 @@ import type { ServerAddress } from '../../shared/cloud/index.ts';
 import { TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
-/** Where a server answers and as whom, while a person types it. */
-export function useServerFields(initial: Partial<ServerAddress> = {}) {
-  const [hostname, setHostname] = useState(initial.hostname ?? '');
-  const [username, setUsername] = useState(initial.username ?? '');
-  const [port, setPort] = useState(String(initial.port ?? 22));
+/** Where a server answers and as whom, while a person types it. What is known or proposed stands there until then. */
+export function useServerFields(known: Partial<ServerAddress> = {}) {
+  const [hostname = known.hostname ?? '', setHostname] = useState<string>();
+  const [username = known.username ?? '', setUsername] = useState<string>();
+  const [port = String(known.port ?? 22), setPort] = useState<string>();
   return {
     server: { hostname, username, port: Number(port) },
     fields: <ServerFields {...{ hostname, setHostname, username, setUsername, port, setPort }} />,
