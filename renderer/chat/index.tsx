@@ -13,6 +13,7 @@ import { savedThread } from './saved-thread.ts';
 import { TaskConversation } from './task-conversation.tsx';
 import type { ThreadMessage } from './thread/messages.ts';
 
+export { formatTokens } from './activity/summary.ts';
 export { BackgroundChatScope, forgetConversations } from './kept-conversations.tsx';
 export { queueConversationLaunch, queueDiscoveryLaunch } from './launch/launch-queue.ts';
 export { openHostingDiscovery } from './launch/open-hosting-discovery.ts';

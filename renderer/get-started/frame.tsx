@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { PrimaryActionPlace } from './primary-action.tsx';
+import { PrimaryActionPlace } from '../window/index.ts';
 import { SetupProgress } from './setup-progress.tsx';
 import { isAccountStep, type Place, type Progress, STEPS, type Step, shownPlace } from './steps.ts';
 

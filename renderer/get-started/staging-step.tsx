@@ -4,8 +4,7 @@ import type { LabelKey } from '../../shared/texts/index.ts';
 import { BranchSettings, type WebsiteDelivery } from '../delivery/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useAi, useWorkspace } from '../window/index.ts';
-import { PrimaryAction } from './primary-action.tsx';
+import { PrimaryAction, useAi, useWorkspace } from '../window/index.ts';
 
 export type StagingState = 'not-connected' | 'incomplete' | 'connected' | 'prepared';
 

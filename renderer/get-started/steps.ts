@@ -1,5 +1,4 @@
 import { type DeliveryMode, stagingRoute } from '../../shared/cloud/index.ts';
-import { hasStudy } from '../pages/index.ts';
 
 /** The way of a new website, in its order. The first two are the person's own accounts. */
 export const STEPS = [
@@ -19,8 +18,8 @@ export type Place = Step | 'ready';
 /** Which steps are done. */
 export type Progress = Readonly<Record<Step, boolean>>;
 
-/** Left out until they can be done. */
-const MISSING: readonly Step[] = hasStudy ? ['copy'] : ['copy', 'study'];
+/** Left out until it can be done. */
+const MISSING: readonly Step[] = ['copy'];
 
 /** The steps that a website's route leaves out. They count as done. */
 export const hiddenSteps = (mode: DeliveryMode | undefined): readonly Step[] =>

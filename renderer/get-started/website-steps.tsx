@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { Website } from '../../shared/cloud/index.ts';
 import type { SetupSuggestion } from '../../shared/setup-suggestion.ts';
 import {
@@ -7,6 +7,7 @@ import {
   useDelivery,
   type WorkflowRoute,
 } from '../delivery/index.ts';
+import { WebsiteStudy } from '../study/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { RepositoryStep } from './repository-step.tsx';
 import { type StagingState, StagingStep } from './staging-step.tsx';
@@ -21,6 +22,7 @@ export interface WebsiteProgress {
   /** Changes take the chosen route. */
   isRouteReady: boolean;
   isStagingReady: boolean;
+  isStudied: boolean;
 }
 
 interface WebsiteStepsProps {
@@ -41,6 +43,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
     suggested: suggestion?.workflow,
     recommends: step === 'workflow',
   });
+  const [isStudied, setStudied] = useState(false);
   const { route } = delivery;
   const staging = stagingWebsite(data.sites, site.id, route.stagingSiteId);
   const state = stagingState(staging, route);
@@ -52,6 +55,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
         hasRepository: Boolean(repository.bound),
         isRouteReady: delivery.isReady,
         isStagingReady: state === 'prepared',
+        isStudied,
       }
     : undefined;
   const tell = useEffectEvent(() => onProgress(progress));
@@ -79,7 +83,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
         repository={repository.bound ?? undefined}
       />
     );
-  return null;
+  return step === 'study' ? <WebsiteStudy site={site} isSetup onReady={setStudied} /> : null;
 }
 
 function stagingState(staging: Website | undefined, route: WorkflowRoute): StagingState {

@@ -84,7 +84,7 @@ export function SetupWizard() {
     workflow: passesStaging ? isRouteChosen : hasRepository && (website?.isRouteReady ?? false),
     staging: isRouteChosen && (website?.isStagingReady ?? false),
     copy: false,
-    study: false,
+    study: website?.isStudied ?? false,
   };
   const isPastWebsite = !isAccountStep(step) && step !== 'hosting' && step !== 'website';
   const isChecking =

@@ -155,6 +155,3 @@ export const PAGES = {
 } satisfies Record<string, PageEntry>;
 
 export type Page = keyof typeof PAGES;
-
-/** A website can't be studied yet, so nobody is led to that. */
-export const hasStudy: boolean = false;

@@ -14,7 +14,6 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { hasStudy } from '../pages/index.ts';
 import { RepositoryExplorer } from '../website-source/index.ts';
 import { useLoad, useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import {
@@ -130,7 +129,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
               {t('common.InspectorLoadingDocuments')}
             </p>
           )}
-          {site && site.study_status !== 'ready' && hasStudy && (
+          {site && site.study_status !== 'ready' && (
             <Button variant="link" className="mx-4" onClick={() => navigate('websites')}>
               {t('common.InspectorStudyWebsite')}
             </Button>

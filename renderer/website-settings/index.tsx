@@ -3,9 +3,9 @@ import { isOwnServerAccess, type Website } from '../../shared/cloud/index.ts';
 import { WebsiteConnectors } from '../connectors/index.tsx';
 import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { NotBuilt } from '../not-built.tsx';
 import { ContextSurface } from '../repositories/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
+import { WebsiteStudy } from '../study/index.ts';
 import { RepositoryExplorer } from '../website-source/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { WebsiteConnections } from './connections/index.tsx';
@@ -114,7 +114,7 @@ export function WebsiteSettings() {
           {shown.status === 'disabled' ? (
             <p role="status">{t('websites.WebsiteSettingsRestoreThisWebsiteUnderConnectionsTo')}</p>
           ) : (
-            <NotBuilt screen="The study of a website" />
+            <WebsiteStudy key={key} site={shown} />
           )}
           <WebsiteContextUpgrade key={key} orgId={orgId} siteId={shown.id} />
         </>

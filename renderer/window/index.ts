@@ -24,6 +24,7 @@ export {
   SetupPanelContext,
   useSelectedWebsite,
 } from './page-contexts.ts';
+export { PrimaryAction, PrimaryActionPlace } from './primary-action.tsx';
 export { type SetupVisit, SetupVisitContext, useSetupVisit } from './setup-visit.ts';
 export { skillsChangedEvent, tellSkillsChanged } from './skills-changed.ts';
 export { useLoad } from './use-load.ts';

@@ -1,0 +1,1 @@
+export { WebsiteStudy } from './website-study.tsx';
