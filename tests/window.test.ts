@@ -307,7 +307,7 @@ test('a workspace that answers late does not cover the one chosen since', async 
   await page.getByLabel('Workspace name').fill('Second studio');
   await page.keyboard.press('Enter');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
-  await page.getByRole('textbox', { name: 'Message Trellane' }).waitFor();
+  await page.getByRole('heading', { name: 'Connect your accounts' }).waitFor();
 
   let isLate = true;
   fault = () => {
