@@ -196,7 +196,7 @@ test('a Study is recorded only as its agent has read and reviewed it', async () 
     documents: [{ path: 'design.md', hash }],
     reviewed: true,
   });
-  await expect(reply().call('study_progress')).rejects.toThrow('Invalid app operation.');
+  await expect(reply().call('study_progress')).rejects.toThrow('Unknown tool.');
 });
 
 test('one Study begins after a reply, however often its agent asks', async () => {
