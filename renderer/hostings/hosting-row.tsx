@@ -38,7 +38,7 @@ export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isMana
               <>
                 <Button
                   variant="link"
-                  className="action-title"
+                  className="action-title wrap-anywhere min-w-0 shrink"
                   title={name}
                   aria-label={t('common.HostingRowOpenTemplate16', { value1: name })}
                   onClick={open}
@@ -54,7 +54,7 @@ export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isMana
                 </IconButton>
               </>
             ) : (
-              <span title={name} className="text-strong">
+              <span title={name} className="wrap-anywhere text-strong">
                 {name}
               </span>
             )}
