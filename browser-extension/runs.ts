@@ -1,4 +1,4 @@
-import { BRIDGE_PROTOCOL } from '../shared/browser-bridge.ts';
+import { answerLimit, BRIDGE_PROTOCOL } from '../shared/browser-bridge.ts';
 import { ProviderTab } from './provider-tab.ts';
 import { providers } from './providers/index.ts';
 import { Refusal } from './refusal.ts';
@@ -11,8 +11,8 @@ export interface Request {
   [field: string]: unknown;
 }
 
-/** The app gives up after 20 seconds, and then drops the whole connection. */
-const ANSWER_WITHIN = 15_000;
+/** An answer comes so long before the app would give up the whole connection. */
+const AHEAD = 5000;
 
 /** Answers the requests of one connection. Each run has a tab of its own; all of them end with the connection. */
 export function createRuns() {
@@ -43,7 +43,9 @@ export function createRuns() {
     const { id, scope } = request;
     const reply = { version: BRIDGE_PROTOCOL, id, scope };
     try {
-      const late = new Promise<never>((_, reject) => setTimeout(reject, ANSWER_WITHIN));
+      const late = new Promise<never>((_, reject) =>
+        setTimeout(reject, answerLimit(request.op) - AHEAD),
+      );
       return { ...reply, ok: true, result: await Promise.race([carryOut(request), late]) };
     } catch (error) {
       // A page that is loading, that the person has closed, or on which they sign in elsewhere, may be back soon.

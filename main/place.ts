@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { app, autoUpdater } from 'electron';
-import { carriedExtension, createBrowserBridge } from './browser-bridge/index.ts';
+import { carriedExtension, createBrowserBridge, isExpected } from './browser-bridge/index.ts';
 import { chooseDesktopPlatform, createMacUpdater } from './platform/index.ts';
 import { prepareBrightfenCore, prepareWindowsCore } from './runtime-content/index.ts';
 import { cloudOrigin, userDataFolder } from './start-values.ts';
@@ -54,8 +54,8 @@ export function place() {
     apiOrigin,
     /** Below it lie the app's released versions. */
     updateFeed: (process.env.TRELLANE_UPDATE_FEED || `${apiOrigin}/updates`).replace(/\/+$/, ''),
-    /** Whether a browser expects the app as soon as it runs. Otherwise the bridge waits for its first use. */
-    servesBrowser: packaged || browserFolder !== undefined,
+    /** Otherwise the browser bridge waits for its first use. */
+    servesBrowser: isExpected({ packaged, browserFolder }),
     packagedPage: fileURLToPath(new URL('../renderer/index.html', import.meta.url)),
     developmentPage: packaged ? undefined : process.env.TRELLANE_DEV_PAGE || undefined,
     bridgeScript: fileURLToPath(new URL('../bridge/index.cjs', import.meta.url)),

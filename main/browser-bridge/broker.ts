@@ -4,6 +4,7 @@ import { chmod, mkdir, rm } from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { userInfo } from 'node:os';
 import { dirname } from 'node:path';
+import { answerLimit } from '../../shared/browser-bridge.ts';
 import { isObject, type JsonObject } from '../../shared/parsed.ts';
 import { hasCode } from '../errors/index.ts';
 import { standingAt } from '../files/index.ts';
@@ -13,9 +14,6 @@ import { framing } from './framing.ts';
 
 const PROTOCOL = 1;
 const HANDSHAKE_LIMIT = 5000;
-const REQUEST_LIMIT = 20_000;
-/** The provider's own page takes its time for this one. */
-const INSTALL_LIMIT = 125_000;
 
 /** Whose run a request belongs to. Replies repeat it as the same JSON text. */
 export interface BridgeScope {
@@ -135,12 +133,11 @@ export class BrowserBroker {
     const frame = encoded({ version: PROTOCOL, id, scope, op, ...fields });
     if (!frame) throw new BrowserBridgeError('invalid-request', op);
     return new Promise((resolve, reject) => {
-      const limit = op === 'cpanel-install' ? INSTALL_LIMIT : REQUEST_LIMIT;
       const timer = setTimeout(() => {
         this.pending.delete(id);
         this.disconnect();
         reject(new BrowserBridgeError('timeout', op));
-      }, limit);
+      }, answerLimit(op));
       this.pending.set(id, { scope, op, timer, resolve, reject });
       peer.write(frame);
     });

@@ -24,6 +24,13 @@ interface BrowserBridgeOptions {
   opener?: string;
 }
 
+/** Whether a browser finds the app by itself, and so expects it whenever it runs. */
+export const isExpected = ({
+  packaged,
+  browserFolder,
+}: Pick<BrowserBridgeOptions, 'packaged' | 'browserFolder'>) =>
+  packaged || browserFolder !== undefined;
+
 /** The connection to the extension in the person's own Chrome. Making it starts nothing. */
 export function createBrowserBridge(options: BrowserBridgeOptions): BrowserBridge {
   const { packaged, executable, hostScript, extension, browserFolder, home = homedir() } = options;
@@ -38,7 +45,7 @@ export function createBrowserBridge(options: BrowserBridgeOptions): BrowserBridg
       packaged,
       folder,
       browserFolder: browserFolder ?? chromeFolder(home),
-      announced: packaged || browserFolder !== undefined,
+      announced: isExpected(options),
       executable,
       hostScript,
       extension,

@@ -1,7 +1,6 @@
-import { chmod } from 'node:fs/promises';
 import { join } from 'node:path';
 import { NATIVE_HOST } from '../../shared/browser-bridge.ts';
-import { atomicFile } from '../files/index.ts';
+import { atomicFile, atomicProgram } from '../files/index.ts';
 
 interface Launcher {
   /** The app's own program, which also runs scripts. */
@@ -15,11 +14,10 @@ interface Launcher {
 export async function writeLauncher(path: string, launcher: Launcher): Promise<void> {
   const { executable, script, socketPath, extensionIds } = launcher;
   const words = [executable, script, socketPath, extensionIds.join(',')].map(quoted);
-  await atomicFile(
+  await atomicProgram(
     path,
     `#!/bin/sh\nexport ELECTRON_RUN_AS_NODE=1\nexec ${words.join(' ')} "$@"\n`,
   );
-  await chmod(path, 0o700);
 }
 
 const quoted = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;

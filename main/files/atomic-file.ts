@@ -13,6 +13,10 @@ const OWN = { flag: 'wx', mode: 0o600 } as const;
 export const atomicFile = (target: string, content: string | Uint8Array, signal?: AbortSignal) =>
   takePlace(target, (made) => writeFile(made, content, OWN), signal);
 
+/** The same for a program. */
+export const atomicProgram = (target: string, content: string) =>
+  takePlace(target, (made) => writeFile(made, content, { ...OWN, mode: 0o700 }), undefined);
+
 /** The same for a link. */
 export const atomicLink = (link: string, target: string, signal?: AbortSignal) =>
   takePlace(link, (made) => symlink(target, made), signal);

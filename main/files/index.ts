@@ -1,4 +1,4 @@
-export { atomicFile, atomicFileSync, atomicLink } from './atomic-file.ts';
+export { atomicFile, atomicFileSync, atomicLink, atomicProgram } from './atomic-file.ts';
 export { madeFolder } from './made-folder.ts';
 export { exclusiveQueue, keyedQueue } from './queue.ts';
 export { standingAt } from './standing-at.ts';
