@@ -180,7 +180,7 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
-  'a person goes step by step from their accounts to a website that is ready, and finds their step after a reload',
+  'a person goes step by step from their accounts to the study of a website, and finds their step after a reload',
   async () => {
     const { page } = started.app;
     const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
@@ -201,9 +201,10 @@ test.skipIf(!hasSshServer)(
     await page.getByText('Repository connected').waitFor();
     await press('Set up workflow');
     await press('Proceed');
-    await press('Finish setup');
-    await heading('Your website is ready');
-    await press('Start a new chat');
-    await page.getByRole('tab', { selected: true, name: /Orchard Lane|Get started|New/ }).waitFor();
+    await press('Continue');
+    await heading('Learn how your website works');
+    await page.getByRole('button', { name: 'Study website' }).waitFor();
+    await press('Finish later');
+    await page.getByRole('tab', { selected: true }).waitFor();
   },
 );

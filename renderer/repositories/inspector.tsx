@@ -130,7 +130,11 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
             </p>
           )}
           {site && site.study_status !== 'ready' && (
-            <Button variant="link" className="mx-4" onClick={() => navigate('websites')}>
+            <Button
+              variant="link"
+              className="mx-4"
+              onClick={() => navigate('website-settings', 'study')}
+            >
               {t('common.InspectorStudyWebsite')}
             </Button>
           )}

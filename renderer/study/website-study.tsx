@@ -170,7 +170,9 @@ function Controls({ site, study, progress, run, isSetup, isComplete }: ControlsP
   function start(isResume = false) {
     const selection = (isResume ? resumedWith : chosen)?.selection;
     if (!selection || isRunning) return;
-    const update = !isResume && accepted && !isUnfinished && !isBasicAlone;
+    // The setup of a website begins a Study of its own, whatever an earlier method has left.
+    const isFirst = isSetup && !coverage;
+    const update = !isResume && accepted && !isUnfinished && !isBasicAlone && !isFirst;
     const goesOn = isResume || isUnfinished || isBasicAlone;
     study.start(selection, { resume: goesOn || (conversation !== undefined && !update), update });
   }
