@@ -205,6 +205,6 @@ test.skipIf(!hasSshServer)(
     await heading('Learn how your website works');
     await page.getByRole('button', { name: 'Study website' }).waitFor();
     await press('Finish later');
-    await page.getByRole('tab', { selected: true }).waitFor();
+    await page.getByRole('tab', { name: 'Choose a website workflow' }).waitFor();
   },
 );
