@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { workOnAction } from './action.ts';
 import { answerFromFolder } from './answer.ts';
+import { clonesWebsite, cloneWebsite } from './clone.ts';
 import { exploreServer, exploresServer } from './exploration.ts';
 import { closeInput, stayWithoutInput } from './input.ts';
 import type { LocalWork } from './local-work.ts';
@@ -56,6 +57,10 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
   const instructions = instructionsOf(message);
   if (!instructions.length && exploresServer(turn)) {
     await exploreServer(turn);
+    return 'complete';
+  }
+  if (!instructions.length && clonesWebsite(turn)) {
+    await cloneWebsite(turn);
     return 'complete';
   }
   if (!instructions.length && recommendsWorkflow(turn)) {

@@ -20,6 +20,7 @@ const VERSION = '2.12.0';
 const OPTIONS = [
   ...['path', 'fields', 'field', 'format', 'porcelain', 'post_title', 'post_status'],
   // There is no code of plugins and themes here that these could leave out.
+  ...['single-transaction', 'quick'],
   ...['skip-plugins', 'skip-themes', 'skip-packages', 'no-color', 'version', 'info'],
 ];
 for (const name of ['version', 'info'])
@@ -88,6 +89,11 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
     print(flags.has('porcelain') ? ID : `Success: Created post ${ID}.`);
   },
   'user list': () => list(data().users),
+  'db export': (file = 'example.sql') => {
+    if (file === '-') return void process.stdout.write(databaseExport());
+    writeFileSync(file, databaseExport());
+    print(`Success: Exported to '${file}'.`);
+  },
 };
 
 // What it says of itself needs no website, and WordPress is fetched where there is none yet.
@@ -140,6 +146,32 @@ function change(edit: (all: SiteData) => void) {
   const all = data();
   edit(all);
   writeFileSync(join(site(), '..', DATA_FILE), JSON.stringify(all, null, 2));
+}
+
+/** What the website holds in place of a database, as a database would export it. */
+function databaseExport(): string {
+  const { options, posts, users, activePlugins, theme } = data();
+  const all = { ...options, active_plugins: activePlugins.join(), stylesheet: theme };
+  const tables: Record<string, Row[]> = {
+    options: Object.entries(all).map(([option_name, option_value]) => ({
+      option_name,
+      option_value,
+    })),
+    posts,
+    users,
+  };
+  const value = (cell: string | number) =>
+    `'${String(cell).replaceAll('\\', '\\\\').replaceAll("'", "\\'")}'`;
+  return Object.entries(tables)
+    .map(([name, rows]) => {
+      const columns = Object.keys(rows[0] ?? {}).map((column) => `\`${column}\` longtext`);
+      const inserts = rows.map(
+        (row) =>
+          `INSERT INTO \`wp_${name}\` VALUES (${Object.values(row).map(value).join(',')});\n`,
+      );
+      return `DROP TABLE IF EXISTS \`wp_${name}\`;\nCREATE TABLE \`wp_${name}\` (${columns.join(', ')});\n${inserts.join('')}`;
+    })
+    .join('\n');
 }
 
 function installed(kind: 'plugins' | 'themes', active: (name: string) => boolean): Row[] {

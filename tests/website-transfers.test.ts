@@ -1,0 +1,269 @@
+import { execFile, spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { cloudCopySource } from '../main/website-backups/cloud-source.ts';
+import { createCopyRequest, verifyForTask, WebsiteBackups } from '../main/website-backups/index.ts';
+import { stagedTree } from '../main/website-clones/folders.ts';
+import { compareInventory } from '../main/website-clones/inventory.ts';
+import { SiteCopyJobs } from '../main/website-copies/index.ts';
+import { copyRequests, copySource, filled, websiteRequests } from '../shared/cloud/index.ts';
+import { commandsOf, withValues } from './support/document-commands.ts';
+import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
+
+const exportFolder = mkdtempSync(join(tmpdir(), 'exports-'));
+let website: RealWebsite;
+beforeAll(async () => {
+  if (hasRealWebsite) website = await startRealWebsite({ exportFolder });
+});
+afterAll(() => website?.close());
+
+describe.skipIf(!hasRealWebsite)('a website’s export', () => {
+  let ids: { org: string; site: string };
+  beforeAll(() => {
+    ids = { org: website.site.workspace_id, site: website.site.id };
+  });
+
+  const { signal } = new AbortController();
+  async function openExport(operationId: string = randomUUID()) {
+    const { person, cloud } = website;
+    const request = createCopyRequest({
+      apiOrigin: cloud.origin,
+      cookie: () => person.cookie,
+      spacing: 0,
+    });
+    const send = ({ method, path, body }: ReturnType<typeof filled>) =>
+      request(path, method, body, signal);
+    const current = async () => copySource.parse(await send(filled(copyRequests.source, ids)));
+    const source = await current();
+    const open = cloudCopySource({
+      transport: {
+        current,
+        rpc: (request) =>
+          send(
+            filled(copyRequests.operate, {
+              ...ids,
+              operation: operationId,
+              body: { binding: source.binding, request },
+            }),
+          ),
+      },
+      source,
+      operationId,
+      resume: false,
+      pollInterval: 50,
+    });
+    return { operationId, source, snapshot: await open(undefined, randomUUID(), signal) };
+  }
+
+  /** The service of the app, on a profile of its own. The restore check has tests of its own. */
+  function startBackups(root = join(mkdtempSync(join(tmpdir(), 'profile-')), 'site-copies')) {
+    const { person, cloud } = website;
+    const unavailable = async () => {
+      throw new Error('There is no such program.');
+    };
+    const checked: string[] = [];
+    const backups = new WebsiteBackups({
+      root,
+      deviceId: 'this computer',
+      jobs: new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: 'this computer' }),
+      actor: () => 'robin',
+      request: createCopyRequest({
+        apiOrigin: cloud.origin,
+        cookie: () => person.cookie,
+        spacing: 0,
+      }),
+      native: {
+        assertAvailable() {},
+        runtime: async () => ({ server: 'server', client: 'client' }),
+        async verifyDatabase(file) {
+          checked.push(readFileSync(file, 'utf8').includes('wp_posts') ? 'restored' : '');
+          return checked.at(-1) ?? '';
+        },
+        prepareRuntime: unavailable,
+        php: async () => null,
+        startPreview: unavailable,
+      },
+      showFolder() {},
+      installLocal() {},
+      openPreview: unavailable,
+      closePreview() {},
+    });
+    return { root, backups, checked };
+  }
+  const place = () => ({ orgId: ids.org, siteId: ids.site });
+
+  test('becomes a proven backup of all files and the database before an Action', async () => {
+    const { siteFolder } = website;
+    mkdirSync(join(siteFolder, 'wp-content/empty'));
+    symlinkSync('/etc/hostname', join(siteFolder, 'wp-content/link'));
+    const { backups, checked, root } = startBackups();
+    let backup = '';
+    await verifyForTask(backups, {
+      ...place(),
+      attempt: 'first',
+      localFirst: false,
+      signal,
+      async onProgress({ saved }) {
+        backup = saved?.backupDirectory ?? '';
+      },
+    });
+    // Of the copy, and of the backup beside it.
+    expect(checked).toEqual(['restored', 'restored']);
+    const filesIn = (folder: string) =>
+      readdirSync(folder, { recursive: true, withFileTypes: true })
+        .filter((entry) => !entry.isSymbolicLink())
+        .map(({ parentPath, name }) => relative(folder, join(parentPath, name)))
+        .sort();
+    const files = filesIn(siteFolder);
+    expect(filesIn(join(backup, 'website'))).toEqual(files);
+    for (const file of files.filter((name) => name.endsWith('.php')))
+      if (!readFileSync(join(siteFolder, file)).equals(readFileSync(join(backup, 'website', file))))
+        throw new Error(`${file} has another content.`);
+    // The service keeps an export no longer than until the copy is saved.
+    await expect.poll(() => readdirSync(exportFolder)).toEqual([]);
+    await backups.stop();
+    // The website's setup has a copy of its own.
+    const again = startBackups(root).backups;
+    const view = await again.handle({ ...place(), action: 'status' }, { kind: 'setup' });
+    expect(view).toMatchObject({ job: null, ready: false });
+  }, 120_000);
+
+  test('ends with the access to the website, and nothing of it is kept', async () => {
+    const { operationId } = await openExport();
+    expect(readdirSync(exportFolder)).toContain(operationId);
+    const { person } = website;
+    await person.ask(websiteRequests.disable, { ...ids, body: { expectedRevision: 1 } });
+    await expect.poll(() => readdirSync(exportFolder)).toEqual([]);
+    await expect(openExport()).rejects.toThrow('(HTTP 409). Existing copies were preserved.');
+    await person.ask(websiteRequests.restore, { ...ids, body: { expectedRevision: 2 } });
+    // What is over is never made anew under its id: a copy would mix two states of the website.
+    await expect(openExport(operationId)).rejects.toThrow('Begin a new copy.');
+  }, 60_000);
+});
+
+const SKILL = 'system-skills/brightfen-clone-website-to-local';
+const [rsync = '', tar = '', begin = '', look = '', list = '', database = '', repair = ''] =
+  commandsOf(`${SKILL}/transfer.md`);
+const [sweep = ''] = commandsOf(`${SKILL}/verify.md`);
+const hasRsync = !spawnSync('rsync', ['--version']).error;
+
+describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website', () => {
+  let folder: string;
+  let destination: string;
+  beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), 'working folder '));
+    mkdirSync(join(folder, '.trellane'));
+    copyFileSync(website.relay.config, join(folder, '.trellane/ssh-config'));
+    destination = join(folder, 'Application Support');
+    for (const name of ['website', 'transfer'])
+      mkdirSync(join(destination, name), { recursive: true });
+  });
+
+  /** As an agent's tool runs them: it returns with the command, whatever that has begun. */
+  const run = (commands: string) =>
+    new Promise<{ code: number; output: string }>((done) => {
+      const set = withValues(commands, { destination: `"${destination}"` });
+      execFile('bash', ['-c', set], { cwd: folder }, (error, output, errors) =>
+        done({ code: Number(error?.code ?? 0), output: `${output}${errors}`.trim() }),
+      );
+    });
+  async function differences() {
+    const place = join(destination, 'website');
+    const { signal } = new AbortController();
+    const tree = await stagedTree(place, signal);
+    const inventory = join(destination, 'source-inventory.tsv');
+    const { totals, hashed } = await compareInventory(inventory, place, tree, signal);
+    return { ...totals, hashed };
+  }
+  const nothing = { missing: 0, different: 0, extra: 0, hashed: true };
+
+  test('bring every file over in the background, and a list by which the app proves it', async () => {
+    const odd = join(website.siteFolder, 'wp-content/its "own" $name, і ще.txt');
+    writeFileSync(odd, 'odd');
+    expect(await run(begin)).toEqual({ code: 0, output: '' });
+    const states = new Set<string>();
+    const ended = async () => {
+      const { output } = await run(look);
+      states.add(output.split(' ')[0] ?? '');
+      return output;
+    };
+    await expect.poll(ended, { timeout: 60_000 }).toBe('ended with 0');
+    expect([...states].every((state) => /^(starting|rsync|sh|ended)$/.test(state))).toBe(true);
+    expect(await run(list)).toEqual({ code: 0, output: 'The list is complete.' });
+    expect(await differences()).toEqual(nothing);
+
+    // Cut off in the middle of a file, which has its size already.
+    const cut = join(destination, 'website/wp-login.php');
+    const size = readFileSync(cut).length;
+    truncateSync(cut, 100);
+    truncateSync(cut, size);
+    expect(await differences()).toMatchObject({ different: 1 });
+    const again = rsync.replace('--partial', '--partial --checksum');
+    expect(await run(again)).toEqual({ code: 0, output: '' });
+    expect(await differences()).toEqual(nothing);
+
+    const own = join(website.siteFolder, '.config.backup1');
+    writeFileSync(own, 'a real file');
+    const left = join(destination, 'website/.wp-login.php.Ab3dE9');
+    for (const name of [left, join(destination, 'website/.config.backup1')])
+      writeFileSync(name, '');
+    expect(await run(sweep)).toEqual({ code: 0, output: '' });
+    expect(existsSync(left)).toBe(false);
+    expect(readdirSync(join(destination, 'website'))).toContain('.config.backup1');
+    for (const file of [odd, own]) rmSync(file);
+
+    // What is left of an attempt whose process is gone.
+    const attempt = readFileSync(join(destination, 'transfer/download.attempt'), 'utf8').trim();
+    rmSync(join(attempt, 'exit'));
+    expect((await run(look)).output).toBe('interrupted');
+    // A worker of an earlier turn finds another connection.
+    writeFileSync(join(folder, '.trellane/ssh-config'), '# of the next turn\n');
+    rmSync(join(attempt, 'pid'));
+    spawnSync('sh', [join(attempt, 'run.sh'), attempt, destination], { cwd: folder });
+    expect(readdirSync(attempt).sort()).toEqual(['err', 'run.sh', 'ssh-config']);
+  }, 120_000);
+
+  test('bring files over in one stream where there is no rsync', async () => {
+    expect(await run(tar.replace('-czf - .', '-czf - wp-content'))).toEqual({
+      code: 0,
+      output: '',
+    });
+    expect(readdirSync(join(destination, 'website/wp-content'))).toContain('themes');
+  });
+
+  test('bring the database over, and take no broken export for it', async () => {
+    const file = join(destination, 'database.sql');
+    const settings = join(website.siteFolder, 'wp-config.php');
+    const whole = readFileSync(settings, 'utf8');
+    writeFileSync(settings, whole.replace(/'DB_PASSWORD', '\w+'/, "'DB_PASSWORD', 'wrong'"));
+    expect((await run(database)).output).toContain('Error establishing a database connection');
+    expect(existsSync(file)).toBe(false);
+    writeFileSync(settings, whole);
+    expect(await run(database)).toEqual({ code: 0, output: 'The database is here.' });
+    expect(readFileSync(file, 'utf8')).toContain('CREATE TABLE `wp_posts`');
+
+    // A host whose only client of MariaDB has the older name.
+    const tools = join(website.server.home, '.trellane/bin');
+    mkdirSync(tools, { recursive: true });
+    writeFileSync(join(tools, 'mysqldump'), '#!/bin/sh\necho "mysqldump from 11.8.3-MariaDB"\n', {
+      mode: 0o755,
+    });
+    rmSync(file);
+    expect(await run(repair)).toEqual({ code: 0, output: 'The database is here.' });
+    rmSync(tools, { recursive: true });
+  }, 60_000);
+});
