@@ -1,7 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.ts';
 import { type Caller, signInCookie } from '../cloud/test-cloud.ts';
@@ -20,6 +21,10 @@ const { folder } = placeAiTools();
 const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
 const selection = { provider: 'claude-code', model: 'sonnet' } as const;
 
+/** Restores what the person's AI brings to this computer. */
+const localApp = join(mkdtempSync(join(tmpdir(), 'local-')), 'Local.app');
+execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
+
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
 let person: Caller;
@@ -27,7 +32,14 @@ let place: { orgId: string; siteId: string };
 let stagingSiteId: string;
 beforeAll(async () => {
   if (!hasSshServer) return;
-  started = await startSignedIn({ TRELLANE_AI_TOOLS: folder }, { gitHubFolder });
+  started = await startSignedIn(
+    {
+      TRELLANE_AI_TOOLS: folder,
+      TRELLANE_LOCAL_APP: localApp,
+      TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
+    },
+    { gitHubFolder },
+  );
   const { cloud, app } = started;
   await placeExampleRepositories({ database: cloud.database, gitHubFolder });
   example = await serveExampleWebsites(cloud);
@@ -179,8 +191,8 @@ test.skipIf(!hasSshServer)(
   },
 );
 
-test.skipIf(!hasSshServer)(
-  'a person goes step by step from their accounts to the study of a website, and finds their step after a reload',
+test.skipIf(!hasSshServer || !existsSync(localApp))(
+  'a person goes step by step from their accounts to a copy of their website, and finds their step after a reload',
   async () => {
     const { page } = started.app;
     const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
@@ -202,8 +214,16 @@ test.skipIf(!hasSshServer)(
     await press('Set up workflow');
     await press('Proceed');
     await press('Continue');
-    await heading('Learn how your website works');
-    await page.getByRole('button', { name: 'Study website' }).waitFor();
+
+    await heading('Set up this computer');
+    await press('Prepare workspace & continue');
+    await page.getByRole('progressbar', { name: 'Database backup' }).waitFor();
+    // It goes on by itself as soon as the copy is proven.
+    const study = page.getByRole('heading', { name: 'Learn how your website works', exact: true });
+    await study.waitFor({ timeout: 60_000 });
+    await press('Back');
+    const files = page.getByRole('progressbar', { name: 'Website files — verified' });
+    expect(await files.getAttribute('aria-valuetext')).toMatch(/^100%, Received: /);
     await press('Finish later');
     await page.getByRole('tab', { name: 'Choose a website workflow' }).waitFor();
   },

@@ -18,12 +18,9 @@ export type Place = Step | 'ready';
 /** Which steps are done. */
 export type Progress = Readonly<Record<Step, boolean>>;
 
-/** Left out until it can be done. */
-const MISSING: readonly Step[] = ['copy'];
-
 /** The steps that a website's route leaves out. They count as done. */
 export const hiddenSteps = (mode: DeliveryMode | undefined): readonly Step[] =>
-  stagingRoute(mode) ? MISSING : ['staging', ...MISSING];
+  stagingRoute(mode) ? [] : ['staging'];
 
 export const isAccountStep = (place: Place) => place === 'ai' || place === 'github';
 

@@ -8,7 +8,8 @@ import {
   type WorkflowRoute,
 } from '../delivery/index.ts';
 import { WebsiteStudy } from '../study/index.ts';
-import { useWorkspace } from '../window/index.ts';
+import { useWindowStore, useWorkspace } from '../window/index.ts';
+import { CopyStep } from './copy-step.tsx';
 import { RepositoryStep } from './repository-step.tsx';
 import { type StagingState, StagingStep } from './staging-step.tsx';
 import type { Step } from './steps.ts';
@@ -23,6 +24,8 @@ export interface WebsiteProgress {
   isRouteReady: boolean;
   isStagingReady: boolean;
   isStudied: boolean;
+  /** A proven copy of the website is on this computer. */
+  isCopied: boolean;
 }
 
 interface WebsiteStepsProps {
@@ -45,6 +48,8 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
   });
   const [isStudied, setStudied] = useState(false);
   const { route } = delivery;
+  const store = useWindowStore();
+  const [isCopied, setCopied] = useState(false);
   const staging = stagingWebsite(data.sites, site.id, route.stagingSiteId);
   const state = stagingState(staging, route);
   const isKnown = delivery.isKnown && (!hasGitHub || repository.bound !== undefined);
@@ -56,6 +61,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
         isRouteReady: delivery.isReady,
         isStagingReady: state === 'prepared',
         isStudied,
+        isCopied,
       }
     : undefined;
   const tell = useEffectEvent(() => onProgress(progress));
@@ -83,7 +89,21 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
         repository={repository.bound ?? undefined}
       />
     );
-  return step === 'study' ? <WebsiteStudy site={site} isSetup onReady={setStudied} /> : null;
+  if (step === 'copy' || step === 'study')
+    return (
+      <>
+        <div hidden={step !== 'copy'}>
+          <CopyStep
+            siteId={site.id}
+            showConversation={step === 'copy'}
+            onReady={setCopied}
+            onConversation={() => void store.refresh().catch(() => {})}
+          />
+        </div>
+        {step === 'study' && <WebsiteStudy site={site} isSetup onReady={setStudied} />}
+      </>
+    );
+  return null;
 }
 
 function stagingState(staging: Website | undefined, route: WorkflowRoute): StagingState {

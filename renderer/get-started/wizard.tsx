@@ -83,7 +83,7 @@ export function SetupWizard() {
     website: isWebsiteReady,
     workflow: passesStaging ? isRouteChosen : hasRepository && (website?.isRouteReady ?? false),
     staging: isRouteChosen && (website?.isStagingReady ?? false),
-    copy: false,
+    copy: website?.isCopied ?? false,
     study: website?.isStudied ?? false,
   };
   const isPastWebsite = !isAccountStep(step) && step !== 'hosting' && step !== 'website';
@@ -114,6 +114,14 @@ export function SetupWizard() {
       update({ step: 'staging' });
     before.current = goesOverStaging;
   }, [goesOverStaging, step, update]);
+
+  const goesOnToStudy = progress.copy && step === 'copy';
+  const hasGoneOn = useRef<string>(undefined);
+  useEffect(() => {
+    if (!goesOnToStudy || hasGoneOn.current === site?.id) return;
+    hasGoneOn.current = site?.id;
+    update({ step: 'study' });
+  }, [goesOnToStudy, site?.id, update]);
 
   const needsHelp =
     panel && step === 'hosting' && hosting && !isAddingHosting && !isHostingReady
