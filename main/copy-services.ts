@@ -21,6 +21,7 @@ import {
 import {
   CLONE_CONTEXT_CHANGED,
   CLONE_SIGNED_OUT,
+  createOwnerPreparation,
   createWebsiteClones,
 } from './website-clones/index.ts';
 import { SiteCopyJobs } from './website-copies/index.ts';
@@ -139,6 +140,12 @@ export function createCopyServices(options: Options) {
     backups,
     clones,
     verifyCopy,
+    verifyOwnerPreparation: createOwnerPreparation({
+      actor,
+      api,
+      clones: clones.get,
+      assertAvailable: native.assertAvailable,
+    }),
     setupBackups: keepsCopies(native) ? setupBackups : undefined,
     stopBackups: () => backups.stop((service) => service.stop()),
     stopClones: () => clones.stop((service) => service.stop()),

@@ -20,7 +20,6 @@ import { studyDevice } from './device-id/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
 import { connectorsWith, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
-import { notBuilt } from './not-built.ts';
 import { holdsNothing, type PersonalServices } from './personal-services/index.ts';
 import type { Place } from './place.ts';
 import type { DeveloperProfile } from './platform/index.ts';
@@ -305,7 +304,7 @@ export function createServices(place: Place) {
     supportActor: identity.supportActor,
     outbox: supportOutbox,
     record: diagnostics.record,
-    verifyOwnerPreparation: notBuilt,
+    verifyOwnerPreparation: copies.verifyOwnerPreparation,
     prepareWebsiteWorkspace: (identity, options) =>
       workspaces.prepareWebsiteWorkspace(workspace(), identity, options),
     clearProviderSessions: aiTools.clearProviderSessions,
