@@ -1,0 +1,96 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { chromium } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { SiteCopyRequest, SiteCopyView } from '../shared/bridge/index.ts';
+import { installedWordPress } from '../stand-ins/website-server/index.ts';
+import { canHide } from './support/ai-tools.ts';
+import { startSignedIn } from './support/signed-in-app.ts';
+import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+
+const files = installedWordPress(resolve());
+const localApp = join(mkdtempSync(join(tmpdir(), 'local-')), 'Local.app');
+const leftBehind = () => readdirSync('/tmp').filter((name) => /^trellane-(wp|db)-/.test(name));
+
+describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route', () => {
+  let started: Awaited<ReturnType<typeof startSignedIn>>;
+  let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
+  let place: { orgId: string; siteId: string };
+  beforeAll(async () => {
+    execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
+    started = await startSignedIn({
+      TRELLANE_LOCAL_APP: localApp,
+      TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
+    });
+    const { database } = started.cloud;
+    example = await serveExampleWebsites(started.cloud);
+    if (!files || !(await example.startRealWebsite(files))) throw new Error('No real website.');
+    const site = await database
+      .selectFrom('websites')
+      .select(['id', 'workspace_id'])
+      .where('name', '=', 'Harbor Bakery')
+      .executeTakeFirstOrThrow();
+    place = { orgId: site.workspace_id, siteId: site.id };
+    // Nobody can choose such a route yet.
+    const delivery = { mode: 'local-first', stagingSiteId: null, instructions: '' } as const;
+    await database
+      .insertInto('workflow_settings')
+      .values({ site_id: site.id, delivery: JSON.stringify(delivery) })
+      .onConflict((conflict) =>
+        conflict.column('site_id').doUpdateSet({ delivery: JSON.stringify(delivery) }),
+      )
+      .execute();
+  });
+  afterAll(async () => {
+    await started?.stop();
+    await example?.close();
+  });
+
+  const copy = (action: SiteCopyRequest['action']): Promise<SiteCopyView> =>
+    started.app.page.evaluate(
+      (request) =>
+        (
+          window as never as { trellane: { siteCopy(asked: object): Promise<SiteCopyView> } }
+        ).trellane.siteCopy(request),
+      { ...place, action },
+    );
+
+  test('is copied, and its copy opens in a window of its own', async () => {
+    const before = leftBehind();
+    await copy('start');
+    const patience = { timeout: 110_000, interval: 1000 };
+    await expect.poll(async () => (await copy('status')).job?.state, patience).toBe('complete');
+    await copy('prepare-local');
+    await expect.poll(async () => (await copy('status')).local?.state, patience).toBe('ready');
+    const { local } = await copy('open-local');
+
+    const partitions = join(started.app.profile, 'partitions');
+    const [partition = ''] = readdirSync(partitions);
+    const [port] = readFileSync(join(partitions, partition, 'DevToolsActivePort'), 'utf8').split(
+      '\n',
+    );
+    const window = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const [page] = window.contexts()[0]?.pages() ?? [];
+    expect(page?.url()).toBe(`${local?.url}/`);
+    expect(await page?.getByRole('link', { name: 'Harbor Bakery' }).count()).toBeGreaterThan(0);
+    await window.close();
+    const answer = async (path: string) => {
+      const { status, headers } = await fetch(local?.url + path, { redirect: 'manual' });
+      return [status, headers.get('content-type')?.split(';')[0]];
+    };
+    expect(await answer('/wp-includes/css/dashicons.min.css')).toEqual([200, 'text/css']);
+    expect(await answer('/.htaccess')).toEqual([404, 'text/html']);
+    expect(await answer('/wp-config.php')).toEqual([404, 'text/html']);
+
+    const servers = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' });
+    const [, server] =
+      new RegExp(`^ *(\\d+) \\S*/php .* -S ${new URL(local?.url ?? '').host} `, 'm').exec(
+        servers,
+      ) ?? [];
+    process.kill(Number(server));
+    await expect.poll(async () => (await copy('status')).local?.state).toBe('failed');
+    await expect.poll(leftBehind).toEqual(before);
+  });
+});
