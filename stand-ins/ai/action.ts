@@ -41,7 +41,7 @@ export async function workOnAction(
   let question = said ? undefined : WITHOUT_ORDER;
   if (action.phase === 'execute' && !reviewed)
     for (const command of commandsIn(message)) {
-      const output = await onWebsite(turn, command);
+      const output = await onWebsite(turn, asInstructed(turn, command));
       say(`${command}\n${output ?? REFUSED}\n`);
       question = output === undefined ? REFUSED : undefined;
     }
@@ -61,6 +61,14 @@ const WITHOUT_ORDER =
 /** The code blocks. */
 const commandsIn = (message: string) =>
   [...message.matchAll(/^```.*\n([\s\S]*?)^```/gm)].map(([, block = '']) => block.trim());
+
+/** An update goes as the agent is told to do it: with the way back prepared, and taken where the website breaks. */
+function asInstructed({ instructions }: Turn, command: string): string {
+  const [, kind, name] = /^wp (plugin|theme) update ([\w-]+)$/.exec(command) ?? [];
+  const update = /^bash <<"END"\nkind=.*?^END$/ms.exec(instructions)?.[0];
+  if (!kind || !update) return command;
+  return update.replace(/^kind=.*$/m, `kind=${kind}`).replace(/^name=.*$/m, `name=${name}`);
+}
 
 const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
 const SSH = 'ssh -F .trellane/ssh-config trellane-site';
@@ -86,6 +94,7 @@ async function deploy(turn: Turn, { files, revision }: ReviewedSource, target: s
 }
 
 interface Installed {
+  kind: 'plugin' | 'theme';
   /** As WordPress tells of it. */
   evidence: string;
   name: string;
@@ -94,8 +103,16 @@ interface Installed {
 /** The plugins and themes of the website. */
 async function installed(turn: Turn): Promise<{ failed: boolean; text: string; all: Installed[] }> {
   const { failed, text } = await turn.callAppTool('wordpress_inspect', {});
-  const rows = text.replaceAll('\\"', '"').matchAll(/\{"name":"([^"]+)"[^}]*\}/g);
-  return { failed, text, all: [...rows].map(([evidence, name = '']) => ({ evidence, name })) };
+  const lists = text.replaceAll('\\"', '"').matchAll(/\[(?:\{"name":.*?\})?\]/gs);
+  // The plugins come first.
+  const all = [...lists].flatMap(([list], index) =>
+    [...list.matchAll(/\{"name":"([^"]+)"[^}]*\}/g)].map(([evidence, name = '']) => ({
+      kind: index ? ('theme' as const) : ('plugin' as const),
+      evidence,
+      name,
+    })),
+  );
+  return { failed, text, all };
 }
 
 const isOutdated = ({ evidence }: Installed) => evidence.includes('"update":"available"');
@@ -116,7 +133,9 @@ async function assess(turn: Turn, { title }: Action): Promise<string> {
   const findings = [
     ...all
       .filter(isOutdated)
-      .map(({ name, evidence }) => proposal(`Update ${name}`, `plugin update ${name}`, evidence)),
+      .map(({ kind, name, evidence }) =>
+        proposal(`Update ${name}`, `${kind} update ${name}`, evidence),
+      ),
     proposal('Delete expired transients', 'transient delete --expired', 'They pile up everywhere.'),
   ];
   return JSON.stringify({ summary: `${title}: I propose ${findings.length}.`, findings });
