@@ -185,6 +185,11 @@ export function createServices(place: Place) {
     clones: {
       forChat: async (...chat) => (await copies.clones.get()).forChat(...chat),
       tools: async (...reply) => (await copies.clones.get()).tools(...reply),
+      async handle(request) {
+        platform.siteCopyNative.assertAvailable();
+        return (await copies.clones.get()).handle(request);
+      },
+      verifyPreparation: copies.verifyOwnerPreparation,
     },
     assess: ({ orgId, ...assessment }) =>
       runNextTask({

@@ -45,14 +45,8 @@ const NOT_BUILT: Record<string, string> = {
   connector_status: '',
   trellane_hosting_browser: 'start observe click prepare install verify finish',
   trellane_local_runtime: '',
-  trellane_onboarding:
-    'enroll-study clone-status clone-start clone-resume workflow-status workflow-start workflow-resume verify-preparation',
   trellane_setup_suggestion: '',
   trellane_site_clone: 'guide status checkpoint verify blocked',
-  trellane_study_progress: '',
-  trellane_study_record: '',
-  trellane_study_recovery: '',
-  trellane_study_start: '',
   trellane_workflow_setup:
     'adopt-source record-assessment activate-assessment guide staging-guide status production-check source staging-workspace staging-connect verify local-place-source local backup local-create local-status local-environment local-configure local-verify local-start local-prepare-files local-prepare-database local-retry-database bind-source staging documents',
 };

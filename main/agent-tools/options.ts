@@ -1,4 +1,4 @@
-import type { WorkflowSetupRequest } from '../../shared/bridge/index.ts';
+import type { SiteCloneRequest, WorkflowSetupRequest } from '../../shared/bridge/index.ts';
 import type { AiSelection, AppAction, ToolActivityStep } from '../../shared/runs/index.ts';
 import type { WebsiteAttachment } from '../attached-websites/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
@@ -35,8 +35,17 @@ export interface AgentToolOptions {
   runAssessment?: ((siteId: string, assessmentId: string) => Promise<unknown>) | undefined;
   /** Only in a website's own conversation that may work on it. */
   study?: StudySupport | undefined;
-  /** Prepares the route by which changes reach a website, on this computer. */
-  onboarding?: ((request: WorkflowSetupRequest) => Promise<unknown>) | undefined;
+  onboarding?: OnboardingSupport | undefined;
+}
+
+/** Prepares a website on this computer. */
+export interface OnboardingSupport {
+  /** The route by which changes reach it. */
+  workflow(request: WorkflowSetupRequest): Promise<unknown>;
+  /** The copy of it, which a conversation of its own makes. */
+  clone(request: SiteCloneRequest): Promise<unknown>;
+  /** Tells the cloud of a proven clone, where the website is prepared for a client. */
+  verifyPreparation(siteId: string): Promise<unknown>;
 }
 
 /** What a Study needs of its reply. */

@@ -67,17 +67,30 @@ async function toolOptions(
 
 /** What prepares a website itself has its own tools, and steers no other preparation. */
 function onboardingOf(
-  { options, reservation: { signal } }: Run,
+  { options, input: { orgId }, reservation: { signal } }: Run,
   { kind, userId }: PreparedReply,
 ): AgentToolOptions['onboarding'] {
   const isStudy = kind.process?.process === 'website-study';
   if (kind.mode || (kind.process && !isStudy)) return;
-  return async (request) => {
+  const check = () => {
     signal.throwIfAborted();
     const { signingOut, repositoryUser } = options.state;
     if (signingOut || repositoryUser !== userId)
       throw new Error('The signed-in onboarding account changed.');
-    return options.setups.handle(request);
+  };
+  return {
+    async workflow(request) {
+      check();
+      return options.setups.handle(request);
+    },
+    async clone(request) {
+      check();
+      return options.clones.handle(request);
+    },
+    async verifyPreparation(siteId) {
+      check();
+      return options.clones.verifyPreparation(orgId, siteId, userId, signal);
+    },
   };
 }
 

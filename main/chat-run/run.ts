@@ -13,7 +13,7 @@ import type {
   SessionDescriptor,
 } from '../providers/index.ts';
 import type { ToolGroup } from '../tools/index.ts';
-import type { WebsiteClones } from '../website-clones/index.ts';
+import type { OwnerPreparation, WebsiteClones } from '../website-clones/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
 import type { WorkflowSetups } from '../workflow-setups/index.ts';
 import { chatProviderPrompts, type WorkspacePreparation } from '../workspaces/index.ts';
@@ -53,7 +53,8 @@ export interface ChatRunOptions {
 }
 
 /** What replies need of the clones, which are there only once somebody is signed in. */
-export interface CloneReplies extends Pick<WebsiteClones, 'forChat'> {
+export interface CloneReplies extends Pick<WebsiteClones, 'forChat' | 'handle'> {
+  verifyPreparation: OwnerPreparation;
   tools(...reply: Parameters<WebsiteClones['tools']>): Promise<ToolGroup>;
 }
 

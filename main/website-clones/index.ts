@@ -7,7 +7,7 @@ import { CLONE_PROCESS, type CloneRequestOptions, cloneRequests } from './reques
 import { CloneStore, type CloneStoreOptions, CONTEXT_CHANGED, SIGNED_OUT } from './store.ts';
 import { siteCloneTools } from './tool.ts';
 
-export { createOwnerPreparation } from './owner-preparation.ts';
+export { createOwnerPreparation, type OwnerPreparation } from './owner-preparation.ts';
 export type { FolderChooser } from './requests.ts';
 
 export interface WebsiteClonesOptions

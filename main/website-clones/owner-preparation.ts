@@ -11,6 +11,8 @@ interface PreparationOptions {
   assertAvailable: () => void;
 }
 
+export type OwnerPreparation = ReturnType<typeof createOwnerPreparation>;
+
 /** Tells the cloud, for a website that is prepared for its owner, that its backup is proven on this computer. */
 export const createOwnerPreparation =
   ({ actor, api, clones, assertAvailable }: PreparationOptions) =>
