@@ -112,6 +112,17 @@ const actions = {
     return true;
   },
 
+  /**
+   * Asks the interface of the website that the page belongs to, in the page's own session, which the first folder of
+   * its address names.
+   */
+  async ask(pages: string, path: string) {
+    const [session] = /^\/cpsess\d+/.exec(location.pathname) ?? [];
+    if (!session || !new URLPattern(pages).test(location.href)) return;
+    const response = await fetch(`${session}/${path}`, { headers: { Accept: 'application/json' } });
+    return response.ok ? await response.json() : undefined;
+  },
+
   /** Writes into the one field that is meant, as a person would. */
   write(mark: Mark, value: string) {
     const [field, ...others] = find(mark);

@@ -31,7 +31,7 @@ export class ProviderTab {
   async act<Name extends keyof PageActions>(
     name: Name,
     ...values: Parameters<PageActions[Name]>
-  ): Promise<NonNullable<ReturnType<PageActions[Name]>>> {
+  ): Promise<NonNullable<Awaited<ReturnType<PageActions[Name]>>>> {
     const until = Date.now() + DONE_WITHIN;
     const { pages, signIn = [] } = this.provider;
     const target = { tabId: await this.loaded() };
@@ -43,7 +43,7 @@ export class ProviderTab {
       args: [{ name, values, pages, signIn, until }],
     });
     if (!answer?.result) throw new Error('The page cannot do this now.');
-    return answer.result as NonNullable<ReturnType<PageActions[Name]>>;
+    return answer.result as NonNullable<Awaited<ReturnType<PageActions[Name]>>>;
   }
 
   /** How often each mark is on the page. */
@@ -59,6 +59,8 @@ export class ProviderTab {
   async isAt(origin: string): Promise<boolean> {
     return (await this.address()).startsWith(`${origin}/`);
   }
+
+  host = async (): Promise<string> => new URL(await this.address()).hostname;
 
   /** Empty for a page that the extension may not know. */
   private async address(): Promise<string> {

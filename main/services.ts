@@ -18,6 +18,7 @@ import { createContextUpgrade } from './context-upgrade/index.ts';
 import { createCopyServices } from './copy-services.ts';
 import { studyDevice } from './device-id/index.ts';
 import { createDeviceSettings } from './device-settings/index.ts';
+import { createHostingBrowser } from './hosting-browser/index.ts';
 import { connectorsWith, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
 import { holdsNothing, type PersonalServices } from './personal-services/index.ts';
@@ -165,6 +166,7 @@ export function createServices(place: Place) {
     if (reply) aiProcesses.stopRequested(reply.orgId, reply.chatId, runId).catch(() => {});
     await run?.settled;
   }
+  const hostingBrowser = createHostingBrowser(platform.browserBridge);
   const chatRuns = createChatRuns({
     state,
     apiOrigin,
@@ -181,6 +183,7 @@ export function createServices(place: Place) {
     uploads: contextUploads,
     waitingEdits,
     processes: aiProcesses,
+    hostingBrowser,
     setups: workflowSetups,
     clones: {
       forChat: async (...chat) => (await copies.clones.get()).forChat(...chat),
@@ -274,7 +277,7 @@ export function createServices(place: Place) {
     clearServiceConnectors: holdsNothing,
     clearRepositories: () => localRepositories.clear(),
     forgetWebsiteSources: websiteSources.forget,
-    stopHostingChatBrowser: holdsNothing,
+    stopHostingChatBrowser: () => hostingBrowser.stop(),
     stopLocalWordPress: () => platform.localWordPress.stop?.(),
     stopWebsiteCopies: copies.stopBackups,
     stopWebsiteClones: copies.stopClones,
@@ -354,7 +357,7 @@ export function createServices(place: Place) {
     workspace,
     prepareCore: platform.bundledCore.prepare,
     connectors: connectorsWith(aiTools),
-    chatBrowser: { progress: () => null, stop: async () => {} },
+    chatBrowser: hostingBrowser,
     push: (event) => push(state.window?.webContents, 'onHostingConnectorEvent', event),
     showWindow: () => appWindow.show(),
   });

@@ -147,6 +147,24 @@ test.skipIf(!hasSshServer)(
   180_000,
 );
 
+test.skipIf(!hasSshServer)(
+  'a person’s AI leads through their GoDaddy account, and connects the website that they choose',
+  async () => {
+    await addHosting('GoDaddy', 'Client account');
+    await button('Open connection chat').click();
+    await signIn(await tabAt(/sso\.godaddy/));
+    await button('maplesmile.example').click({ timeout: 60_000 });
+    await button('Continue').click();
+    await expect
+      .poll(() => websiteStatus('https://maplesmile.example'), { timeout: 60_000 })
+      .toBe('verified');
+    expect(providers.goDaddy.keysOf('maplesmile')).toHaveLength(1);
+    await button('maplesmile.example').last().click();
+    await expectCommandRuns('Maple Smile');
+  },
+  180_000,
+);
+
 const websiteStatus = async (url: string) =>
   (
     await started.cloud.database

@@ -1,6 +1,7 @@
 import type { ProviderTab } from '../provider-tab.ts';
 import { admTools } from './adm-tools.ts';
 import { cloudways } from './cloudways.ts';
+import { goDaddy } from './godaddy.ts';
 import { siteGround } from './siteground.ts';
 import { trellane } from './trellane.ts';
 
@@ -24,5 +25,6 @@ export const providers: Partial<Record<string, Provider>> = {
   trellane,
   'adm-tools': admTools,
   cloudways,
+  godaddy: goDaddy,
   siteground: siteGround,
 };

@@ -23,6 +23,7 @@ export {
   exploreServer,
 } from './explorations/index.ts';
 export { moveAndExplore, verifyAndExplore } from './explored-access.ts';
+export { verifyGoDaddyWebsite } from './godaddy.ts';
 export { forgetProviderToken, providerToken } from './provider-token.ts';
 export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';

@@ -13,6 +13,7 @@ import {
   documentRequests,
   explorationRequests,
   gitHubRequests,
+  goDaddyRequests,
   hostingRequests,
   invitationRequests,
   preparedWorkspaceRequests,
@@ -45,6 +46,7 @@ import { contextTemplateRoutes } from './context-template.ts';
 import { copyRoutes } from './copies.ts';
 import { documentRoutes } from './documents.ts';
 import { explorationRoutes } from './explorations.ts';
+import { goDaddyRoutes } from './godaddy.ts';
 import { hostingRoutes } from './hostings.ts';
 import { invitationRoutes } from './invitations.ts';
 import { preparedWorkspaceRoutes } from './prepared-workspaces.ts';
@@ -82,6 +84,7 @@ export const ROUTES = [
   ...family(admToolsRequests, admToolsRoutes),
   ...family(cloudwaysRequests, cloudwaysRoutes),
   ...family(siteGroundRequests, siteGroundRoutes),
+  ...family(goDaddyRequests, goDaddyRoutes),
   ...family(websiteRequests, websiteRoutes),
   ...family(chatRequests, chatRoutes),
   ...family(workspaceRepositoryRequests, workspaceRepositoryRoutes),

@@ -12,7 +12,7 @@ import type { Run } from './run.ts';
 /** What the reply's agent can do by way of the app. */
 export async function replyTools(run: Run, prepared: PreparedReply, api: CloudCall) {
   const tools = await toolOptions(run, prepared, api);
-  const own = trellaneTools(tools);
+  const own = combineTools(trellaneTools(tools), run.options.hostingBrowser.tools(tools));
   if (!run.access) return own;
   if (prepared.kind.clonesWebsite) {
     const { signal, showStep } = tools;

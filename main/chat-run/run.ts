@@ -6,6 +6,7 @@ import type { AiProcesses } from '../ai-processes/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../attached-websites/index.ts';
 import { ask, boundTo, type CloudCall } from '../cloud-call/index.ts';
 import type { BackgroundUploads, WaitingEdits } from '../context-save/index.ts';
+import type { HostingBrowser } from '../hosting-browser/index.ts';
 import type {
   AgentTools,
   AiTools,
@@ -50,6 +51,7 @@ export interface ChatRunOptions {
   setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor' | 'handle' | 'tools' | 'settle'>;
   clones: CloneReplies;
   processes: Pick<AiProcesses, 'forChat'>;
+  hostingBrowser: Pick<HostingBrowser, 'tools'>;
 }
 
 /** What replies need of the clones, which are there only once somebody is signed in. */

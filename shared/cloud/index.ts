@@ -12,6 +12,7 @@ export * from './copies.ts';
 export * from './delivery.ts';
 export * from './documents.ts';
 export * from './explorations.ts';
+export * from './godaddy.ts';
 export * from './hostings.ts';
 export * from './invitations.ts';
 export * from './prepared-workspaces.ts';

@@ -3,6 +3,7 @@ import { workOnAction } from './action.ts';
 import { answerFromFolder } from './answer.ts';
 import { clonesWebsite, cloneWebsite } from './clone.ts';
 import { exploreServer, exploresServer } from './exploration.ts';
+import { connectGoDaddy, goDaddyHosting } from './godaddy.ts';
 import { closeInput, stayWithoutInput } from './input.ts';
 import type { LocalWork } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
@@ -61,6 +62,11 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
   }
   if (!instructions.length && clonesWebsite(turn)) {
     await cloneWebsite(turn);
+    return 'complete';
+  }
+  const goDaddy = instructions.length ? undefined : goDaddyHosting(message);
+  if (goDaddy) {
+    await connectGoDaddy(turn, goDaddy);
     return 'complete';
   }
   if (!instructions.length && recommendsWorkflow(turn)) {

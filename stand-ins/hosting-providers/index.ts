@@ -2,10 +2,10 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
-import type { Hono } from 'hono';
 import { certificates } from '../certificates.ts';
 import { admTools } from './adm-tools.ts';
 import { cloudways } from './cloudways.ts';
+import { goDaddy } from './godaddy.ts';
 import { startServers } from './servers.ts';
 import { siteGround } from './siteground.ts';
 
@@ -34,13 +34,16 @@ export async function startHostingProviders({ folder, programs, port = 0 }: Prov
     admTools: admTools(parts),
     cloudways: cloudways(parts),
     siteGround: siteGround(parts),
+    goDaddy: goDaddy(parts),
   };
-  const apps = new Map(Object.values(providers).flatMap((one) => Object.entries<Hono>(one.apps)));
-  const hosts = [...apps.keys()];
+  /** By host, and its port where that is none of the web's usual ones. */
+  const apps = new Map(Object.values(providers).flatMap((one) => Object.entries(one.apps)));
+  const places = [...apps.keys()];
+  const hosts = places.map((place) => place.replace(/:.*/, ''));
   const { authority, key, cert } = certificates(join(folder, 'certificates'), hosts);
   const server = createAdaptorServer({
     fetch: (request: Request) =>
-      apps.get(new URL(request.url).hostname)?.fetch(request) ??
+      apps.get(new URL(request.url).host)?.fetch(request) ??
       new Response('There is no provider of this name here.', { status: 404 }),
     createServer,
     serverOptions: { key, cert },
@@ -49,11 +52,13 @@ export async function startHostingProviders({ folder, programs, port = 0 }: Prov
     server.once('error', reject);
     server.listen(port, '127.0.0.1', resolve);
   });
-  const place = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const own = `127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
     ...providers,
     servers,
-    names: Object.fromEntries(hosts.map((host) => [`${host}:443`, place])),
+    names: Object.fromEntries(
+      places.map((place) => [place.includes(':') ? place : `${place}:443`, own]),
+    ),
     authority,
     cert,
     async close() {

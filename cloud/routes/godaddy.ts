@@ -1,0 +1,24 @@
+import type { goDaddyRequests } from '../../shared/cloud/index.ts';
+import { prepareServerKey, recordServer, verifyGoDaddyWebsite } from '../hostings/index.ts';
+import type { Routes, Services } from '../http/route.ts';
+import { inWorkspace } from '../rights/index.ts';
+import { demandProvider } from './of-provider.ts';
+
+const PROVIDERS = ['godaddy', 'godaddy-managed', 'godaddy-cpanel'] as const;
+
+export const goDaddyRoutes: Routes<typeof goDaddyRequests> = {
+  saveServer: inWorkspace('edit', async (request) => {
+    await demandProvider(request, ...PROVIDERS);
+    const { database, parts, body } = request;
+    return { serverId: await recordServer(database, parts.hosting, body) };
+  }),
+  prepareAccess: inWorkspace('edit', async (request) => {
+    await demandProvider(request, ...PROVIDERS);
+    const { parts, body } = request;
+    const publicKey = await prepareServerKey(request as Services, parts.hosting, 'godaddy', body);
+    return { keyName: `brightfen-${body.serverId}`, publicKey };
+  }),
+  verifyWebsite: inWorkspace('edit', (request) =>
+    verifyGoDaddyWebsite(request as Services, request.parts.hosting, request.body),
+  ),
+};
