@@ -88,6 +88,7 @@ async function conversation(turns: Turn[], refused?: string) {
       prepareWebsiteWorkspace: async () => folder,
       holdWorkspace: (_root: string, _identity: object, work: () => unknown) => work(),
     },
+    hostingBrowser: { tools: () => ({ definitions: [] }) },
     attachments: ({ onCommand }: ReplyOptions) => {
       showCommand = onCommand;
       return { close() {}, flush: async () => {} };
