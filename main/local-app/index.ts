@@ -1,1 +1,10 @@
+export { LOCAL_QUERIES, type LocalPayload, type LocalProvider, localApi } from './interface.ts';
 export { type LocalPrograms, localPrograms } from './programs.ts';
+export { isLocalRouterHostname, isLocalRouterUrl } from './router-address.ts';
+export {
+  type LocalRuntimeEnvironment,
+  type LocalSite,
+  localRuntime,
+  localSite,
+} from './runtime.ts';
+export { boundedJson } from './small-json.ts';
