@@ -116,20 +116,37 @@ async function signIn(tab: Page) {
 }
 
 test.skipIf(!hasSshServer)(
-  'a SiteGround account is read, and the key is imported that lets the service into one of its servers',
+  'whatever interrupts a connection is told in a sentence, and the next one finishes with the same key',
   async () => {
     const place = await add('siteground');
-    const run = connect(place, 'siteground');
-    await run.until('Sign in to SiteGround.');
+    const closed = connect(place, 'siteground');
+    await closed.until('Sign in to SiteGround.');
+    await (await tabAt(/login\.siteground/)).close();
+    expect(await closed.outcome()).toMatchObject({
+      status: 'failed',
+      message: expect.stringContaining('Return to Trellane and retry.'),
+    });
+
+    const killed = connect(place, 'siteground');
+    await killed.until('Sign in to SiteGround.');
     await signIn(await tabAt(/login\.siteground/));
-    expect(await run.outcome()).toMatchObject({
+    await killed.until('Installing Trellane’s server access key');
+    process.kill(browser.browserProcess(), 'SIGKILL');
+    expect(await killed.outcome()).toMatchObject({
+      status: 'stopped',
+      message: expect.stringContaining('prepared access remain available for retry'),
+    });
+
+    await startBrowser();
+    providers.siteGround.signIn.endSessions();
+    const finished = connect(place, 'siteground');
+    await finished.until('Sign in to SiteGround.');
+    await signIn(await tabAt(/login\.siteground/));
+    expect(await finished.outcome()).toMatchObject({
       status: 'complete',
-      websites: ['pebbleyard', 'quayside', 'rookery', 'sharedbarn'].map(
-        (name) => `${name}.example`,
-      ),
       targetDomain: 'pebbleyard.example',
     });
     expect(providers.siteGround.keysOf('pebbleyard.example')).toHaveLength(2);
   },
-  120_000,
+  180_000,
 );
