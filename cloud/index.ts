@@ -41,6 +41,8 @@ try {
     gitHubFolder,
     exportFolder: join(folder, 'exports'),
     keyFile: join(folder, 'server-access-key'),
+    key: env.TRELLANE_SERVER_KEY,
+    instanceAddress: addressIn(env.TRELLANE_INSTANCE_ADDRESS),
     outsideClients: {
       ...clientNamed('google', env.TRELLANE_GOOGLE_CLIENT_ID, env.TRELLANE_GOOGLE_CLIENT_SECRET),
       ...clientNamed('figma', env.TRELLANE_FIGMA_CLIENT_ID, env.TRELLANE_FIGMA_CLIENT_SECRET),
@@ -50,7 +52,8 @@ try {
   console.log(`The cloud service answers at ${cloud.origin}`);
 
   const end = () => void cloud.close().finally(() => process.exit());
-  process.once('SIGTERM', end);
+  // Whoever updates the service lets it finish; whoever has started it by hand wants it gone.
+  process.once('SIGTERM', () => (withParent ? end() : void cloud.drain().finally(end)));
   process.once('SIGINT', end);
   if (withParent) process.stdin.once('close', end).resume();
 } catch (error) {
@@ -58,12 +61,20 @@ try {
   process.exit(1);
 }
 
+/** A host and a port, as "10.0.0.2:4311". */
+function addressIn(text: string | undefined) {
+  if (!text) return undefined;
+  const [, host, port] = /^([\w.-]+):(\d{1,5})$/.exec(text) ?? [];
+  if (!host || !port) throw new Error('TRELLANE_INSTANCE_ADDRESS needs a host and a port.');
+  return { host, port: Number(port) };
+}
+
 function clientNamed(service: 'google' | 'figma', id?: string, secret?: string) {
   return id && secret ? { [service]: { id, secret } } : {};
 }
 
 /** A service without anybody gets its first account: an example to try things with, or the owner who was named. */
-async function prepareFirstUse(cloud: Omit<Cloud, 'close'>): Promise<void> {
+async function prepareFirstUse(cloud: Omit<Cloud, 'close' | 'drain'>): Promise<void> {
   const { database, origin, signIn } = cloud;
   const empty = !(await database.selectFrom('members').select('user_id').limit(1).execute()).length;
   if (withParent && !env.DATABASE_URL) {

@@ -1,5 +1,5 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
+import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /** Keeps what the database must not give away: a copy of it alone opens no server. */
@@ -14,8 +14,17 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** The key lies in a file that only the service's own account can read; a new service makes it. */
-export function secretsWithKeyIn(file: string): Secrets {
-  const key = keyIn(file);
+export const secretsWithKeyIn = (file: string): Secrets => secretsWith(keyIn(file));
+
+/** The key comes from a setting, in Base64. */
+export function secretsWithKey(text: string): Secrets {
+  const key = Buffer.from(text, 'base64');
+  if (key.length !== KEY_BYTES)
+    throw new Error(`The key for the access to servers must have ${KEY_BYTES} bytes, in Base64.`);
+  return secretsWith(key);
+}
+
+function secretsWith(key: Buffer): Secrets {
   return {
     seal(text) {
       const nonce = randomBytes(NONCE_BYTES);
@@ -35,10 +44,17 @@ export function secretsWithKeyIn(file: string): Secrets {
 
 function keyIn(file: string): Buffer {
   mkdirSync(dirname(file), { recursive: true });
-  try {
-    writeFileSync(file, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  if (!existsSync(file)) {
+    // Whole at once, and never in place of one that another instance has made meanwhile.
+    const own = `${file}.${randomUUID()}`;
+    writeFileSync(own, randomBytes(KEY_BYTES), { mode: 0o600 });
+    try {
+      linkSync(own, file);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    } finally {
+      rmSync(own);
+    }
   }
   return readFileSync(file);
 }

@@ -9,15 +9,17 @@ import { gitHubPages, gitHubServer, websiteSourceProxy } from './github/index.ts
 import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
+import { healthPage } from './http/health.ts';
 import type { Services } from './http/route.ts';
 import { updateFiles } from './http/update-files.ts';
 import { usagePage } from './http/usage-page.ts';
 import { webBuild } from './http/web-build.ts';
+import { type Instances, joinInstances } from './instances/index.ts';
 import type { DeliverMail } from './mail.ts';
 import { tidyGitFolders } from './repositories/index.ts';
 import { ROUTES } from './routes/index.ts';
 import { startDueWork } from './schedules/index.ts';
-import { type Secrets, secretsWithKeyIn } from './secrets.ts';
+import { type Secrets, secretsWithKey, secretsWithKeyIn } from './secrets.ts';
 import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
 import { updateInstalledSkills } from './skills/index.ts';
 import { mailSupportMessages } from './support/index.ts';
@@ -46,21 +48,30 @@ export interface CloudOptions {
   exportFolder: string;
   /** The file of the key that seals what the service signs in to servers with. */
   keyFile: string;
+  /** The key itself, in place of that file. */
+  key?: string;
+  /** Where other instances on the same database reach this one. */
+  instanceAddress?: { host: string; port: number };
   /** By what outside services know this one. */
   outsideClients?: OutsideClients;
   /** Fills an empty service. Requests wait until it is done. */
-  prepare?: (service: Omit<Cloud, 'close'>) => Promise<void>;
+  prepare?: (service: Omit<Cloud, 'close' | 'drain'>) => Promise<void>;
   /** For tests: asked before each request whether, and how, it shall fail. */
   fault?: (method: string, path: string) => Fault | undefined;
   /** For measurements: told every query. */
   onQuery?: (text: string) => void;
 }
 
+/** A command on a website's server gets so long to end when the service does. */
+const LONGEST_WAIT = 60_000;
+
 export interface Cloud {
   origin: string;
   database: Database;
   signIn: SignIn;
   secrets: Secrets;
+  /** Takes no new work, and lets what runs come to its end for a while. */
+  drain(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -78,9 +89,21 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const origin = options.origin ?? `http://localhost:${port}`;
     const { deliver, isRegistrationOpen = false, gitFolder, gitHubFolder } = options;
     const signIn = createSignIn({ database, origin, secret, deliver, isRegistrationOpen });
-    const secrets = secretsWithKeyIn(options.keyFile);
-    const servers = new WebsiteServers({ database, secrets, origin, user: signIn.user });
-    const exports = new WebsiteExports({ database, servers, folder: options.exportFolder });
+    const secrets = options.key ? secretsWithKey(options.key) : secretsWithKeyIn(options.keyFile);
+    let instances: Instances | undefined;
+    const servers = new WebsiteServers({
+      database,
+      secrets,
+      origin,
+      user: signIn.user,
+      others: () => instances,
+    });
+    const exports = new WebsiteExports({
+      database,
+      servers,
+      folder: options.exportFolder,
+      others: () => instances,
+    });
     const services: Services = {
       database,
       origin,
@@ -93,6 +116,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       servers,
       exports,
     };
+    const health = { isDraining: false };
     const app = createApp({
       services,
       signIn,
@@ -106,6 +130,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         extensionPackages(options.extensionFolder),
         updateFiles(options.updateFolder),
         usagePage(services),
+        healthPage(health),
       ],
       fault: options.fault,
     });
@@ -115,8 +140,19 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     }, 60_000).unref();
     // Nothing is awaited between the first connection and the listener: it would never get an answer.
     const prepared = (async () => {
+      // The embedded database is open to one instance only.
+      if (options.database.kind === 'server')
+        instances = await joinInstances({
+          database,
+          databaseAddress: options.database.address,
+          secret,
+          listen: options.instanceAddress ?? { host: '127.0.0.1', port: 0 },
+          onNews: (news) => servers.hear(news),
+          onUpgrade: (request, socket, head) => servers.upgrade(request, socket, head),
+        });
       exports.tidy();
-      await endInterruptedAttempts(database);
+      // Another instance may be about to finish them.
+      if (!(await instances?.others())?.length) await endInterruptedAttempts(database);
       await tidyGitFolders(services);
       await updateInstalledSkills(services);
       await options.prepare?.({ database, origin, signIn, secrets });
@@ -136,10 +172,18 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       database,
       signIn,
       secrets,
+      async drain() {
+        health.isDraining = true;
+        clearInterval(dueWork);
+        server.close();
+        server.closeIdleConnections();
+        await servers.idle(LONGEST_WAIT);
+      },
       async close() {
         clearInterval(dueWork);
         await exports.close();
         servers.close();
+        await instances?.close();
         await new Promise((resolve) => {
           server.close(resolve);
           server.closeIdleConnections();

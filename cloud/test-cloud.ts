@@ -122,7 +122,8 @@ export const cookieOf = (response: Response) =>
     .map((cookie) => cookie.split(';')[0])
     .join('; ');
 
-async function freshDatabase(
+/** A database that nobody else uses; `drop` removes it. */
+export async function freshDatabase(
   server: string | undefined,
 ): Promise<{ place: DatabasePlace; drop: () => Promise<void> }> {
   if (!server)

@@ -10,6 +10,7 @@ import type {
 } from '../../shared/cloud/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
+import type { Instances } from '../instances/index.ts';
 import { NothingStarted, type ServerPlace, type WebsiteServers } from '../website-server/index.ts';
 import { exportWebsite, type Progress } from './export-website.ts';
 import { ExportFault } from './fault.ts';
@@ -21,6 +22,8 @@ interface Options {
   servers: Pick<WebsiteServers, 'placeFor' | 'runLong' | 'onAccessChange'>;
   /** Holds a folder for each export. */
   folder: string;
+  /** The other instances of the service, where there can be any. */
+  others: () => Pick<Instances, 'id' | 'others'> | undefined;
 }
 
 /** Who asks, and of which website. */
@@ -127,12 +130,19 @@ export class WebsiteExports {
     const { known, binding, place, siteId, userId } = order;
     if (known?.state === 'gone') throw new Refusal(409, GONE);
     if (known?.state === 'complete' || this.#running.has(id)) return;
+    if (known && (await this.#runsElsewhere(known))) return;
     const progress: Progress = { filesCopied: 0, bytesCopied: 0 };
     const ending = new AbortController();
     const running: Running = { progress, ending, done: Promise.resolve() };
     this.#running.set(id, running);
     try {
-      const begun = { binding, state: 'running' as const, error: null, asked_at: new Date() };
+      const begun = {
+        binding,
+        state: 'running' as const,
+        error: null,
+        asked_at: new Date(),
+        instance_id: this.#options.others()?.id ?? null,
+      };
       await this.#options.database
         .insertInto('website_exports')
         .values({ id, site_id: siteId, user_id: userId, ...begun })
@@ -168,7 +178,8 @@ export class WebsiteExports {
     await rm(folder, { recursive: true, force: true });
   }
 
-  #status({ id, binding, state, manifest, error }: Known): CopyExport {
+  async #status(known: Known): Promise<CopyExport> {
+    const { id, binding, state, manifest, error } = known;
     const identity = { jobId: id, binding };
     const running = this.#running.get(id);
     if (running)
@@ -177,6 +188,9 @@ export class WebsiteExports {
         state: running.progress.phase ? 'running' : 'starting',
         ...running.progress,
       };
+    // How far it is, only that instance knows.
+    if (await this.#runsElsewhere(known))
+      return { identity, state: 'starting', filesCopied: 0, bytesCopied: 0 };
     if (state !== 'complete' || !manifest)
       return {
         identity,
@@ -221,17 +235,28 @@ export class WebsiteExports {
     }
   }
 
+  async #runsElsewhere({ state, instance_id }: Pick<Known, 'state' | 'instance_id'>) {
+    const others = this.#options.others();
+    if (state !== 'running' || !instance_id || !others || instance_id === others.id) return false;
+    return (await others.others()).includes(instance_id);
+  }
+
   async #tidy() {
     const { database, servers, folder } = this.#options;
     const kept = await database
       .selectFrom('website_exports')
       .innerJoin('websites', 'websites.id', 'site_id')
       .select(['website_exports.id', 'user_id', 'site_id', 'workspace_id'])
-      .select(['state', 'binding', 'asked_at'])
+      .select(['state', 'binding', 'asked_at', 'instance_id'])
       .where('state', 'in', ['running', 'complete'])
       .execute();
     const wanted = new Set<string>();
-    for (const { id, user_id, site_id, workspace_id, state, binding, asked_at } of kept) {
+    for (const known of kept) {
+      const { id, user_id, site_id, workspace_id, state, binding, asked_at } = known;
+      if (await this.#runsElsewhere(known)) {
+        wanted.add(id);
+        continue;
+      }
       // One that a former service has begun is made anew when somebody asks for it.
       if (state === 'running' && !this.#running.has(id)) continue;
       const place = await servers.placeFor(user_id, workspace_id, site_id);

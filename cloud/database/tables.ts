@@ -531,7 +531,9 @@ export interface Tables {
     renewed_at: Time;
     request_id: string | null;
   };
-  ssh_channels: { id: string; run_id: string };
+  ssh_channels: { id: string; run_id: string; instance_id: string | null };
+  service_instances: { id: string; address: string; seen_at: Date };
+  failed_sign_ins: { key: string; count: number; until: Date };
   usage_counts: {
     day: Time;
     surface: string;
@@ -548,6 +550,7 @@ export interface Tables {
     error: string | null;
     manifest: Json<CopyManifest | null>;
     asked_at: Time;
+    instance_id: string | null;
   };
   repositories: {
     id: Generated<string>;

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readdirSync } from 'node:fs';
+import { mkdtempSync, readdirSync, utimesSync } from 'node:fs';
 import { link, mkdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -264,6 +264,11 @@ test('a history that no computer could load any more is not begun', async () => 
 test('a removed website takes its Git folders along at the next start', async () => {
   await cloud.database.deleteFrom('websites').where('id', '=', place.site).execute();
   const { tidyGitFolders } = await import('./repositories.ts');
+  // Another instance of the service may just be making a new one.
+  const folders = readdirSync(gitFolder);
+  await tidyGitFolders({ database: cloud.database, gitFolder });
+  expect(readdirSync(gitFolder)).toEqual(folders);
+  for (const name of folders) utimesSync(join(gitFolder, name), 0, 0);
   await tidyGitFolders({ database: cloud.database, gitFolder });
   expect(readdirSync(gitFolder)).toHaveLength(1);
 });

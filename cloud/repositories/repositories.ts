@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { bundle } from '../../content/index.ts';
 import { notFound } from '../http/refusal.ts';
@@ -10,6 +10,8 @@ import {
   type RepositoryStore,
   saveFiles,
 } from './save.ts';
+
+const DAY = 24 * 60 * 60_000;
 
 export interface RepositoryPlace {
   workspaceId: string;
@@ -115,8 +117,13 @@ export async function tidyGitFolders(store: RepositoryStore) {
   const names = await readdir(gitFolder).catch(() => []);
   const rows = await database.selectFrom('repositories').select(['id', 'head']).execute();
   const known = new Set(rows.map(({ id }) => `${id}.git`));
-  for (const name of names)
-    if (name.endsWith('.git') && !known.has(name))
-      await rm(join(gitFolder, name), { recursive: true, force: true });
+  for (const name of names) {
+    if (!name.endsWith('.git') || known.has(name)) continue;
+    const folder = join(gitFolder, name);
+    // Another instance may just be making it, and its row comes last.
+    const state = await stat(folder).catch(() => undefined);
+    if (state && Date.now() - state.mtimeMs > DAY)
+      await rm(folder, { recursive: true, force: true });
+  }
   for (const { id, head } of rows) if (head) await gitFolderOf(store, { id }).pointTo(head);
 }

@@ -1,12 +1,9 @@
+import { sql } from 'kysely';
+import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 
 const WINDOW = 15 * 60_000;
 const MOST_FAILURES = 30;
-
-interface Failures {
-  count: number;
-  until: number;
-}
 
 /**
  * Slows down who guesses the password of one account from many addresses. Addresses from which its owner has
@@ -14,8 +11,6 @@ interface Failures {
  */
 export class GuessLimit {
   readonly #database: Database;
-  /** The oldest first. */
-  readonly #failures = new Map<string, Failures>();
 
   constructor(database: Database) {
     this.#database = database;
@@ -28,26 +23,38 @@ export class GuessLimit {
     signIn: () => Promise<Response>,
   ): Promise<Response | { retryAfter: number }> {
     const isKnown = await this.#isKnown(email, address);
-    const failures = this.#of(isKnown ? `${email} ${address}` : email);
-    if (failures.count >= MOST_FAILURES)
-      return { retryAfter: Math.ceil((failures.until - Date.now()) / 1000) };
+    const key = hashOf(isKnown ? `${email} ${address}` : email);
     // Counted before the answer, so that guesses at the same moment count as well.
-    failures.count++;
+    const until = await this.#count(key);
+    if (until) return { retryAfter: Math.ceil((+until - Date.now()) / 1000) };
     const answer = await signIn();
-    if (answer.status !== 401) failures.count--;
+    if (answer.status !== 401) await this.#takeBack(key);
     if (answer.ok) await this.#remember(email, address);
     return answer;
   }
 
-  #of(key: string): Failures {
-    const now = Date.now();
-    for (const [old, { until }] of this.#failures) {
-      if (until > now) break;
-      this.#failures.delete(old);
-    }
-    const failures = this.#failures.get(key) ?? { count: 0, until: now + WINDOW };
-    this.#failures.set(key, failures);
-    return failures;
+  /** Counts one more failure. Where there were too many, it answers until when they count. */
+  async #count(key: string): Promise<Date | undefined> {
+    await this.#database.deleteFrom('failed_sign_ins').where('until', '<', new Date()).execute();
+    const { count, until } = await this.#database
+      .insertInto('failed_sign_ins')
+      .values({ key, count: 1, until: new Date(Date.now() + WINDOW) })
+      .onConflict((conflict) =>
+        conflict.column('key').doUpdateSet({
+          count: sql`least(failed_sign_ins.count + 1, ${MOST_FAILURES + 1})`,
+        }),
+      )
+      .returning(['count', 'until'])
+      .executeTakeFirstOrThrow();
+    return count > MOST_FAILURES ? until : undefined;
+  }
+
+  async #takeBack(key: string) {
+    await this.#database
+      .updateTable('failed_sign_ins')
+      .set({ count: sql`greatest(count - 1, 0)` })
+      .where('key', '=', key)
+      .execute();
   }
 
   async #isKnown(email: string, address: string): Promise<boolean> {

@@ -106,6 +106,10 @@ export function createSignIn(options: SignInOptions) {
       window: 60,
       max: 600,
       customRules: { '/sign-in/email': { window: 60, max: 20 } },
+      // Whichever instance of the service is asked.
+      storage: 'database',
+      modelName: 'rate_limits',
+      fields: { lastRequest: 'last_request' },
     },
     advanced: {
       cookiePrefix: 'trellane',

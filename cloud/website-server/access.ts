@@ -10,6 +10,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { SCHEME } from '../../shared/product.ts';
 import type { Database } from '../database/index.ts';
+import type { Instances, News } from '../instances/index.ts';
 import { liveProjectRun } from '../project-runs.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import type { Secrets } from '../secrets.ts';
@@ -32,7 +33,11 @@ interface Options {
   /** The service's own address. */
   origin: string;
   user: (headers: Headers) => Promise<User | null>;
+  /** The other instances of the service, where there can be any. */
+  others: () => Others | undefined;
 }
+
+type Others = Pick<Instances, 'id' | 'tell' | 'addressOf' | 'handThrough'>;
 
 type Parts = NonNullable<ReturnType<typeof sshChannelParts>>;
 
@@ -73,7 +78,7 @@ export class WebsiteServers {
 
   constructor(options: Options) {
     this.#options = options;
-    this.#sweep = setInterval(() => this.endLapsed(), SWEEP).unref();
+    this.#sweep = setInterval(() => this.#lookForLapsed(), SWEEP).unref();
   }
 
   /** Takes a request for a WebSocket. A browser's page of another website gets none. */
@@ -86,19 +91,48 @@ export class WebsiteServers {
       return;
     }
     const headers = new Headers({ cookie: request.headers.cookie ?? '' });
-    this.#sockets.handleUpgrade(request, socket, head, (connection) =>
-      this.#serve(connection, parts, headers),
+    const serve = () =>
+      this.#sockets.handleUpgrade(request, socket, head, (connection) =>
+        this.#serve(connection, parts, headers),
+      );
+    const others = this.#options.others();
+    if (!others || this.#channels.has(parts.channel)) return serve();
+    others.addressOf(parts.channel).then(
+      (address) => (address ? others.handThrough(address, request, socket, head) : serve()),
+      () => socket.destroy(),
     );
+  }
+
+  /** Another instance has ended an access. */
+  hear(news: News) {
+    switch (news.kind) {
+      case 'access':
+        return this.#lookForLapsed();
+      case 'run':
+        return this.#hangUp(news.id);
+      case 'reply':
+        return this.#endReply(news.id);
+    }
   }
 
   /** Ends what still runs with an access that is over. */
   endRun(runId: string) {
+    this.#hangUp(runId);
+    this.#options.others()?.tell({ kind: 'run', id: runId });
+  }
+
+  #hangUp(runId: string) {
     for (const { channel, parts } of this.#channels.values())
       if (parts.run === runId) channel.hangUp();
   }
 
   /** Ends what still runs for people who may no longer work on the website. */
   endLapsed() {
+    this.#lookForLapsed();
+    this.#options.others()?.tell({ kind: 'access' });
+  }
+
+  #lookForLapsed() {
     // What cannot be found out now is found out by the next sweep.
     void this.#findLapsed().catch(() => {});
     for (const look of this.#watchers) look();
@@ -134,6 +168,11 @@ export class WebsiteServers {
 
   /** Ends what the agent of a conversation still runs by way of the app. */
   endOfReply(chatId: string) {
+    this.#endReply(chatId);
+    this.#options.others()?.tell({ kind: 'reply', id: chatId });
+  }
+
+  #endReply(chatId: string) {
     for (const [ending, command] of this.#agentCommands)
       if (command.chatId === chatId) ending.abort();
   }
@@ -154,6 +193,13 @@ export class WebsiteServers {
       .executeTakeFirst();
     if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
     return (await serverOf(this.#options, site.id)) ?? NO_SERVER;
+  }
+
+  /** Resolves when nothing runs any more, or when it has been waited for long enough. */
+  async idle(longest: number) {
+    const end = Date.now() + longest;
+    while (this.#channels.size + this.#agentCommands.size && Date.now() < end)
+      await new Promise((resolve) => setTimeout(resolve, 100));
   }
 
   close() {
@@ -213,7 +259,11 @@ export class WebsiteServers {
     try {
       const first = await this.#options.database
         .insertInto('ssh_channels')
-        .values({ id: parts.channel, run_id: parts.run })
+        .values({
+          id: parts.channel,
+          run_id: parts.run,
+          instance_id: this.#options.others()?.id ?? null,
+        })
         .onConflict((conflict) => conflict.column('id').doNothing())
         .returning('id')
         .executeTakeFirst();

@@ -4,6 +4,7 @@ export { NothingStarted } from './connections.ts';
 export { identityOf } from './identity.ts';
 export type { LongCommand, RunningCommand } from './long-command.ts';
 export {
+  fingerprintOf,
   type ServerPlace,
   type ServerSecret,
   type ServerSignIn,

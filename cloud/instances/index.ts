@@ -1,0 +1,183 @@
+import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto';
+import { createServer, type IncomingMessage, type Server } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
+import type { Duplex } from 'node:stream';
+import pg from 'pg';
+import { z } from 'zod';
+import { parsedJson } from '../../shared/parsed.ts';
+import type { Database } from '../database/index.ts';
+
+const HEARTBEAT = 10_000;
+/** An instance that has been silent for so long has ended. */
+const SILENCE = 35_000;
+const CHANNEL = 'trellane_news';
+const PROOF = 'x-trellane-instance';
+
+/** What ends an access, told to every instance at once. */
+const news = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('access'), from: z.string() }),
+  z.object({ kind: z.enum(['run', 'reply']), id: z.string(), from: z.string() }),
+]);
+export type News = { kind: 'access' } | { kind: 'run' | 'reply'; id: string };
+
+interface Options {
+  database: Database;
+  /** Of the database server that the instances share. */
+  databaseAddress: string;
+  /** Known to all instances, and to nobody else. */
+  secret: string;
+  /** Where the others reach this one: a host and a port of a network that only they are in. */
+  listen: { host: string; port: number };
+  onNews: (news: News) => void;
+  onUpgrade: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
+}
+
+export async function joinInstances(options: Options): Promise<Instances> {
+  const instances = new Instances(options);
+  await instances.join();
+  return instances;
+}
+
+/**
+ * This instance among the others on one database. What a person's desktop has open at another one is handed through, so
+ * no proxy has to know where a command runs.
+ */
+export class Instances {
+  readonly id = randomUUID();
+  readonly #options: Options;
+  readonly #peers: Server;
+  #listener: pg.Client | undefined;
+  #heartbeat: NodeJS.Timeout | undefined;
+  #closed = false;
+
+  constructor(options: Options) {
+    this.#options = options;
+    this.#peers = createServer((_, response) => response.writeHead(404).end());
+    this.#peers.on('upgrade', (request, socket, head) => {
+      if (this.#isProven(request)) options.onUpgrade(request, socket, head);
+      else socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+    });
+  }
+
+  async join() {
+    const { database, listen } = this.#options;
+    await new Promise<void>((resolve, reject) => {
+      this.#peers.once('error', reject);
+      this.#peers.listen(listen.port, listen.host, resolve);
+    });
+    const { port } = this.#peers.address() as AddressInfo;
+    const address = `${listen.host}:${port}`;
+    const beat = async () => {
+      await database
+        .insertInto('service_instances')
+        .values({ id: this.id, address, seen_at: new Date() })
+        .onConflict((conflict) => conflict.column('id').doUpdateSet({ seen_at: new Date() }))
+        .execute();
+      await database
+        .deleteFrom('service_instances')
+        .where('seen_at', '<', new Date(Date.now() - SILENCE))
+        .execute();
+    };
+    await beat();
+    await this.#listen();
+    // Whoever can't reach the database for a while joins again with the first beat that succeeds.
+    this.#heartbeat = setInterval(() => void beat().catch(() => {}), HEARTBEAT).unref();
+  }
+
+  /** Tells all others; this one has heard of it already. */
+  tell(told: News) {
+    const text = JSON.stringify({ ...told, from: this.id });
+    void this.#listener?.query('select pg_notify($1, $2)', [CHANNEL, text]).catch(() => {});
+  }
+
+  /** The other instances that are there now. */
+  async others(): Promise<string[]> {
+    const rows = await this.#options.database
+      .selectFrom('service_instances')
+      .select('id')
+      .where('id', '!=', this.id)
+      .where('seen_at', '>', new Date(Date.now() - SILENCE))
+      .execute();
+    return rows.map(({ id }) => id);
+  }
+
+  /** Where a channel is open that isn't here. Nothing when it is nowhere any more. */
+  async addressOf(channel: string): Promise<string | undefined> {
+    const other = await this.#options.database
+      .selectFrom('ssh_channels')
+      .innerJoin('service_instances', 'service_instances.id', 'instance_id')
+      .select('address')
+      .where('ssh_channels.id', '=', channel)
+      .where('service_instances.id', '!=', this.id)
+      .where('seen_at', '>', new Date(Date.now() - SILENCE))
+      .executeTakeFirst();
+    return other?.address;
+  }
+
+  /** Hands a desktop's connection through to the instance that has its channel. */
+  handThrough(address: string, request: IncomingMessage, socket: Duplex, head: Buffer) {
+    const [host, port] = address.split(':');
+    const other = connect(Number(port), host);
+    other.once('connect', () => {
+      const lines = [`GET ${request.url} HTTP/1.1`];
+      for (let at = 0; at < request.rawHeaders.length; at += 2)
+        lines.push(`${request.rawHeaders[at]}: ${request.rawHeaders[at + 1]}`);
+      lines.push(`${PROOF}: ${this.#proofFor(request.url)}`, '', '');
+      other.write(lines.join('\r\n'));
+      other.write(head);
+      socket.pipe(other).pipe(socket);
+    });
+    // The desktop comes back, and then reads what has become of its command.
+    other.once('error', () => socket.destroy());
+    socket.once('error', () => other.destroy());
+    socket.once('close', () => other.destroy());
+    other.once('close', () => socket.destroy());
+  }
+
+  async close() {
+    this.#closed = true;
+    clearInterval(this.#heartbeat);
+    this.#peers.close();
+    this.#peers.closeAllConnections();
+    await this.#listener?.end().catch(() => {});
+    await this.#options.database
+      .deleteFrom('service_instances')
+      .where('id', '=', this.id)
+      .execute()
+      .catch(() => {});
+  }
+
+  /** What is told while the connection is away is found out by the next sweep. */
+  async #listen() {
+    const listener = new pg.Client(this.#options.databaseAddress);
+    listener.on('notification', ({ payload }) => {
+      const heard = news.safeParse(parsedJson(payload ?? '')).data;
+      if (heard && heard.from !== this.id) this.#options.onNews(heard);
+    });
+    let isLost = false;
+    const again = () => {
+      if (isLost || this.#closed) return;
+      isLost = true;
+      setTimeout(() => void this.#listen().catch(() => {}), 1000).unref();
+    };
+    listener.on('error', again);
+    listener.on('end', again);
+    try {
+      await listener.connect();
+      await listener.query(`listen ${CHANNEL}`);
+      this.#listener = listener;
+    } catch (error) {
+      again();
+      throw error;
+    }
+  }
+
+  #proofFor = (path = '') =>
+    createHmac('sha256', this.#options.secret).update(`instance ${path}`).digest('hex');
+
+  #isProven({ headers, url }: IncomingMessage): boolean {
+    const given = Buffer.from(`${headers[PROOF] ?? ''}`);
+    const wanted = Buffer.from(this.#proofFor(url));
+    return given.length === wanted.length && timingSafeEqual(given, wanted);
+  }
+}

@@ -1,0 +1,161 @@
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import ssh2 from 'ssh2';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { type FromSshServer, sshChannelPath, teamRequests } from '../../shared/cloud/index.ts';
+import { freshDatabase, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { fingerprintOf, saveServerSecret } from '../website-server/index.ts';
+
+// The embedded database is open to one instance only.
+const { DATABASE_URL } = process.env;
+const onServer = test.skipIf(!DATABASE_URL);
+
+const [workspace_id, site_id, run] = [randomUUID(), randomUUID(), randomUUID()];
+const home = mkdtempSync(join(tmpdir(), 'home-'));
+let server: ssh2.Server | undefined;
+let instances: TestCloud[] = [];
+let [owner, editor]: Person[] = [];
+let dropDatabase: (() => Promise<void>) | undefined;
+
+beforeAll(async () => {
+  if (!DATABASE_URL) return;
+  const hostKey = ssh2.utils.generateKeyPairSync('ed25519');
+  server = await startSshServer(hostKey.private);
+  const { place, drop } = await freshDatabase(DATABASE_URL);
+  dropDatabase = drop;
+  const shared = { database: place, keyFile: join(home, 'key') };
+  const first = await startTestCloud(shared);
+  instances = [first, await startTestCloud(shared)];
+  owner = await first.person('owner@studio.example');
+  editor = await first.person('editor@studio.example');
+  const { database } = first;
+  await database.insertInto('workspaces').values({ id: workspace_id, name: 'Studio' }).execute();
+  await database
+    .insertInto('members')
+    .values([
+      { workspace_id, user_id: owner.user.id, role: 'owner' },
+      { workspace_id, user_id: editor.user.id, role: 'admin' },
+    ])
+    .execute();
+  const ssh = {
+    hostname: '127.0.0.1',
+    port: (server.address() as AddressInfo).port,
+    username: 'site',
+    method: 'password',
+    fingerprint: fingerprintOf(Buffer.from(hostKey.public.split(' ')[1] ?? '', 'base64')),
+    verifiedAt: new Date().toISOString(),
+  };
+  const hosting = await database
+    .insertInto('hostings')
+    .values({
+      workspace_id,
+      name: 'Host',
+      provider: 'manual',
+      status: 'verified',
+      connection: JSON.stringify({ ssh }),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  await saveServerSecret(first, hosting.id, { password: 'secret' });
+  await database
+    .insertInto('websites')
+    .values({
+      id: site_id,
+      workspace_id,
+      hosting_id: hosting.id,
+      name: 'Bakery',
+      url: 'https://bakery.example',
+      verification: JSON.stringify({ sitePath: home }),
+    })
+    .execute();
+});
+afterAll(async () => {
+  await Promise.all(instances.map((cloud) => cloud.close()));
+  server?.close();
+  await dropDatabase?.();
+});
+
+/** A website's server that lets everybody in, and runs what they say. */
+async function startSshServer(hostKey: string) {
+  const started = new ssh2.Server({ hostKeys: [hostKey] }, (client) => {
+    client.on('error', () => {}).on('authentication', (attempt) => attempt.accept());
+    client.on('session', (accept) =>
+      accept().on('exec', (begin, _refuse, { command }) => {
+        const channel = begin();
+        const child = spawn('sh', ['-c', command]);
+        channel.pipe(child.stdin);
+        child.stdout.pipe(channel, { end: false });
+        child.once('close', (code) => {
+          channel.exit(code ?? 1);
+          channel.end();
+        });
+      }),
+    );
+  });
+  await new Promise<void>((resolve) => started.listen(0, '127.0.0.1', resolve));
+  return started;
+}
+
+/** What a desktop says and hears at one of the instances. */
+async function desktopAt(index: 0 | 1, channel: string, command: string, after?: number) {
+  const address = instances[index]?.origin.replace('http', 'ws');
+  const path = sshChannelPath({ org: workspace_id, run, channel });
+  const socket = new WebSocket(`${address}${path}`, { headers: { cookie: editor?.cookie } });
+  const heard: FromSshServer[] = [];
+  socket.on('message', (message) => heard.push(JSON.parse(String(message))));
+  await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject));
+  socket.send(JSON.stringify({ type: 'open', kind: 'exec', command, ...(after && { after }) }));
+  const text = () =>
+    heard
+      .map((message) => ('data' in message ? Buffer.from(message.data, 'base64').toString() : ''))
+      .join('');
+  return { socket, heard, text };
+}
+
+onServer('a desktop finds its command again, whichever instance it comes back to', async () => {
+  const user_id = editor?.user.id ?? '';
+  await instances[0]?.database
+    .insertInto('project_runs')
+    .values({ id: run, workspace_id, site_id, user_id, renewed_at: new Date() })
+    .execute();
+  const channel = randomUUID();
+  const go = join(home, 'go');
+  const command = `echo one; while [ ! -e '${go}' ]; do sleep 0.1; done; echo two; exit 3`;
+  const first = await desktopAt(0, channel, command);
+  await expect.poll(first.text).toBe('one\n');
+  // As a network does that goes away: without a word.
+  first.socket.terminate();
+  const second = await desktopAt(1, channel, command);
+  writeFileSync(go, '');
+  await expect.poll(() => second.heard.at(-1)).toMatchObject({ type: 'exit', code: 3 });
+  // The first line had arrived.
+  expect(second.text()).toBe('two\n');
+});
+
+onServer('whoever is removed at one instance has nothing running at the other', async () => {
+  const pid = join(home, 'pid');
+  const { heard } = await desktopAt(1, randomUUID(), `echo $$ > '${pid}'; exec sleep 100`);
+  await expect.poll(() => heard.at(-1)?.type).toBe('started');
+  await expect.poll(() => Number(readFileSync(pid, 'utf8'))).toBeGreaterThan(0);
+  const removed = { org: workspace_id, user: editor?.user.id ?? '' };
+  await owner?.ask(teamRequests.removeMember, removed);
+  await expect.poll(() => heard.at(-1)?.type, { timeout: 4000 }).toBe('exit');
+});
+
+onServer('wrong passwords count together', async () => {
+  const email = 'owner@studio.example';
+  const guess = (index: number) =>
+    fetch(`${instances[index % 2]?.origin}/api/auth/sign-in/email`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', 'X-Forwarded-For': `10.0.0.${index}` },
+      body: JSON.stringify({ email, password: 'wrong password' }),
+    }).then(({ status }) => status);
+  const answers = await Promise.all(Array.from({ length: 30 }, (_, index) => guess(index)));
+  expect(new Set(answers)).toEqual(new Set([403]));
+  expect([await guess(30), await guess(31)]).toEqual([429, 429]);
+});
