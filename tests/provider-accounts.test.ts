@@ -4,6 +4,8 @@ import { seal } from '../browser-extension/seal.ts';
 import type { TestCloud } from '../cloud/test-cloud.ts';
 import {
   admToolsRequests,
+  appOperationRequests,
+  chatRequests,
   cloudwaysRequests,
   explorationRequests,
   type HostingProvider,
@@ -65,9 +67,17 @@ test.skipIf(!hasSshServer)(
     expect([first, second]).toMatchObject([{ status: 'verified' }, { status: 'verified' }]);
     expect(servers.keys('studio4101')).toHaveLength(1);
     expect(await connect('tidemill.example')).toMatchObject({ id: second.ok && second.id });
-    expect(await connect('oldharbor.example')).toMatchObject({
-      verification: { serverAccess: 'password' },
+    const agent = await agentOf(place);
+    const { result } = await agent('hosting.provider.call', { tool: 'list_websites' });
+    const { websites } = result as { websites: { websiteId: string; hostname: string }[] };
+    const old = websites.find(({ hostname }) => hostname === 'oldharbor.example');
+    const added = await agent('site.create', {
+      hostingId: place.hosting,
+      discoveredWebsiteId: old?.websiteId,
     });
+    expect(added.result).toMatchObject({ status: 'verified', serverAccess: 'password' });
+    const { siteId } = added.result as { siteId: string };
+    expect(await agent('site.adm.connect', { siteId })).toMatchObject({ state: 'succeeded' });
     expect(await connect('coldharbour.example')).toMatchObject({
       ok: false,
       error: expect.stringContaining('did not return a usable SSH login'),
@@ -139,6 +149,36 @@ test.skipIf(!hasSshServer)(
   },
   60_000,
 );
+
+/** An agent of a General conversation, as the app carries out what it asks for. */
+async function agentOf({ org, hosting }: { org: string; hosting: string }) {
+  const { person } = world;
+  const body = { title: 'Websites', siteId: null };
+  const { id: chat } = await person.ask(chatRequests.create, { org, body });
+  const asked = {
+    role: 'user',
+    content: 'Connect it',
+    provider: null,
+    status: 'complete',
+  } as const;
+  const { id: incidentId } = await person.ask(chatRequests.saveMessage, {
+    org,
+    chat,
+    body: { id: randomUUID(), ...asked },
+  });
+  return (operation: string, data: Record<string, unknown>) =>
+    person.ask(appOperationRequests.run, {
+      org,
+      body: {
+        requestId: randomUUID(),
+        operation,
+        ...(operation !== 'site.create' && { resourceId: hosting }),
+        data,
+        sourceChatId: chat,
+        incidentId,
+      },
+    });
+}
 
 /** What opens an account lies in no table as it is. */
 async function expectNowhere(secret: string) {

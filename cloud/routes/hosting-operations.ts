@@ -1,18 +1,24 @@
 import { z } from 'zod';
-import { id, providerWebsite, type StepOutcome, serverAddress } from '../../shared/cloud/index.ts';
+import { id, type StepOutcome, serverAddress } from '../../shared/cloud/index.ts';
 import { type Asked, appOperation } from '../agent-workflow/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { admToolsRoutes } from './adm-tools.ts';
 import { asRequest } from './as-request.ts';
 import { explorationRoutes } from './explorations.ts';
 import { hostingRoutes } from './hostings.ts';
-import { websiteRoutes } from './websites.ts';
 
 const hostingAlone = z.strictObject({ resourceId: id, data: z.strictObject({}).default({}) });
 const withServer = z.strictObject({
   resourceId: id,
   data: z.strictObject({ server: serverAddress }),
 });
+
+const PROVIDER_TOOLS = [
+  {
+    name: 'list_websites',
+    description: 'The websites of the account, by the ids that site.create takes.',
+  },
+];
 
 /** How agents connect a hosting's server and look for its websites. People alone trust a server's identity. */
 export const HOSTING_OPERATIONS = {
@@ -76,20 +82,6 @@ export const HOSTING_OPERATIONS = {
       return async () => succeeded(await begin());
     },
   }),
-  'site.create': appOperation({
-    description:
-      'Adds a website that the hosting’s provider lists, and connects it in one step. data.discoveredWebsiteId is its websiteId in list_websites; data.stagingOf makes it the staging website of that production website. A failed connection leaves no website.',
-    input: z.strictObject({ data: providerWebsite }),
-    async prepare(asked, { data: body }) {
-      const create = await asRequest(websiteRoutes.create, asked, { body });
-      return async () => {
-        const created = await create();
-        if (!created.ok) throw new Refusal(409, created.error);
-        const { id: siteId, url, status, verification } = created;
-        return { siteId, url, status, serverAccess: verification.serverAccess ?? 'key' };
-      };
-    },
-  }),
   'site.adm.connect': appOperation({
     description:
       'Connects a website of the workspace with the ADM Tools account of its hosting. resourceId is the hosting, data.siteId the website. With serverAccess "password" ADM Tools has refused Trellane’s key. Warn the person first where the hosting account has no connected website yet: it gets a new SSH password.',
@@ -101,6 +93,42 @@ export const HOSTING_OPERATIONS = {
         succeeded(await connect());
         const site = (await read()).sites.find(({ id: siteId }) => siteId === body.siteId);
         return { status: site?.status, serverAccess: site?.verification.serverAccess ?? 'key' };
+      };
+    },
+  }),
+  'hosting.provider.tools': appOperation({
+    description:
+      'Lists what the provider’s own interface can be asked for with the access that is saved. resourceId is the hosting. Without a connected ADM Tools account there is nothing.',
+    input: hostingAlone,
+    reads: true,
+    async prepare(asked, { resourceId: hosting }) {
+      const read = await asRequest(hostingRoutes.connectionContext, asked, { hosting });
+      return async () => ({ tools: (await read()).connection.api ? PROVIDER_TOOLS : [] });
+    },
+  }),
+  'hosting.provider.call': appOperation({
+    description:
+      'Asks the provider’s interface for something that changes nothing there. resourceId is the hosting, data.tool one of hosting.provider.tools.',
+    input: z.strictObject({
+      resourceId: id,
+      data: z.strictObject({ tool: z.literal('list_websites') }),
+    }),
+    reads: true,
+    async prepare(asked, { resourceId: hosting }) {
+      const refresh = await asRequest(explorationRoutes.begin, asked, { hosting, body: {} });
+      const read = await asRequest(hostingRoutes.connectionContext, asked, { hosting });
+      if (!(await read()).connection.api)
+        throw new Refusal(409, 'This hosting has no connected ADM Tools account.');
+      return async () => {
+        succeeded(await refresh());
+        const { websites = [] } = (await read()).connection.api ?? {};
+        return {
+          websites: websites.map(({ id: websiteId, accountId, hostname }) => ({
+            websiteId,
+            accountId,
+            hostname,
+          })),
+        };
       };
     },
   }),

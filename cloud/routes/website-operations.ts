@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { id, sitePath } from '../../shared/cloud/index.ts';
+import { id, providerWebsite, sitePath } from '../../shared/cloud/index.ts';
 import { type Asked, appOperation } from '../agent-workflow/index.ts';
 import { addFoundWebsite } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -7,6 +7,7 @@ import { atLeast, demandWork } from '../rights/index.ts';
 import { linkStaging, stagingOf } from '../workflow-setups/index.ts';
 import { asRequest } from './as-request.ts';
 import { studyRoutes } from './study.ts';
+import { websiteRoutes } from './websites.ts';
 
 const newWebsite = z.strictObject({
   hostingId: id,
@@ -27,9 +28,10 @@ export const WEBSITE_OPERATIONS = {
   }),
   'site.create': appOperation({
     description:
-      'Adds a WordPress to the workspace and connects it in one step. hostingId is a hosting with verified server access, sitePath the website’s whole folder there. stagingOf names the live website whose staging website it is, from the first moment; a live website has one. A connection that fails keeps no record and tells its reason.',
-    input: z.strictObject({ data: newWebsite }),
+      'Adds a WordPress to the workspace and connects it in one step. hostingId is a hosting with verified server access, sitePath the website’s whole folder there; for a hosting whose provider lists its websites, discoveredWebsiteId is the websiteId of list_websites instead. stagingOf names the live website whose staging website it is, from the first moment; a live website has one. A connection that fails keeps no record and tells its reason.',
+    input: z.strictObject({ data: z.union([providerWebsite, newWebsite]) }),
     async prepare(asked, { data }) {
+      if ('discoveredWebsiteId' in data) return addListed(asked, data);
       await demandPlace(asked, data);
       return async () => {
         const { services, access } = asked;
@@ -47,6 +49,17 @@ export const WEBSITE_OPERATIONS = {
     },
   }),
 };
+
+/** The provider itself says where its website lies. */
+async function addListed(asked: Asked, body: z.output<typeof providerWebsite>) {
+  const create = await asRequest(websiteRoutes.create, asked, { body });
+  return async () => {
+    const added = await create();
+    if (!added.ok) throw new Refusal(409, added.error);
+    const { id: siteId, url, status, verification } = added;
+    return { siteId, url, status, serverAccess: verification.serverAccess ?? 'key' };
+  };
+}
 
 async function demandPlace(
   { services: { database }, access }: Asked,
