@@ -46,7 +46,10 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   const isLed = hosting.provider === 'siteground' || isGoDaddy(hosting);
   const connectionTab = isLed && section !== 'manual' ? 'overview' : 'connection';
   const [tab, setTab] = useState<Tab>(section ? connectionTab : 'websites');
-  const connection = useConnection(hosting.id, tab, () => setTab('websites'));
+  const connection = useConnection(hosting.id, tab, () => {
+    // The setup of a website shows them in its next step.
+    if (!isEmbedded) setTab('websites');
+  });
   const { context, busy, setBusy, error, setError, notice, run, reload } = connection;
   const [isRemoving, setRemoving] = useState(false);
   const removeButton = useRef<HTMLButtonElement>(null);

@@ -1,14 +1,20 @@
-import type { Hosting } from '../../shared/cloud/index.ts';
-import { Button, formatDateTime } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
-import { useWorkspace } from '../window/index.ts';
+import { useState } from 'react';
+import { type Hosting, siteGroundRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { BusyText, Button, formatDateTime } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { hostingInventory } from './inventory.ts';
 import { serverAccessStatus } from './server-access-status.ts';
 
 /** The servers of one hosting, each with how Trellane gets in. */
 export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp: () => void }) {
   const t = useT();
-  const { data } = useWorkspace();
+  const { orgId, data } = useWorkspace();
+  const store = useWindowStore();
+  const { isBusy, failure, operate } = useOperation();
+  const [tested, setTested] = useState('');
+  const [outcome, setOutcome] = useState('');
   const accounts = hostingInventory(hosting, data).filter(({ servers }) => servers.length);
   const verified = new Set(
     data.sites.filter(({ status }) => status === 'verified').map(({ id }) => id),
@@ -18,6 +24,24 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
       .filter(({ site_id }) => verified.has(site_id))
       .map(({ server_id }) => server_id),
   );
+
+  const test = (serverId: string, expectedPublicKey: string) =>
+    operate(async () => {
+      setTested(serverId);
+      setOutcome('');
+      const { ok, error } = await ask(siteGroundRequests.verifyServer, {
+        org: orgId,
+        hosting: hosting.id,
+        body: { serverId, expectedPublicKey },
+      });
+      setOutcome(
+        ok
+          ? t('websites.HostingServersServerAccessIsEstablished')
+          : error || t('websites.HostingServersServerAccessCouldNotBeVerified'),
+      );
+      await store.refresh();
+    }, t('websites.HostingServersCouldNotTestServerAccess'));
+
   return (
     <section
       aria-label={t('websites.HostingServersHostingServers')}
@@ -56,12 +80,27 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
                       </p>
                     )}
                   </div>
+                  {access && (
+                    <Button
+                      variant="outline"
+                      size="sm"
+                      disabled={isBusy}
+                      onClick={() => test(server.id, access.publicKey)}
+                    >
+                      <BusyText
+                        busy={isBusy && tested === server.id}
+                        idle={t('websites.HostingServersTestServerAccess')}
+                        working={t('websites.HostingServersChecking')}
+                      />
+                    </Button>
+                  )}
                 </li>
               );
             })}
           </ul>
         </div>
       ))}
+      {(outcome || failure) && <p role="status">{errorText(failure || outcome)}</p>}
       <Button variant="outline" onClick={onSetUp}>
         {t('websites.HostingServersSetUpOrReconnectServer')}
       </Button>
