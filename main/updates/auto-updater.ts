@@ -13,6 +13,8 @@ export interface AutoUpdater {
   check(): Promise<unknown>;
   /** What is called signed must bear our signature. */
   download(signed: boolean): Promise<unknown>;
+  /** Ends a download whose release doesn't count any more; otherwise the next one would only wait for it. */
+  cancelDownload(): void;
   quitAndInstall(): void;
 }
 
@@ -35,15 +37,21 @@ export async function loadAutoUpdater(
   windows: boolean,
   events: AutoUpdaterEvents,
 ): Promise<AutoUpdater> {
-  const { MacUpdater, NsisUpdater } = await import('electron-updater');
+  const { CancellationToken, MacUpdater, NsisUpdater } = await import('electron-updater');
   let isSigned = true;
+  let cancelDownload = () => {};
   let updater: InstanceType<typeof MacUpdater | typeof NsisUpdater>;
   if (windows) {
     const installer = new NsisUpdater();
     const verify = installer.verifyUpdateCodeSignature;
     installer.disableWebInstaller = true;
-    installer.verifyUpdateCodeSignature = async (publishers, file) =>
-      isSigned && (await verify(publishers, file)) ? 'the signature does not match' : null;
+    installer.verifyUpdateCodeSignature = async (publishers, file) => {
+      if (!isSigned) return null;
+      // Where PowerShell can't look at the file, everything passes: even what must bear nobody's signature.
+      const isRead = (await verify([], file)) !== null;
+      const isOurs = isRead && (await verify(publishers, file)) === null;
+      return isOurs ? null : 'the signature does not match';
+    };
     updater = installer;
   } else updater = new MacUpdater();
 
@@ -74,8 +82,11 @@ export async function loadAutoUpdater(
     check: () => updater.checkForUpdates(),
     download(signed) {
       isSigned = signed;
-      return updater.downloadUpdate();
+      const cancellation = new CancellationToken();
+      cancelDownload = () => cancellation.cancel();
+      return updater.downloadUpdate(cancellation);
     },
+    cancelDownload: () => cancelDownload(),
     quitAndInstall: () => updater.quitAndInstall(false, true),
   };
 }

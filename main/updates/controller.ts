@@ -281,6 +281,7 @@ export class UpdateController {
     };
     if (isHandedOver) this.#awaitPreparation();
     this.#show(isHandedOver ? 'verifying' : 'ready', { checked: true });
+    if (this.#options.windows) this.#applyAutoInstall();
   }
 
   /** The system has looked at the package, and holds it ready. */
@@ -388,11 +389,8 @@ export class UpdateController {
 
   #applyAutoInstall() {
     if (!this.#enabled) return;
-    // On Windows the flag alone starts the installer, whatever has become of the download.
-    const isPossible =
-      !this.#options.windows ||
-      this.#status === 'downloading' ||
-      (this.#downloaded && this.#status === 'ready');
+    // On Windows the flag alone starts the installer: during a download that would be the one of an earlier release.
+    const isPossible = !this.#options.windows || (this.#downloaded && this.#status === 'ready');
     this.#setInstallOnQuit(this.#options.autoInstall() && isPossible);
   }
 
@@ -429,6 +427,7 @@ export class UpdateController {
 
   /** What another feed has offered doesn't count any more. */
   #forget() {
+    this.#updater?.cancelDownload();
     this.#clearRelease();
     this.#show('idle');
   }

@@ -26,11 +26,13 @@ let autoInstall: boolean;
 let verified: () => void;
 /** What the feed offers; nothing where it has no description of the channel. */
 let newest: string | undefined;
+let offered: typeof offer;
 let download: (events: AutoUpdaterEvents) => Promise<unknown>;
 const updater = {
   installOnQuit: vi.fn(),
   configureFeed: vi.fn(),
   download: vi.fn(),
+  cancelDownload: vi.fn(),
   quitAndInstall: vi.fn(),
 };
 
@@ -68,7 +70,7 @@ function createController(system: 'mac' | 'windows' = 'mac', packaged = true) {
       ...updater,
       async check() {
         events.checking();
-        if (newest) return events.available(offer(newest));
+        if (newest) return events.available(offered(newest));
         const missing = new Error('404');
         events.missing(missing);
         throw missing;
@@ -90,6 +92,7 @@ beforeEach(() => {
   busy = false;
   autoInstall = true;
   newest = undefined;
+  offered = offer;
   policy = { rings: {} };
   download = async (events) => {
     events.progress(41.6);
@@ -239,6 +242,46 @@ test('on Windows a release is installed at quitting only while its package is th
   await controller.handle({ action: 'check' });
   expect(controller.state()).toMatchObject({ status: 'error', error: updateFailures.unknown });
   expect(updater.installOnQuit).toHaveBeenLastCalledWith(false);
+});
+
+test('on Windows no earlier release is installed while the next one comes', async () => {
+  offered = (version) => ({
+    version,
+    files: [{ url: `Brightfen-Trellane-${version}-windows-x64.exe` }],
+  });
+  const offerInstaller = (version: string) => {
+    newest = version;
+    const exe = `Brightfen-Trellane-${version}-windows-x64.exe`;
+    policy = { rings: { stable: { version, signed: true, files: { exe } } } };
+  };
+  const controller = createController('windows');
+  offerInstaller('1.1.0');
+  await controller.handle({ action: 'check' });
+  expect(controller.state().status).toBe('ready');
+  expect(updater.installOnQuit).toHaveBeenLastCalledWith(true);
+
+  offerInstaller('1.2.0');
+  let arrive = () => {};
+  download = async (events) => {
+    arrive = () => events.downloaded(offered('1.2.0'));
+  };
+  await controller.handle({ action: 'check' });
+  expect(controller.state().status).toBe('downloading');
+  expect(updater.installOnQuit).toHaveBeenLastCalledWith(false);
+  arrive();
+  expect(updater.installOnQuit).toHaveBeenLastCalledWith(true);
+});
+
+test('a sign-out ends the download of a release that only the former channel had', async () => {
+  ring = async () => 'team';
+  allow('1.1.0', 'team');
+  download = async () => {};
+  const controller = createController();
+  await controller.handle({ action: 'check' });
+  expect(controller.state().status).toBe('downloading');
+  controller.signedOut();
+  expect(updater.cancelDownload).toHaveBeenCalledOnce();
+  expect(controller.state().status).toBe('idle');
 });
 
 test('a build for development checks nothing, and still stores the switch', async () => {
