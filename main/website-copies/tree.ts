@@ -14,7 +14,7 @@ const isOwnFile = (name: string) =>
 
 const CHUNK = 1024 * 1024;
 /** The system works on a few files at the same time, so asking for one after the other would only wait. */
-const AT_ONCE = 8;
+const AT_ONCE = 4;
 
 /** Writes a new private file, never through one that is there. */
 export async function writeAndHash(

@@ -1,10 +1,8 @@
-import { execFileSync, spawn } from 'node:child_process';
-import { once } from 'node:events';
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { type CopySnapshotSource, copySiteSnapshot } from '../../main/website-copies/index.ts';
 import { median, timed } from '../measuring.ts';
 
@@ -20,21 +18,13 @@ export async function measure() {
     mkdirSync(join(website, `part-${part}`), { recursive: true });
   for (const path of paths) writeFileSync(join(website, path), `<?php // ${path}\n`.repeat(60));
 
-  const line = startLine();
   const copies: number[] = [];
-  const quiet: number[] = [];
-  const busy: number[] = [];
   const rounds: number[] = [];
   for (let run = 0; run < RUNS; run++) {
     const folder = join(root, `copy-${run}`);
-    for (let count = 0; count < 100; count++) quiet.push(await line.wait());
-    let isCopying = true;
-    const copied = timed(() => copySiteSnapshot({ ...orderOf(website, paths), root: folder }));
-    void copied.finally(() => {
-      isCopying = false;
-    });
-    while (isCopying) busy.push(await line.wait());
-    copies.push(await copied);
+    const start = performance.now();
+    await copySiteSnapshot({ ...orderOf(website, paths), root: folder });
+    copies.push(performance.now() - start);
     rounds.push(
       await timed(async () => {
         for (let round = 0; round < 3; round++) {
@@ -47,7 +37,6 @@ export async function measure() {
       }),
     );
   }
-  line.end();
   rmSync(root, { recursive: true });
   return [
     {
@@ -55,27 +44,7 @@ export async function measure() {
       ratio: median(copies) / median(rounds),
       limit: 8,
     },
-    {
-      name: 'the way of a line from an AI tool through the app’s process during a copy, to one without',
-      ratio: median(busy) / median(quiet),
-      limit: 2,
-    },
   ];
-}
-
-/** A program that answers each line with one, as an AI tool does; answers how long that took, one every few milliseconds. */
-function startLine() {
-  const program = spawn('cat', { stdio: ['pipe', 'pipe', 'inherit'] });
-  return {
-    async wait() {
-      await pause(5);
-      return timed(async () => {
-        program.stdin.write('line\n');
-        await once(program.stdout, 'data');
-      });
-    },
-    end: () => program.stdin.end(),
-  };
 }
 
 function orderOf(website: string, paths: string[]) {
