@@ -228,6 +228,34 @@ test('one request for access leads to one website', async () => {
   await cloud.database.deleteFrom('websites').where('id', '=', other).execute();
 });
 
+test('a disabled website stays so while it moves to another server', async () => {
+  const { database } = cloud;
+  const body = { hostingId: hosting, name: 'Moving', url: 'https://moving.example' };
+  const added = await owner.ask(websiteRequests.create, { org, body });
+  const moving = { org, site: added.ok ? added.id : '' };
+  const { id: serverId } = await database
+    .insertInto('hosting_servers')
+    .values({ hosting_id: hosting, name: 'Second', status: 'verified' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const status = async () =>
+    (await snapshotOf(owner)).sites.find(({ id }) => id === moving.site)?.status;
+  await database
+    .updateTable('websites')
+    .set({ status: 'verified' })
+    .where('id', '=', moving.site)
+    .execute();
+  await owner.ask(websiteRequests.disable, { ...moving, body: { expectedRevision: 1 } });
+  await owner.ask(websiteRequests.setEnvironment, {
+    ...moving,
+    body: { serverId, environment: 'production', expectedRevision: 1 },
+  });
+  expect(await status()).toBe('disabled');
+  await owner.ask(websiteRequests.restore, { ...moving, body: { expectedRevision: 2 } });
+  expect(await status()).toBe('not-connected');
+  await database.deleteFrom('websites').where('id', '=', moving.site).execute();
+});
+
 test('a disabled website comes back as it was; removing it takes its name and the word', async () => {
   const state = async () => {
     const [website] = (await snapshotOf(owner)).sites;
