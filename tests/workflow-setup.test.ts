@@ -11,6 +11,8 @@ import {
   actionRequests,
   chatRequests,
   type Delivery,
+  documentRequests,
+  studyRequests,
   workspaceRequests,
 } from '../shared/cloud/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
@@ -59,7 +61,13 @@ afterAll(async () => {
   await example?.close();
 });
 
+type Target = [orgId: string, siteId: string];
 interface Bridge {
+  trellaneStudy: {
+    start(request: object): Promise<{ chatId: string; running: boolean }>;
+    status(...target: Target): Promise<{ running: boolean } | null>;
+    stop(...target: Target): Promise<void>;
+  };
   trellane: {
     runAttach(conversation: { orgId: string; chatId: string }): Promise<{ runId: string } | null>;
     cancel(runId: string): Promise<null>;
@@ -226,5 +234,49 @@ test.skipIf(!hasSshServer || !existsSync(localApp))(
     expect(await files.getAttribute('aria-valuetext')).toMatch(/^100%, Received: /);
     await press('Finish later');
     await page.getByRole('tab', { name: 'Choose a website workflow' }).waitFor();
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'Get started studies a website in two replies, and the next conversation knows what was found',
+  async () => {
+    const { page } = started.app;
+    const study = { org: place.orgId, site: place.siteId };
+    const target: Target = [place.orgId, place.siteId];
+    const run = async () => {
+      await person.ask(studyRequests.enroll, study);
+      const begun = await page.evaluate(
+        (wanted) => (window as never as Bridge).trellaneStudy.start(wanted),
+        { ...place, selection },
+      );
+      const isRunning = () =>
+        page.evaluate(
+          (website) => (window as never as Bridge).trellaneStudy.status(...website),
+          target,
+        );
+      await expect.poll(async () => (await isRunning())?.running, { timeout: 90_000 }).toBe(false);
+      const { messages } = await person.ask(chatRequests.messages, {
+        org: place.orgId,
+        chat: begun.chatId,
+      });
+      return { ...begun, said: messages.at(-1)?.content };
+    };
+    const levels = async () =>
+      (await person.ask(studyRequests.progress, study)).coverage?.documents.map(
+        ({ level }) => level,
+      );
+    const basic = await run();
+    expect(basic.said).toContain('End your reply here');
+    expect(await levels()).toEqual(Array(10).fill(20));
+    const full = await run();
+    expect([full.chatId, full.said]).toEqual([
+      basic.chatId,
+      expect.stringContaining('Every document has its full depth.'),
+    ]);
+    expect(await levels()).toEqual(Array(10).fill(100));
+    const documents = await person.ask(documentRequests.list, study);
+    expect(documents.find(({ path }) => path === 'trellane.md')?.content).toMatch(
+      /WordPress: 6\.9\.1; theme: harbor; plugins: .*simple-forms/,
+    );
   },
 );

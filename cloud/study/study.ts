@@ -151,13 +151,15 @@ function answer(
 ): Omit<NativeStudyProgress, 'receipt'> {
   const { purpose, phase } = study;
   const next = documents.find((one) => !isDone(study, one))?.path;
+  const checks = study.onboarding && documents.every(({ level }) => level < STUDY_LEVELS.full);
+  const deepen = `${checks ? 'Make the two checks of the live website first. Then deepen' : 'Deepen'} ${next}`;
   const sentences = {
     basic: 'Write all listed documents at Basic depth, save them, and record them together.',
     full: waits(study, runId)
       ? CHECKS_FIRST
       : purpose === 'update'
         ? `Compare ${next} with the website as it is now, bring it up to date, and record it alone.`
-        : `Deepen ${next}, review it anew against its sources, and record it alone.`,
+        : `${deepen}, review it anew against its sources, and record it alone.`,
     complete: 'Every document has its full depth. There is nothing left to do.',
   };
   return {

@@ -7,6 +7,7 @@ import { connectGoDaddy, goDaddyHosting } from './godaddy.ts';
 import { closeInput, stayWithoutInput } from './input.ts';
 import type { LocalWork } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
+import { asksForStudy, studyWebsite } from './study.ts';
 import { upgradeContext } from './upgrade.ts';
 import { type Instruction, instructionsOf, wordTable } from './words.ts';
 import {
@@ -67,6 +68,10 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
   const goDaddy = instructions.length ? undefined : goDaddyHosting(message);
   if (goDaddy) {
     await connectGoDaddy(turn, goDaddy);
+    return 'complete';
+  }
+  if (asksForStudy(message)) {
+    await studyWebsite(turn, message);
     return 'complete';
   }
   if (!instructions.length && recommendsWorkflow(turn)) {

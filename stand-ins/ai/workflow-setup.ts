@@ -1,5 +1,6 @@
 import { parsedJson } from '../../shared/parsed.ts';
 import type { Turn } from './behaviour.ts';
+import { onServer } from './on-server.ts';
 
 /** What the app tells the agent of a conversation that sets up a route, or recommends one. */
 const SETUP = 'Use brightfen-website-ci-cd for the requested workflow setup.';
@@ -40,7 +41,7 @@ type Answer<Value> = Value & { error?: string };
 
 /** Looks at the website and names a route; a real model reads the conversation as well. */
 export async function recommendWorkflow(turn: Turn) {
-  const home = await onServer(turn, '.trellane/ssh-config', 'wp option get home');
+  const home = await onServer(turn, 'wp option get home');
   turn.say(
     `I looked at ${home ?? 'what I could reach'} and changed nothing. I recommend “Direct to production”: it has a way back for every change and needs nothing else.\n`,
   );
@@ -75,7 +76,7 @@ export async function setUpWorkflow(turn: Turn) {
     stagingProblem = opened.error;
     if ('workspace' in opened) {
       stagingConfig = opened.workspace.sshConfig;
-      await onServer(turn, stagingConfig, protectionsOf(guide.guide));
+      await onServer(turn, protectionsOf(guide.guide), stagingConfig);
     }
   }
   const checks = await ask<Checks>('production-check', { revision });
@@ -86,9 +87,9 @@ export async function setUpWorkflow(turn: Turn) {
   const { contextSignature } = guide;
   const saved = await changed('documents', { contextSignature, documents: drafts });
 
-  const live = (command: string) => onServer(turn, '.trellane/ssh-config', command);
+  const live = (command: string) => onServer(turn, command);
   const onStaging = async (command: string) =>
-    stagingConfig && onServer(turn, stagingConfig, command);
+    stagingConfig && onServer(turn, command, stagingConfig);
   const known: Record<string, () => Promise<Found>> = {
     production: async () => {
       const home = await live('wp option get home');
@@ -170,13 +171,3 @@ const held = (answer: string | undefined, what: string): Found =>
   answer?.trim() === 'yes'
     ? ['pass', `Seen on the server: ${what}.`]
     : ['fail', `Not seen: ${what}.`];
-
-/** Runs a command in a website's folder, by the way that the app's rules let pass without a question. */
-const onServer = (turn: Turn, config: string, command: string) =>
-  turn.step(
-    {
-      kind: 'command',
-      command: `ssh -F ${config} trellane-site '${command.replaceAll("'", `'\\''`)}'`,
-    },
-    false,
-  );

@@ -18,7 +18,7 @@ for (const argument of process.argv.slice(2)) {
 
 const VERSION = '2.12.0';
 const OPTIONS = [
-  ...['path', 'fields', 'field', 'format', 'porcelain', 'post_title', 'post_status'],
+  ...['path', 'force', 'fields', 'field', 'format', 'porcelain', 'post_title', 'post_status'],
   // There is no code of plugins and themes here that these could leave out.
   ...['single-transaction', 'quick'],
   ...['skip-plugins', 'skip-themes', 'skip-packages', 'no-color', 'version', 'info'],
@@ -87,6 +87,12 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
       }),
     );
     print(flags.has('porcelain') ? ID : `Success: Created post ${ID}.`);
+  },
+  'post delete': (id = '') => {
+    change((all) => {
+      all.posts = all.posts.filter(({ ID }) => ID !== Number(id));
+    });
+    print(`Success: Deleted post ${id}.`);
   },
   'user list': () => list(data().users),
   'db export': (file = 'example.sql') => {
