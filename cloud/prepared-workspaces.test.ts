@@ -84,11 +84,19 @@ test('support prepares a workspace once, its client claims it, and lets support 
   expect((await support.send(teamRequests.invite, { org, body: invitation })).status).toBe(403);
   expect((await support.send(supportCase, { org, body: { reason: null } })).status).toBe(403);
 
+  // Removed in the middle of a case, it is let in again by the next one.
+  await client.ask(teamRequests.removeMember, { org, user: support.user.id });
+  expect((await stateFor(client)).supportUntil).toBeUndefined();
+  expect((await support.send(workspaceRequests.snapshot, { org })).status).toBe(404);
+  await client.ask(supportCase, { org, body: { reason: 'Still down' } });
+  expect((await stateFor(support)).role).toBe('support');
+
   await client.ask(supportCase, { org, body: { reason: null } });
   expect((await support.send(workspaceRequests.snapshot, { org })).status).toBe(404);
   const { activity } = await stateFor(client);
   expect(activity?.map(({ action }) => action)).toEqual([
     'support.closed the case',
+    'support.case: Still down',
     'support.case: The shop is down',
     'support.changed the workspace',
   ]);

@@ -9,14 +9,15 @@ const CASE = 60 * 60_000;
 const SHOWN_ACTIVITY = 20;
 
 /** Only who has proved that the address is theirs acts for support. */
-async function demandSupportAccount(database: Database, userId: string) {
-  const account = await database
+const supportAccount = (database: Database) =>
+  database
     .selectFrom('users')
     .select('id')
-    .where('id', '=', userId)
     .where('email', '=', SUPPORT_ADDRESS)
-    .where('email_verified', '=', true)
-    .executeTakeFirst();
+    .where('email_verified', '=', true);
+
+async function demandSupportAccount(database: Database, userId: string) {
+  const account = await supportAccount(database).where('id', '=', userId).executeTakeFirst();
   if (!account) throw new Refusal(403, 'Only the support account prepares workspaces for clients.');
 }
 
@@ -124,27 +125,44 @@ export const claimed = (open: Database, workspace: string) =>
     .execute();
 
 /** Lets the support account in for an hour, or ends that at once. */
-export async function changeSupportCase(
-  database: Database,
-  workspace: string,
-  reason: string | null,
-) {
-  const changed = await database
-    .updateTable('prepared_workspaces')
-    .set({ support_until: reason === null ? null : new Date(Date.now() + CASE) })
-    .where('workspace_id', '=', workspace)
-    .where('claimed_at', 'is not', null)
-    .returning('workspace_id')
-    .executeTakeFirst();
-  if (!changed) throw new Refusal(403, 'Support cases belong to workspaces that were prepared.');
-  await database
-    .insertInto('support_activity')
-    .values({
-      workspace_id: workspace,
-      action: reason === null ? 'support.closed the case' : `support.case: ${reason.trim()}`,
-    })
+export const changeSupportCase = (database: Database, workspace: string, reason: string | null) =>
+  transaction(database, async (open) => {
+    const changed = await open
+      .updateTable('prepared_workspaces')
+      .set({ support_until: reason === null ? null : new Date(Date.now() + CASE) })
+      .where('workspace_id', '=', workspace)
+      .where('claimed_at', 'is not', null)
+      .returning('workspace_id')
+      .executeTakeFirst();
+    if (!changed) throw new Refusal(403, 'Support cases belong to workspaces that were prepared.');
+    if (reason !== null) await joinAsSupport(open, workspace);
+    await open
+      .insertInto('support_activity')
+      .values({
+        workspace_id: workspace,
+        action: reason === null ? 'support.closed the case' : `support.case: ${reason.trim()}`,
+      })
+      .execute();
+  });
+
+/** The owner may have removed the support account since the last case. */
+async function joinAsSupport(open: Database, workspace: string) {
+  const account = await supportAccount(open).executeTakeFirst();
+  if (!account) throw new Refusal(503, 'Our support cannot be let in at the moment.');
+  await open
+    .insertInto('members')
+    .values({ workspace_id: workspace, user_id: account.id, role: 'support' })
+    .onConflict((known) => known.columns(['workspace_id', 'user_id']).doNothing())
     .execute();
 }
+
+/** Whoever removes the support account ends its case with that. */
+export const supportRemoved = (open: Database, workspace: string) =>
+  open
+    .updateTable('prepared_workspaces')
+    .set({ support_until: null })
+    .where('workspace_id', '=', workspace)
+    .execute();
 
 /** How far a prepared workspace is; nothing for every other one. */
 export async function readPreparation(

@@ -4,6 +4,7 @@ import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { invite } from '../invitations.ts';
 import { readMemberAccess, setDirectAccess } from '../member-access.ts';
+import { supportRemoved } from '../prepared-workspaces.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { readSharing, shareResource } from '../sharing.ts';
 
@@ -43,9 +44,10 @@ export const teamRoutes: Routes<typeof teamRequests> = {
         .where('workspace_id', '=', access.workspaceId)
         .where('user_id', '=', parts.user)
         .where('role', '!=', 'owner')
-        .returning('user_id')
+        .returning('role')
         .executeTakeFirst();
       if (!removed) throw new Refusal(400, 'This person cannot be removed from the workspace.');
+      if (removed.role === 'support') await supportRemoved(open, access.workspaceId);
       await open
         .deleteFrom('resource_grants')
         .where('workspace_id', '=', access.workspaceId)
