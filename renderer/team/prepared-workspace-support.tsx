@@ -37,7 +37,6 @@ export function PreparedWorkspaceSupport({
   async function change(work: () => Promise<string | undefined>) {
     setBusy(true);
     setMessage('');
-    setLink('');
     try {
       setMessage((await work()) ?? '');
     } catch (failure) {
@@ -48,6 +47,7 @@ export function PreparedWorkspaceSupport({
 
   const invite = () =>
     change(async () => {
+      setLink('');
       const { delivery, url } = await ask(preparedWorkspaceRequests.inviteOwner, {
         org: orgId,
         body: {},
@@ -62,12 +62,15 @@ export function PreparedWorkspaceSupport({
   const revoke = () =>
     change(async () => {
       await ask(preparedWorkspaceRequests.revokeOwnerInvitation, { org: orgId });
+      // Until then the link still works.
+      setLink('');
       await refresh();
       return 'Invitation revoked.';
     });
 
   const changeCase = (reason: string | null) =>
     change(async () => {
+      setLink('');
       await ask(preparedWorkspaceRequests.supportCase, { org: orgId, body: { reason } });
       await refresh();
       return undefined;
