@@ -87,7 +87,13 @@ export function SelectItem({
   );
 }
 
-type SelectOption = { value: string; label: string; group?: string };
+type SelectOption = {
+  value: string;
+  label: string;
+  group?: string;
+  /** It can be the present value, and not be chosen. */
+  disabled?: boolean;
+};
 
 type SelectFieldProps = {
   label: ReactNode;
@@ -126,7 +132,7 @@ export function SelectField({
             <SelectGroup key={group}>
               {group && <SelectLabel>{group}</SelectLabel>}
               {members.map((option) => (
-                <SelectItem key={option.value} value={option.value}>
+                <SelectItem key={option.value} value={option.value} disabled={option.disabled}>
                   {option.label}
                 </SelectItem>
               ))}

@@ -60,7 +60,10 @@ function TeamPage() {
         key={shownMember}
         userId={shownMember}
         onClose={() => setShownMember(undefined)}
-        onChanged={() => store.refresh()}
+        onChanged={async () => {
+          await store.refresh();
+          return !store.getState().error;
+        }}
       />
     );
 

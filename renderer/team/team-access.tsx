@@ -33,8 +33,8 @@ type Change = AccessChange extends infer One
 type TeamAccessProps = {
   userId: string;
   onClose: () => void;
-  /** Reads the workspace again. */
-  onChanged: () => Promise<void>;
+  /** Reads the workspace again, and tells whether that has worked. */
+  onChanged: () => Promise<boolean>;
 };
 
 /** What one teammate may do: by their role, on each hosting and on each website. */
@@ -72,7 +72,7 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
       const body = { ...wanted, revision: record.revision } as AccessChange;
       setRecord(await ask(teamRequests.changeAccess, { ...place, body }));
       setNotice(t('common.TeamAccessAccessSavedTheNextChatTurn'));
-      await onChanged();
+      if (!(await onChanged())) setFailure(t('common.TeamAccessAccessWasSavedButTheWorkspace'));
     }, t('common.TeamAccessCouldNotSaveAccess'));
 
   const remove = () =>
@@ -305,6 +305,7 @@ function LevelChoice({ label, disabled, levels, isOffered, onChange }: LevelChoi
       disabled={disabled}
       options={offered.map((level) => ({
         value: level,
+        disabled: level === 'context-edit',
         label:
           level === 'none' && inherited !== 'none'
             ? t('common.TeamAccessUseInheritedAccess')
