@@ -189,7 +189,8 @@ test('the agent of a setup reads what is wrong with its call', async () => {
       { operation: 'staging-guide', provider: 'manual' },
       'This workflow setup does not use staging.',
     ],
-    [{ operation: 'production-check', revision: 9 }, /^Setup changed/],
+    [{ operation: 'production-check', revision: 9 }, /^Setup changed.* preparing instructions/],
+    [{ operation: 'verify', revision: 9 }, /^Setup changed.* continuing/],
     [
       { operation: 'activate-assessment', revision: 1, assessmentId: orgId },
       /current saved assess/,

@@ -70,9 +70,12 @@ function parsed(input: unknown) {
 /** The agent must have read the setup as it is now; work on a staging website ends before it may change. */
 async function admit(call: Awaited<ReturnType<typeof openSetup>>, { name, args }: Asked) {
   const { setup, waitingForResponses } = await call.context();
+  const endsStaging = ENDS_STAGING.includes(name);
   if (setup.revision !== args.revision)
-    throw new SafeToolError('Setup changed. Read its current state before preparing instructions.');
-  if (!ENDS_STAGING.includes(name)) return;
+    throw new SafeToolError(
+      `Setup changed. Read its current state before ${endsStaging ? 'continuing' : 'preparing instructions'}.`,
+    );
+  if (!endsStaging) return;
   if (waitingForResponses !== false)
     throw new SafeToolError(
       'Finish the current website responses or commands before changing staging or activating the workflow.',
