@@ -27,6 +27,8 @@ export function WorkflowSetup({
   const { view, setup, isPending, isBusy, isAvailable, failure } = control;
   /** Made once for each confirmation: a start that is tried again is the same one. */
   const [operationId, setOperationId] = useState<string>();
+  // Whatever its start has answered, the setup is there: the next confirmation is another one.
+  if (operationId && setup?.id === operationId) setOperationId(undefined);
   const isConfirming = operationId !== undefined && !isPending;
   const isRecommending = view?.recommendation?.running ?? false;
   const nameOf = (target: { mode: Parameters<typeof routeLabel>[0] }) => t(routeLabel(target.mode));
