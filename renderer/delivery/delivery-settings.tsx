@@ -8,8 +8,6 @@ import { routeLabel, WORKFLOW_ROUTES } from './routes.ts';
 import type { WebsiteDelivery } from './use-delivery.ts';
 import { WorkflowSetup } from './workflow-setup.tsx';
 
-const MANAGERS = ['owner', 'admin', 'editor', 'support'];
-
 interface DeliverySettingsProps {
   delivery: WebsiteDelivery;
   /** Where it is chosen on the same page: a website without one gets no route. */
@@ -26,8 +24,7 @@ export function DeliverySettings({
   const t = useT();
   const { data } = useWorkspace();
   const heading = useId();
-  const { siteId, picked, suggestion, control, route } = delivery;
-  const mayManage = !data.shared && MANAGERS.includes(data.role) && delivery.isLoaded;
+  const { siteId, picked, suggestion, control, route, mayManage } = delivery;
   const staging = data.sites.find(({ id }) => id === picked.stagingSiteId);
   return (
     <section aria-labelledby={heading} className="flex flex-col gap-4">

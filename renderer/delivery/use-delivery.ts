@@ -12,6 +12,7 @@ import { useWorkspace } from '../window/index.ts';
 import { sameDelivery, workflowRoute } from './routes.ts';
 import { useWorkflowSetup } from './use-workflow-setup.ts';
 
+const MANAGERS = ['owner', 'admin', 'editor', 'support'];
 const DIRECT: Delivery = { mode: 'production', stagingSiteId: null, instructions: '' };
 
 interface Options {
@@ -28,14 +29,15 @@ export type WebsiteDelivery = ReturnType<typeof useDelivery>;
 /** How changes reach one website, and the route that the person would rather have. */
 export function useDelivery(siteId: string, options: Options = {}) {
   const { wantsStaging = false, suggested, recommends = false } = options;
-  const { orgId } = useWorkspace();
+  const { orgId, data } = useWorkspace();
   const { value, error, reload } = useRemote<AnswerOf<typeof actionRequests.list>>(
     filled(actionRequests.list, { org: orgId, query: { siteId } }).path,
   );
   const isLoaded = value !== undefined && error === undefined;
+  const mayManage = !data.shared && MANAGERS.includes(data.role) && isLoaded;
   const setting = value?.settings.find(({ site_id }) => site_id === siteId);
   const active = setting?.delivery ?? DIRECT;
-  const control = useWorkflowSetup(siteId, recommends && isLoaded);
+  const control = useWorkflowSetup(siteId, recommends && mayManage);
   const { view, setup } = control;
   /** Without a revision it counts on whatever the settings are now. */
   const [edit, setEdit] = useState<{ target: Delivery; revision: number | undefined }>();
@@ -68,7 +70,8 @@ export function useDelivery(siteId: string, options: Options = {}) {
   return {
     siteId,
     error,
-    isLoaded,
+    mayManage,
+    recommends,
     control,
     picked,
     suggestion,

@@ -106,9 +106,13 @@ export function WorkflowSetup({
           {t('actions.WorkflowSetupChatSetUpWorkflow')}
         </Button>
       )}
-      {shows && view?.recommendation && !isPending && setup?.state !== 'active' && (
-        <OnboardingConversation chatId={view.recommendation.chatId} step="workflow" />
-      )}
+      {shows &&
+        delivery.recommends &&
+        view?.recommendation &&
+        !isPending &&
+        setup?.state !== 'active' && (
+          <OnboardingConversation chatId={view.recommendation.chatId} step="workflow" />
+        )}
       {setup?.state === 'active' && !isConfirming && (
         <>
           <Active>{nameOf(setup.target)}</Active>
