@@ -125,6 +125,9 @@ export async function verifyKey(
   const known = await savedKey(services, siteId);
   if (!known?.login || known.revision !== asked.keyRevision)
     throw new Refusal(409, 'This key was replaced. Prepare it again and place the new one.');
+  const own = [place.signIn.username, loginName(place.address)];
+  if (asked.username.startsWith('trellane-') && !own.includes(asked.username))
+    throw new Refusal(409, 'This login belongs to another website.');
   const login = { ...known.login, username: asked.username };
   if (asked.removeLine) return undo(services, siteId, place, login, failed(TAKEN_BACK));
   const problem = await problemOf(services, place, login);
