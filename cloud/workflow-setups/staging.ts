@@ -9,6 +9,7 @@ import type { Setup } from './setups.ts';
 
 /** An agent prepares a staging website at one go, and asks again for the next. */
 const GRANTED = 60 * 60_000;
+const TAKEN = 'This staging website belongs to another website.';
 
 interface Candidate {
   siteId: string;
@@ -39,7 +40,7 @@ export async function demandStaging(
     );
   const { production_site_id: production } = staging;
   if (production && production !== site_id && !staging.staging_detached_at)
-    throw new Refusal(409, 'This staging website belongs to another website.');
+    throw new Refusal(409, TAKEN);
   await demandSeparate(services, site_id, siteId);
 }
 
@@ -82,11 +83,21 @@ export async function linkStaging(open: Database, productionId: string, stagingI
     .where('id', '!=', stagingId)
     .where('staging_detached_at', 'is', null)
     .execute();
-  await open
+  const linked = await open
     .updateTable('websites')
     .set({ production_site_id: productionId, staging_detached_at: null })
     .where('id', '=', stagingId)
-    .execute();
+    .where((site) =>
+      site.or([
+        site('production_site_id', 'is', null),
+        site('production_site_id', '=', productionId),
+        site('staging_detached_at', 'is not', null),
+      ]),
+    )
+    .returning('id')
+    .executeTakeFirst();
+  // Another live website may have taken it since it was checked.
+  if (!linked) throw new Refusal(409, TAKEN);
   await open
     .updateTable('site_environments')
     .set((row) => ({ environment: 'staging', revision: row('revision', '+', 1) }))

@@ -20,6 +20,7 @@ import {
   startTestCloud,
   type TestCloud,
 } from '../test-cloud.ts';
+import { linkStaging, stagingOf } from './index.ts';
 
 let cloud: TestCloud;
 let owner: Caller;
@@ -167,6 +168,31 @@ test('a route counts once its agent found it ready, with the documents that were
     chat: asker.chatId,
   });
   expect(workflowSetup).toEqual({ id: asker.id, state: 'active' });
+});
+
+test('a staging website stays with the live one that took it first', async () => {
+  const { database } = cloud;
+  const { hosting_id } = await database
+    .selectFrom('websites')
+    .select('hosting_id')
+    .where('id', '=', place.site)
+    .executeTakeFirstOrThrow();
+  const added = await database
+    .insertInto('websites')
+    .values(
+      ['shop', 'blog', 'staging'].map((name) => ({
+        workspace_id: place.org,
+        hosting_id,
+        name,
+        url: `https://${name}.example`,
+      })),
+    )
+    .returning('id')
+    .execute();
+  const [shop = '', blog = '', staging = ''] = added.map(({ id }) => id);
+  await linkStaging(database, shop, staging);
+  await expect(linkStaging(database, blog, staging)).rejects.toThrow(/belongs to another website/);
+  expect(await stagingOf(database, shop)).toMatchObject({ id: staging });
 });
 
 test('what was assessed counts no more once the setup has changed', async () => {
