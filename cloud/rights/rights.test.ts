@@ -14,6 +14,7 @@ import {
   documentRequests,
   explorationRequests,
   gitHubRequests,
+  goDaddyRequests,
   hostingRequests,
   type InputOf,
   preparedWorkspaceRequests,
@@ -511,6 +512,7 @@ const connectorSettings = {
 const PROVIDER_CASES: readonly Case[] = [
   ...Object.values<CloudRequest>(admToolsRequests),
   ...Object.values<CloudRequest>(cloudwaysRequests),
+  ...Object.values<CloudRequest>(goDaddyRequests),
   ...Object.values<CloudRequest>(siteGroundRequests),
 ].flatMap((row) => {
   const sent = { query: {}, body: row.method === 'GET' ? undefined : {} };
