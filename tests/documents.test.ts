@@ -22,18 +22,23 @@ const tools = new Map(
   ),
 );
 
-/** The service names each app operation in its sources. */
-const serviceSources = ['cloud', 'shared/cloud'].flatMap((folder) =>
+const sourcesOf = (folder: string) =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts'))
-    .map((file) => readFileSync(join(folder, file), 'utf8')),
-);
+    .map((file) => readFileSync(join(folder, file), 'utf8'));
+
+/** The service names each app operation in its sources. */
+const serviceSources = ['cloud', 'shared/cloud'].flatMap(sourcesOf);
 const isAppOperation = (name: string) =>
   serviceSources.some((source) => source.includes(`'${name}'`));
+/** A connection tells the person itself how it goes. */
+const spoken = [...serviceSources, ...sourcesOf('main/hosting-connectors')].map((source) =>
+  source.replace(/\$\{[^}]*\}/g, '…'),
+);
 /** A whole sentence, such as the reason of a refusal. */
-const isSaidByService = (sentence: string) =>
-  sentence.endsWith('.') &&
-  serviceSources.some((source) => source.replace(/\$\{[^}]*\}/g, '…').includes(sentence));
+const isSaid = (sentence: string) =>
+  /[.…]$/.test(sentence) &&
+  spoken.some((source) => source.includes(sentence.replace(/\{[^}]*\}/g, '…')));
 
 /**
  * What the documents name already and the app has yet to get: tools with the words of their `operation`, and what
@@ -50,8 +55,7 @@ const NOT_BUILT: Record<string, string> = {
   trellane_workflow_setup:
     'adopt-source record-assessment activate-assessment guide staging-guide status production-check source staging-workspace staging-connect verify local-place-source local backup local-create local-status local-environment local-configure local-verify local-start local-prepare-files local-prepare-database local-retry-database bind-source staging documents',
 };
-const OPERATIONS_NOT_BUILT =
-  'hosting.provider.call hosting.provider.request hosting.provider.tools'.split(' ');
+const OPERATIONS_NOT_BUILT = ['hosting.provider.request'];
 
 /** Quoted texts that the interface's catalogue does not hold, by where they come from. */
 const OTHER_TEXTS: Record<string, string[]> = {
@@ -72,6 +76,22 @@ const OTHER_TEXTS: Record<string, string[]> = {
     'Pull',
     'Push',
     'Create New Staging Copy',
+    'cPanel Admin',
+    'Lists',
+  ],
+  'what SSH answers': ['permission denied'],
+  'what agents write into a website’s documents': [
+    'Unknown',
+    'N/A',
+    'Critical',
+    'Warning',
+    'Info',
+    'Evidence and limitations',
+  ],
+  'a button that has no text in the catalogue': ['Open connection chat'],
+  'how a message begins that ends with numbers': ['Hosting inventory saved:'],
+  'a failure that no connection reports at present': [
+    'SiteGround sign-in timed out. Retry when ready.',
   ],
   'the end of every key that the service makes': ['Trellane by Brightfen'],
   'what a running connection waits for': ['Waiting for the browser extension'],
@@ -175,7 +195,7 @@ describe('the documents for agents', () => {
         const found = /^(?:start|begin)/.test(before)
           ? shown.some((label) => label.startsWith(wanted))
           : shown.includes(wanted);
-        return found || isSaidByService(quoted) ? [] : [`${path}: "${quoted}"`];
+        return found || isSaid(quoted) ? [] : [`${path}: "${quoted}"`];
       }),
     );
     expect(unknown).toEqual([]);
