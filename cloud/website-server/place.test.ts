@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '../test-cloud.ts';
-import { saveServerSecret, serverOf } from './place.ts';
+import { saveServerSecret, serverOf, sharedServerOf } from './place.ts';
 
 let cloud: TestCloud;
 beforeAll(async () => {
@@ -70,4 +70,12 @@ test('a website is reached by its server’s own access, and by the hosting’s 
     secret: { password: second.server_id },
   });
   expect(await signInOf(third)).toBeUndefined();
+
+  await database
+    .updateTable('websites')
+    .set({ status: 'disabled' })
+    .where('id', '=', first.site_id)
+    .execute();
+  expect(await signInOf(first)).toBeUndefined();
+  expect(await sharedServerOf(cloud, first.site_id, { evenDisabled: true })).toBeDefined();
 });

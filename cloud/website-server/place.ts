@@ -85,11 +85,12 @@ export async function serverOf(
 
 /**
  * The verified server of a website, by the access that it may share with others; nothing while there is none that the
- * service may sign in to. A server's own access comes before its hosting's.
+ * service may sign in to. A server's own access comes before its hosting's. A disabled website is reached only to tidy up.
  */
 export async function sharedServerOf(
   { database, secrets }: { database: Database; secrets: Secrets },
   siteId: string,
+  { evenDisabled = false } = {},
 ): Promise<ServerPlace | undefined> {
   const found = await database
     .selectFrom('websites')
@@ -114,7 +115,7 @@ export async function sharedServerOf(
       'websites.connection as site',
     ])
     .where('websites.id', '=', siteId)
-    .where('websites.status', '!=', 'disabled')
+    .where('websites.status', '!=', evenDisabled ? '' : 'disabled')
     .orderBy('hosting_secrets.server_id', (order) => order.asc().nullsLast())
     .executeTakeFirst();
   const folder = found?.verification.sitePath;

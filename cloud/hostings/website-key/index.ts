@@ -139,7 +139,8 @@ export async function verifyKey(
 /** For a website that leaves its place: its former server is tidied in the background, once it has left. */
 export async function keyToWithdraw(services: Services, siteId: string): Promise<() => void> {
   const login = (await savedKey(services, siteId))?.login;
-  const place = login && (await placeOf(services, siteId).catch(() => undefined));
+  const place =
+    login && (await placeOf(services, siteId, { evenDisabled: true }).catch(() => undefined));
   if (!place) return () => {};
   return () =>
     void takeBack(services, place, login)
@@ -147,8 +148,12 @@ export async function keyToWithdraw(services: Services, siteId: string): Promise
       .then((left) => left && console.error(`A website’s own key stays on its server: ${left}`));
 }
 
-async function placeOf(services: Services, siteId: string): Promise<SitePlace> {
-  const server = await sharedServerOf(services, siteId);
+async function placeOf(
+  services: Services,
+  siteId: string,
+  options?: { evenDisabled: boolean },
+): Promise<SitePlace> {
+  const server = await sharedServerOf(services, siteId, options);
   if (!server) throw new Refusal(409, NO_SERVER);
   const sites = await services.database
     .selectFrom('websites')
