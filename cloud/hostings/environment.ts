@@ -3,8 +3,9 @@ import { changedElsewhere, notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
 import { forgettingStudy } from '../study/index.ts';
+import { sharedServerOf } from '../website-server/index.ts';
 import { keyToWithdraw } from './website-key/index.ts';
-import { installed, look, signInOf } from './wordpress.ts';
+import { installed, look } from './wordpress.ts';
 
 interface Move {
   serverId: string;
@@ -94,30 +95,36 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
   const { database } = services;
   const site = await database
     .selectFrom('websites')
-    .innerJoin('hostings', 'hostings.id', 'hosting_id')
-    .select(['hosting_id', 'url', 'websites.connection', 'verification'])
-    .select('hostings.connection as hosting')
-    .where('websites.id', '=', siteId)
+    .select(['hosting_id', 'url', 'connection', 'verification'])
+    .where('id', '=', siteId)
     .executeTakeFirstOrThrow();
-  const seen = { fingerprint: site.hosting.ssh?.fingerprint ?? '', trustServer: false };
-  const signIn = await signInOf(services, site.hosting_id, seen);
-  if (!signIn) return { ok: false, error: 'Verify this hosting’s server access first.' };
+  const server = await sharedServerOf(services, siteId);
+  if (!server) return { ok: false, error: 'Verify this hosting’s server access first.' };
   const place = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
-  const found = await look(services, signIn, place);
+  const found = await look(services, server.signIn, place);
   if ('problem' in found) return { ok: false, error: found.problem };
   const changed = sitePath !== site.verification.sitePath;
   const withdrawKey = await keyToWithdraw(services, siteId);
-  await database
+  const byPassword = site.verification.serverAccess === 'password';
+  const saved = await database
     .updateTable('websites')
     .set({
-      ...installed(found, place, site),
+      ...installed(found, place, { ...site, byPassword }),
       last_check_at: new Date(),
       last_check_error: null,
       ...(changed && { study_status: 'none' }),
     })
     .where('id', '=', siteId)
-    .execute();
+    .where('hosting_id', '=', site.hosting_id)
+    .returning('id')
+    .executeTakeFirst();
+  if (!saved) throw changedElsewhere('website');
   if (changed) {
+    await database
+      .updateTable('site_environments')
+      .set({ site_path: null })
+      .where('site_id', '=', siteId)
+      .execute();
     await database.deleteFrom('website_keys').where('site_id', '=', siteId).execute();
     withdrawKey();
   }
