@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
+  chatRequests,
   type InputOf,
   invitationRequests,
   preparedWorkspaceRequests,
+  runRequests,
   teamRequests,
   workspaceRequests,
 } from '../shared/cloud/index.ts';
@@ -84,6 +86,24 @@ test('support prepares a workspace once, its client claims it, and lets support 
   expect((await support.send(teamRequests.invite, { org, body: invitation })).status).toBe(403);
   expect((await support.send(supportCase, { org, body: { reason: null } })).status).toBe(403);
 
+  const hosting = await cloud.database
+    .insertInto('hostings')
+    .values({ workspace_id: org, name: 'Server', provider: 'manual' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const site = await cloud.database
+    .insertInto('websites')
+    .values({ workspace_id: org, hosting_id: hosting.id, name: 'Shop', url: 'https://a.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const conversation = { org, body: { title: 'Shop', siteId: site.id } };
+  const { id: chat } = await support.ask(chatRequests.create, conversation);
+  await support.ask(runRequests.createProjectRun, { org, chat, body: {} });
+  expect((await stateFor(client)).activity?.[0]).toMatchObject({
+    action: 'support.worked on website',
+    target_id: site.id,
+  });
+
   // Removed in the middle of a case, it is let in again by the next one.
   await client.ask(teamRequests.removeMember, { org, user: support.user.id });
   expect((await stateFor(client)).supportUntil).toBeUndefined();
@@ -97,6 +117,7 @@ test('support prepares a workspace once, its client claims it, and lets support 
   expect(activity?.map(({ action }) => action)).toEqual([
     'support.closed the case',
     'support.case: Still down',
+    'support.worked on website',
     'support.case: The shop is down',
     'support.changed the workspace',
   ]);

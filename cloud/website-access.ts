@@ -5,7 +5,7 @@ import { branchesOf } from './github/index.ts';
 import { Refusal } from './http/refusal.ts';
 import type { Services } from './http/route.ts';
 import { endExpiredRuns } from './project-runs.ts';
-import { type Access, atLeast, visibleSite } from './rights/index.ts';
+import { type Access, atLeast, noteSupportActivity, visibleSite } from './rights/index.ts';
 import { type ServerPlace, serverOf } from './website-server/index.ts';
 
 interface Request {
@@ -92,5 +92,7 @@ async function begin({ database }: Services, { access, user, siteId, chatId, req
     .returning('id')
     .executeTakeFirst();
   if (!begun) throw new Refusal(409, 'This access was already asked for, for another website.');
+  // What is done on the website's server from now on is no request of its own.
+  await noteSupportActivity(database, access, { site: siteId }, 'worked on');
   return begun.id;
 }

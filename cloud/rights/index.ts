@@ -7,6 +7,7 @@ import { type Access, atLeast, readAccess } from './access.ts';
 import { noteSupportActivity } from './support-activity.ts';
 
 export { Access, atLeast, highest, MANAGERS, readAccess } from './access.ts';
+export { noteSupportActivity } from './support-activity.ts';
 
 /** Signed in or not. */
 export const anyone = <Row extends CloudRequest>(
@@ -73,7 +74,7 @@ export const inWorkspace = <Row extends CloudRequest>(
   async answer(request: Parameters<typeof answer>[0]) {
     const result = await answer(request);
     const { database, access, method, parts } = request;
-    if (access.role === 'support' && method !== 'GET' && CHANGES.includes(right))
+    if (method !== 'GET' && CHANGES.includes(right))
       await noteSupportActivity(database, access, parts);
     return result;
   },

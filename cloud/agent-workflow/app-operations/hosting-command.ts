@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { id } from '../../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../../http/refusal.ts';
-import { atLeast, readAccess } from '../../rights/index.ts';
+import { atLeast, noteSupportActivity, readAccess } from '../../rights/index.ts';
 import { serverOfHosting } from '../../website-server/index.ts';
 import { appOperation } from './operation.ts';
 
@@ -36,6 +36,9 @@ export const hostingCommand = appOperation({
       const now = await readAccess(services.database, access.workspaceId, user.id);
       return now !== undefined && atLeast(now.toHosting(resourceId), 'operate');
     };
-    return () => services.servers.runForAgent(server, command, { chatId, isAllowed });
+    return async () => {
+      await noteSupportActivity(services.database, access, { hosting: resourceId }, 'worked on');
+      return services.servers.runForAgent(server, command, { chatId, isAllowed });
+    };
   },
 });
