@@ -7,6 +7,7 @@ import { readMemberAccess, setDirectAccess } from '../member-access.ts';
 import { supportRemoved } from '../prepared-workspaces.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { readSharing, shareResource } from '../sharing.ts';
+import { cancelSetupsOf } from '../workflow-setups/index.ts';
 
 export const teamRoutes: Routes<typeof teamRequests> = {
   invite: inWorkspace('manage', async (request) => {
@@ -48,6 +49,7 @@ export const teamRoutes: Routes<typeof teamRequests> = {
         .executeTakeFirst();
       if (!removed) throw new Refusal(400, 'This person cannot be removed from the workspace.');
       if (removed.role === 'support') await supportRemoved(open, access.workspaceId);
+      await cancelSetupsOf(open, access.workspaceId, parts.user);
       await open
         .deleteFrom('resource_grants')
         .where('workspace_id', '=', access.workspaceId)

@@ -123,6 +123,19 @@ export const changeSetup = (database: Database, asking: Asking, change: Change):
     }
   });
 
+/** For a person who leaves a workspace: nobody else could go on with their setups, or cancel them. */
+export async function cancelSetupsOf(open: Database, workspaceId: string, userId: string) {
+  await open
+    .updateTable('workflow_setups')
+    .set((row) => ({ state: 'canceled', revision: row('revision', '+', 1) }))
+    .where('user_id', '=', userId)
+    .where('state', 'in', ['preparing', 'attention'])
+    .where('site_id', 'in', (sites) =>
+      sites.selectFrom('websites').select('id').where('workspace_id', '=', workspaceId),
+    )
+    .execute();
+}
+
 const ENDED = 'This setup is no longer pending.';
 
 async function assertChat(open: Database, { siteId, userId }: Asking, chatId: string) {

@@ -8,6 +8,7 @@ import {
   problemReportRequests,
   runRequests,
   type SetupAssessment,
+  teamRequests,
   type WorkflowSetup,
   workflowSetupRequests,
 } from '../../shared/cloud/index.ts';
@@ -137,6 +138,23 @@ test('a start that is repeated answers the same setup, which nobody else can go 
   expect(other.status).toBe(403);
   const seen = await colleague.ask(workflowSetupRequests.read, { ...place, query: { deviceId } });
   expect(seen.setup?.owned).toBe(false);
+});
+
+test('a setup makes way for others when its person leaves the workspace', async () => {
+  const { org } = place;
+  const leaving = await cloud.person('leaving@example.com');
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id: leaving.user.id, role: 'admin' })
+    .execute();
+  await leaving.ask(workflowSetupRequests.start, { ...place, body: await start() });
+  const body = await start();
+  expect(await owner.send(workflowSetupRequests.start, { ...place, body })).toMatchObject({
+    status: 409,
+  });
+  await owner.ask(teamRequests.removeMember, { org, user: leaving.user.id });
+  const { setup } = await owner.ask(workflowSetupRequests.start, { ...place, body });
+  expect(setup).toMatchObject({ owned: true, state: 'preparing' });
 });
 
 test('a route counts once its agent found it ready, with the documents that were prepared for it', async () => {
