@@ -2,10 +2,12 @@ import { bundle } from '../content/index.ts';
 import { type Database, transaction } from './database/index.ts';
 import { CHAT_FIELDS } from './snapshot.ts';
 
-const SKILL = 'brightfen-onboarding';
-const skill = bundle.skills.find(({ id }) => id === SKILL);
-const draft = bundle.files.find(({ path }) => path.endsWith(`${SKILL}/templates/first-message.md`));
-if (!skill || !draft) throw new Error(`The runtime content lacks ${SKILL}.`);
+export const ONBOARDING_SKILL = 'brightfen-onboarding';
+const skill = bundle.skills.find(({ id }) => id === ONBOARDING_SKILL);
+const draft = bundle.files.find(({ path }) =>
+  path.endsWith(`${ONBOARDING_SKILL}/templates/first-message.md`),
+);
+if (!skill || !draft) throw new Error(`The runtime content lacks ${ONBOARDING_SKILL}.`);
 
 /** What the composer of a Get started conversation holds at first: the template without its heading. */
 export const FIRST_DRAFT = draft.text.replace(/^# .*\n+/, '').trim();

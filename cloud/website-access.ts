@@ -1,6 +1,8 @@
 import type { AnswerOf, runRequests, User } from '../shared/cloud/index.ts';
 import { settingOf } from './actions/index.ts';
+import type { Database } from './database/index.ts';
 import { deliveryRecord } from './delivery-record.ts';
+import { ONBOARDING_SKILL } from './get-started.ts';
 import { branchesOf } from './github/index.ts';
 import { Refusal } from './http/refusal.ts';
 import type { Services } from './http/route.ts';
@@ -51,9 +53,20 @@ export async function grantWebsiteAccess(
       repository: repository
         ? { name: repository, productionBranch: production, stagingBranch: staging }
         : null,
-      onboarding: null,
+      onboarding: await onboardingOf(database, request.chatId),
     },
   };
+}
+
+async function onboardingOf(database: Database, chatId: string | undefined) {
+  if (!chatId) return null;
+  const chat = await database
+    .selectFrom('chats')
+    .select('onboarding_version')
+    .where('id', '=', chatId)
+    .executeTakeFirst();
+  const version = chat?.onboarding_version;
+  return version ? { skill: ONBOARDING_SKILL, version } : null;
 }
 
 /** The access of a terminal, or nothing when the person may not work on the website's server. */

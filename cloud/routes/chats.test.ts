@@ -4,6 +4,7 @@ import {
   chatRequests,
   hostingRequests,
   type InputOf,
+  runRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
@@ -142,6 +143,15 @@ test('the first conversation of a website is opened again until something was sa
     ana.send(chatRequests.admitToApp, { org, chat, body: { incidentId: body.id } });
   expect(await admit(first.id)).toMatchObject({ status: 200, userId: ana.user.id });
   expect(await admit(second.id)).toMatchObject({ status: 404 });
+  const { context } = await ana.ask(runRequests.createProjectRun, {
+    org,
+    chat: first.id,
+    body: {},
+  });
+  expect(context.onboarding).toEqual({
+    skill: 'brightfen-onboarding',
+    version: first.onboarding_version,
+  });
 });
 
 test('search finds words in any letter case, page by page, without gaps or repeats', async () => {

@@ -24,7 +24,8 @@ const projectRun = z.object({
     repository: z
       .object({ name: z.string(), productionBranch: z.string(), stagingBranch: z.string() })
       .nullable(),
-    onboarding: z.null(),
+    /** The procedure that a Get started conversation follows. */
+    onboarding: z.object({ skill: z.string(), version: z.string() }).nullable(),
   }),
 });
 
