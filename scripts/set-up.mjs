@@ -80,6 +80,11 @@ export const installKeyring = () =>
   executable(KEYRING) ||
   installed('a keyring', ['gnome-keyring', 'libsecret-tools', 'dbus-daemon'], () => KEYRING);
 
+const SIGNER = '/usr/bin/osslsigncode';
+/** Fetches what signs programs for Windows in the same way: updates there are tested with it. */
+export const installSigner = () =>
+  executable(SIGNER) || installed('a signer of programs for Windows', 'osslsigncode', () => SIGNER);
+
 /** The folder of PostgreSQL's programs, fetched in the same way: the cloud's tests run on a server too. */
 export const installPostgres = () =>
   postgresPrograms() ?? installed('PostgreSQL', 'postgresql', postgresPrograms);

@@ -9,6 +9,7 @@ import {
   installKeyring,
   installPackages,
   installPostgres,
+  installSigner,
   installSshServer,
   installWordPress,
   root,
@@ -17,6 +18,7 @@ import {
 installPackages();
 installSshServer();
 installKeyring();
+installSigner();
 if (!installPostgres())
   console.log('No PostgreSQL server here: the cloud is tested on its embedded database only.');
 if (!installWordPress())

@@ -12,6 +12,7 @@ import { bundlePlaces } from '../stand-ins/mac-app/bundle.ts';
 import { type RunningApp, startApp } from './support/app.ts';
 import { applicationsFolder, packageMacApp, publishMacApp } from './support/mac-app.ts';
 import { signInAt } from './support/signed-in-app.ts';
+import { canSignForWindows, packageWindowsApp, publishWindowsApp } from './support/windows-app.ts';
 
 let cloud: TestCloud;
 let updates: string;
@@ -62,14 +63,18 @@ async function openSettings() {
 }
 const checkNow = () => app.page.getByRole('button', { name: 'Check for updates' }).first().click();
 
-test('the app finds its next version, which takes its place after it has quit', async () => {
-  app = await start();
+async function signIn() {
   await app.page.getByRole('button', { name: 'Continue in browser' }).click();
   while (!app.opened().length) await pause(50);
   const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
   await app.openLink(await signInAt(browser, app.opened()[0] ?? ''));
   await browser.close();
   await app.page.getByText('Harbor Bakery').first().waitFor();
+}
+
+test('the app finds its next version, which takes its place after it has quit', async () => {
+  app = await start();
+  await signIn();
 
   release('1.1.0');
   await openSettings();
@@ -114,3 +119,38 @@ test('a package that somebody else has signed, or changed, is refused, and the a
   expect(installed()).toBe('1.1.0');
   app = await start();
 });
+
+test.runIf(canSignForWindows)(
+  'on Windows, only an installer that we have signed is started',
+  async () => {
+    await app?.stop();
+    const place = applicationsFolder(join(folder, 'Programs'));
+    const windows = packageWindowsApp(place, '1.0.0');
+    const { program, environment, ours, somebodyElse, pretender } = windows;
+    app = await startApp({
+      apiOrigin: cloud.origin,
+      program,
+      environment: { HOME: folder, ...environment },
+    });
+    await signIn();
+    await openSettings();
+    const refusal = app.page.getByText('This update could not be verified and was not installed.');
+    for (const [version, signer] of [
+      ['1.1.0', somebodyElse],
+      ['1.2.0', pretender],
+    ] as const) {
+      publishWindowsApp(updates, version, signer);
+      await checkNow();
+      await app.page.getByText(version).first().waitFor();
+      await refusal.first().waitFor();
+    }
+
+    publishWindowsApp(updates, '1.3.0', ours);
+    await checkNow();
+    await app.page.getByRole('button', { name: 'Restart to update' }).first().click();
+    await once(app.process, 'exit');
+    await expect
+      .poll(windows.started)
+      .toEqual([expect.stringMatching(/1\.3\.0-windows-x64\.exe$/), '--updated', '--force-run']);
+  },
+);

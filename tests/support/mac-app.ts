@@ -16,12 +16,11 @@ import { signBundle } from '../../stand-ins/mac-app/signature.ts';
 
 const root = fileURLToPath(new URL('../../', import.meta.url));
 
-/** Lays out the built program as a packaged app of macOS, with the shell that this system has. */
-export function packageMacApp(folder: string, version: string, key: KeyObject): string {
-  const bundle = join(folder, 'Trellane by Brightfen.app');
-  const { program, resources, app, description, installer } = bundlePlaces(bundle);
-  for (const path of [dirname(program), dirname(installer), app])
-    mkdirSync(path, { recursive: true });
+/** Lays out the built program as a packaged app of a system, with the shell that this one has. */
+export function layOutApp(bundle: string, version: string, systemName: 'darwin' | 'win32') {
+  const places = bundlePlaces(bundle);
+  const { program, resources, app } = places;
+  for (const path of [dirname(program), app]) mkdirSync(path, { recursive: true });
   for (const side of ['main', 'bridge', 'renderer', 'node_modules'])
     cpSync(join(root, 'dist', side), join(app, 'dist', side), {
       recursive: true,
@@ -31,7 +30,8 @@ export function packageMacApp(folder: string, version: string, key: KeyObject): 
   for (const file of readdirSync(join(app, 'dist/main'), { recursive: true, encoding: 'utf8' })) {
     const path = join(app, 'dist/main', file);
     if (!path.endsWith('.js')) continue;
-    writeFileSync(path, readFileSync(path, 'utf8').replaceAll('process.platform', '"darwin"'));
+    const code = readFileSync(path, 'utf8').replaceAll('process.platform', `"${systemName}"`);
+    writeFileSync(path, code);
   }
   cpSync(join(root, 'resources/browser-bridge'), join(resources, 'browser-bridge'), {
     recursive: true,
@@ -43,12 +43,6 @@ export function packageMacApp(folder: string, version: string, key: KeyObject): 
   );
   writeFileSync(join(resources, 'app-update.yml'), 'updaterCacheDirName: trellane-updater\n');
   writeFileSync(
-    description,
-    `<plist><dict><key>CFBundleIdentifier</key><string>app.brightfen.trellane</string>
-<key>CFBundleShortVersionString</key><string>${version}</string></dict></plist>\n`,
-  );
-  cpSync(join(root, 'dist/stand-ins/ship-it.js'), installer);
-  writeFileSync(
     program,
     `#!/bin/sh
 [ "$ELECTRON_RUN_AS_NODE" ] && exec '${process.execPath}' "$@"
@@ -56,6 +50,20 @@ exec '${process.execPath}' "$(dirname "$0")/../Resources/app/dist/main/index.js"
 `,
   );
   chmodSync(program, 0o755);
+  return places;
+}
+
+/** The built program as a packaged app of macOS. */
+export function packageMacApp(folder: string, version: string, key: KeyObject): string {
+  const bundle = join(folder, 'Trellane by Brightfen.app');
+  const { description, installer } = layOutApp(bundle, version, 'darwin');
+  writeFileSync(
+    description,
+    `<plist><dict><key>CFBundleIdentifier</key><string>app.brightfen.trellane</string>
+<key>CFBundleShortVersionString</key><string>${version}</string></dict></plist>\n`,
+  );
+  mkdirSync(dirname(installer), { recursive: true });
+  cpSync(join(root, 'dist/stand-ins/ship-it.js'), installer);
   signBundle(bundle, key, createPublicKey(key));
   return bundle;
 }
