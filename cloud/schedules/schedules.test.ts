@@ -123,7 +123,8 @@ test('work that can’t be ordered is told, and its schedule goes on', async () 
   await agent.enable();
   await cloud.database.updateTable('websites').set({ status: 'disabled' }).execute();
   await lookAt('2030-03-01T09:00:00Z');
-  await cloud.database.updateTable('websites').set({ status: 'verified' }).execute();
+  const restored = { status: 'verified', lifecycle_revision: 2 };
+  await cloud.database.updateTable('websites').set(restored).execute();
   expect(await tasks()).toHaveLength(0);
   expect(await agent.instance()).toMatchObject({ last_error: 'This website is disabled.' });
   expect(await listed()).toMatchObject({

@@ -46,6 +46,11 @@ export class PageFrames {
     page.on('Inspector.targetCrashed', () => this.#contexts.clear());
   }
 
+  /** Before the first document has come, nobody else can ask for one. */
+  isMain(frameId: string) {
+    return !this.mainId || frameId === this.mainId;
+  }
+
   hasContext(context: number) {
     return this.#contexts.has(context);
   }

@@ -203,7 +203,7 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
     });
     page.on('Fetch.requestPaused', async (request) => {
       const topDocument =
-        request.resourceType === 'Document' && request.frameId === this.#frames.mainId;
+        request.resourceType === 'Document' && this.#frames.isMain(request.frameId);
       if (topDocument) this.#navigationAsked = false;
       const { url } = request.request;
       const isAnswered = request.responseStatusCode !== undefined;
