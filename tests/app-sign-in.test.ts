@@ -16,9 +16,11 @@ import {
 import { SCHEME } from '../shared/product.ts';
 import { freePort } from '../stand-ins/free-port.ts';
 import { type RunningApp, startApp } from './support/app.ts';
+import { playProduction } from './support/production-address.ts';
 import { signInAt } from './support/signed-in-app.ts';
 
 let cloud: TestCloud;
+let production: Awaited<ReturnType<typeof playProduction>>;
 let browser: Browser;
 let app: RunningApp;
 /** The path whose requests fail at this moment. */
@@ -31,11 +33,13 @@ beforeAll(async () => {
     fault: (_, path) => (path === broken ? { kind: 'status', status: 503 } : undefined),
   });
   browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
-  app = await startApp({ apiOrigin: cloud.origin });
+  production = await playProduction(cloud.origin);
+  app = await startApp({ apiOrigin: cloud.origin, environment: production.environment });
 });
 afterAll(async () => {
   await app?.stop();
   await browser?.close();
+  production?.close();
   await cloud?.close();
 });
 
@@ -73,6 +77,15 @@ test('a sign-in in the browser opens the app on the workspace, also after a rest
   const session = join(app.profile, 'sign-in.json');
   expect(statSync(session).mode & 0o777).toBe(0o600);
   expect(readFileSync(session, 'utf8')).not.toContain('session_token');
+
+  const counted = () =>
+    cloud.database.selectFrom('usage_counts').select(['surface', 'screen', 'action']).execute();
+  await expect.poll(counted).toEqual(
+    expect.arrayContaining([
+      { surface: 'desktop', screen: 'account', action: 'sign_in' },
+      { surface: 'desktop', screen: 'workspace', action: 'click_button' },
+    ]),
+  );
 
   await restart(`http://localhost:${await freePort()}`);
   await app.page.getByText('Trellane could not be reached.').waitFor();

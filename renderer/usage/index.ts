@@ -54,7 +54,9 @@ export function startUsageAnalytics(surface: UsageSurface): UsageAnalytics {
     const control = target.closest(CONTROLS);
     if (!control || control.hasAttribute('disabled')) return;
     if (control.getAttribute('aria-disabled') === 'true') return;
-    const label = control.getAttribute('aria-label') ?? control.textContent ?? '';
+    // A button that can be busy also holds the words for that, out of sight.
+    const shown = control.querySelector('.kit-busy-text > :first-child') ?? control;
+    const label = control.getAttribute('aria-label') ?? shown.textContent ?? '';
     const words = label.trim().slice(0, MOST_CHARACTERS);
     emit(controlUsageEvent(surface, current, words, control.localName === 'a'));
   }
