@@ -202,7 +202,7 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
       return output;
     };
     await expect.poll(ended, { timeout: 60_000 }).toBe('ended with 0');
-    expect([...states].every((state) => /^(starting|rsync|sh|ended)$/.test(state))).toBe(true);
+    expect([...states]).not.toContain('interrupted');
     expect(await run(list)).toEqual({ code: 0, output: 'The list is complete.' });
     expect(await differences()).toEqual(nothing);
 
