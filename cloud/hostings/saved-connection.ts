@@ -22,3 +22,7 @@ export async function changeConnection(
     .where('id', '=', hostingId)
     .execute();
 }
+
+/** Whoever else changes the hosting, or adds a website to it, waits for this transaction. */
+export const lockHosting = (open: Database, hostingId: string) =>
+  open.selectFrom('hostings').select('id').where('id', '=', hostingId).forUpdate().execute();

@@ -10,7 +10,7 @@ import {
   serverSecretOf,
 } from '../website-server/index.ts';
 import { newKey } from './connection.ts';
-import { changeConnection } from './saved-connection.ts';
+import { changeConnection, lockHosting } from './saved-connection.ts';
 
 // Providers give each website a server account of its own. Each gets a key of its own, which a person's browser imports
 // there.
@@ -26,7 +26,7 @@ const OTHER_IDENTITY =
 /** The record of a server account. The same account has one only. */
 export const recordServer = (database: Database, hostingId: string, server: ServerAddress) =>
   transaction(database, async (open) => {
-    await lock(open, hostingId);
+    await lockHosting(open, hostingId);
     const known = await open
       .selectFrom('hosting_servers')
       .select('id')
@@ -177,7 +177,3 @@ const saveAccess = (
     if (servers[serverId]?.publicKey !== access.publicKey) throw new Refusal(409, OTHER_KEY);
     return { ...connection, [kind]: { servers: { ...servers, [serverId]: access } } };
   });
-
-/** Whoever else changes the hosting waits for this transaction. */
-const lock = (open: Database, hostingId: string) =>
-  open.selectFrom('hostings').select('id').where('id', '=', hostingId).forUpdate().execute();

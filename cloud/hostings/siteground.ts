@@ -5,7 +5,7 @@ import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { saveServerSecret, serverSecretOf } from '../website-server/index.ts';
 import { isAt, KEY_NAME, newKey, verifyServer } from './connection.ts';
-import { changeConnection } from './saved-connection.ts';
+import { changeConnection, lockHosting } from './saved-connection.ts';
 import { insertWebsite } from './websites.ts';
 import { installed, look, signInOf } from './wordpress.ts';
 
@@ -64,12 +64,7 @@ export async function addSiteGroundWebsite(
   const verified = installed(wordpress, installation, { url });
   return transaction(services.database, async (open) => {
     // Pressed twice, or by two people at once.
-    await open
-      .selectFrom('hostings')
-      .select('id')
-      .where('id', '=', hostingId)
-      .forUpdate()
-      .execute();
+    await lockHosting(open, hostingId);
     const known = await open
       .selectFrom('websites')
       .select(['id', 'status'])

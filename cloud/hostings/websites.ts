@@ -7,6 +7,7 @@ import { builtInServer } from './built-in-server.ts';
 import { sshOf } from './connection.ts';
 import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite } from './known-website.ts';
+import { lockHosting } from './saved-connection.ts';
 import { installed, look, signInOf } from './wordpress.ts';
 
 type NewWebsite = Exclude<
@@ -54,12 +55,7 @@ export async function addWebsite(
   if ('problem' in wordpress) return { error: wordpress.problem };
   return transaction(database, async (open) => {
     // Pressed twice, or by two people at once.
-    await open
-      .selectFrom('hostings')
-      .select('id')
-      .where('id', '=', hostingId)
-      .forUpdate()
-      .execute();
+    await lockHosting(open, hostingId);
     const all = customDiscovery?.lastSuccess?.websites ?? [];
     const known = await knownWebsite(open, hostingId, found, all);
     const connection = { ...known?.connection, customWebsiteId: found.id };
@@ -104,12 +100,7 @@ export async function addFoundWebsite(
   const found = await look(services, signIn, installation);
   if ('problem' in found) return { error: found.problem };
   return transaction(database, async (open) => {
-    await open
-      .selectFrom('hostings')
-      .select('id')
-      .where('id', '=', hostingId)
-      .forUpdate()
-      .execute();
+    await lockHosting(open, hostingId);
     const known = await open
       .selectFrom('websites')
       .select(['id', 'verification'])

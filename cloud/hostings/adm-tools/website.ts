@@ -2,6 +2,7 @@ import type { StepOutcome } from '../../../shared/cloud/index.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import { notFound } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
+import { lockHosting } from '../saved-connection.ts';
 import { insertWebsite } from '../websites.ts';
 import { hostOf, installed, look } from '../wordpress.ts';
 import { tokenOf } from './account.ts';
@@ -64,12 +65,7 @@ export async function addAdmWebsite(
   const { found, serverId, verified } = outcome;
   return transaction(services.database, async (open) => {
     // Pressed twice, or by two people at once.
-    await open
-      .selectFrom('hostings')
-      .select('id')
-      .where('id', '=', hostingId)
-      .forUpdate()
-      .execute();
+    await lockHosting(open, hostingId);
     const known = await open
       .selectFrom('websites')
       .select('id')
