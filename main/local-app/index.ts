@@ -1,4 +1,19 @@
 export { LOCAL_QUERIES, type LocalPayload, type LocalProvider, localApi } from './interface.ts';
+export { plainPreparationDirectory } from './plain-folder.ts';
+export {
+  type Admit,
+  type LocalCandidate,
+  type LocalDiscovery,
+  type LocalPagesCheck,
+  type LocalPreparationAction,
+  LocalPreparationError,
+  type LocalPreparationRequest,
+  type LocalPreparationResult,
+  LocalRuntimeAccessLost,
+  type LocalSitePlace,
+  type LocalWordPress,
+  localAuthority,
+} from './preparation.ts';
 export { type LocalPrograms, localPrograms } from './programs.ts';
 export { isLocalRouterHostname, isLocalRouterUrl } from './router-address.ts';
 export {

@@ -1,4 +1,5 @@
 import type { BrowserBridge } from '../browser-bridge/index.ts';
+import type { LocalWordPress } from '../local-app/index.ts';
 import type { LocalRepositories, LocalRepositoriesOptions } from '../local-repositories/index.ts';
 import type {
   CopyDatabaseRuntime,
@@ -45,30 +46,6 @@ export interface WindowChrome {
   keepRunningWithoutWindows: boolean;
   /** On macOS the application menu stands in the system's bar and holds the app's own entries. */
   applicationMenu: boolean;
-}
-
-interface LocalWordPressDiscovery {
-  provider: 'local';
-  state: string;
-  ready: boolean;
-  candidates: unknown[];
-  note: string;
-}
-
-export interface LocalWordPress {
-  discover(
-    website: unknown,
-    signal?: AbortSignal,
-    boundSourcePath?: string,
-  ): Promise<LocalWordPressDiscovery>;
-  stop?(): Promise<void>;
-  running?(authority: unknown): unknown;
-  provision?(
-    request: unknown,
-    signal: AbortSignal,
-    admit: () => Promise<void>,
-    keepAlive: () => void,
-  ): Promise<unknown>;
 }
 
 export interface SiteCopyNative {

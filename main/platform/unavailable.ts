@@ -1,9 +1,9 @@
 import type { BrowserBridge } from '../browser-bridge/index.ts';
+import type { LocalWordPress } from '../local-app/index.ts';
 import { processGroup } from './process-family.ts';
 import type {
   DesktopPlatform,
   DesktopSystem,
-  LocalWordPress,
   PlatformUpdater,
   ProviderRuntime,
   SiteCopyNative,
