@@ -1,8 +1,9 @@
 import type { ConnectorResource, ConnectorResourceList } from '../../shared/cloud/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
+import { beginAlone, isUnderWay } from '../one-at-a-time.ts';
 import { readerOf } from './access.ts';
-import { OUTSIDE_SERVICES } from './outside-services.ts';
+import { OUTSIDE_SERVICES, type ReadOutside } from './outside-services.ts';
 
 interface Account {
   id: string;
@@ -10,11 +11,11 @@ interface Account {
   tokens: string | null;
 }
 
+type Offered = (read: ReadOutside) => AsyncIterable<ConnectorResource>;
+
 const MOST = 2000;
 /** Whoever waits for a list asks for about ten seconds. */
 const PATIENCE = 9_000;
-
-const fetches = new Map<string, Promise<void>>();
 
 /** What an account offers. A first list is waited for; later it is the last one, whatever has become of it. */
 export async function resourcesOf(
@@ -22,13 +23,16 @@ export async function resourcesOf(
   account: Account,
 ): Promise<Sendable<ConnectorResourceList>> {
   if (account.tokens && !(await storedList(services, account.id)))
-    await renewList(services, account);
-  return shownList(services, account);
+    await (await beginFetch(services, account)).end;
+  const list = await shownList(services, account);
+  if (!list.fetchedAt && !list.error)
+    throw new Refusal(503, 'The service returned an unexpected list. Try again later.');
+  return list;
 }
 
 /** Begins to fetch the list anew, and answers the last one meanwhile. */
 export async function refreshResources(services: Services, account: Account) {
-  if (account.tokens) void renewList(services, account).catch(() => {});
+  if (account.tokens) (await beginFetch(services, account)).end.catch(() => {});
   return shownList(services, account);
 }
 
@@ -36,7 +40,7 @@ async function shownList(
   services: Services,
   { id }: Account,
 ): Promise<Sendable<ConnectorResourceList>> {
-  const refreshing = fetches.has(id);
+  const refreshing = await isUnderWay(services.database, fetchOf(id));
   const list = await storedList(services, id);
   const account = await services.database
     .selectFrom('connector_accounts')
@@ -60,19 +64,30 @@ const storedList = ({ database }: Services, accountId: string) =>
     .where('account_id', '=', accountId)
     .executeTakeFirst();
 
+const fetchOf = (accountId: string) => `list of account ${accountId}`;
+
 /** One fetch at a time for each account, shared by all who want it. */
-function renewList(services: Services, account: Account): Promise<void> {
-  const running = fetches.get(account.id);
-  if (running) return running;
-  const fetched = fetchList(services, account).finally(() => fetches.delete(account.id));
-  fetches.set(account.id, fetched);
-  return fetched;
+function beginFetch(services: Services, account: Account) {
+  const offered = OUTSIDE_SERVICES[account.provider]?.resources;
+  if (!offered)
+    throw new Refusal(
+      400,
+      'This connector keeps references instead of one property.',
+      'no_resources',
+    );
+  return beginAlone(services.database, fetchOf(account.id), () =>
+    fetchList(services, account, offered),
+  );
 }
 
-async function fetchList(services: Services, { id, provider }: Account): Promise<void> {
+async function fetchList(
+  services: Services,
+  { id, provider }: Account,
+  offered: Offered,
+): Promise<void> {
   const { database } = services;
   try {
-    const list = await readList(services, id, provider);
+    const list = await readList(services, id, offered);
     const values = {
       items: JSON.stringify(list.slice(0, MOST)),
       complete: list.length <= MOST,
@@ -88,26 +103,16 @@ async function fetchList(services: Services, { id, provider }: Account): Promise
     // What the account itself says, the list says, too.
     if (error instanceof Refusal) return;
     console.error(`Properties of ${provider}:`, error instanceof Error ? error.message : '');
-    const former = await database
+    await database
       .updateTable('connector_resources')
       .set({ failed: true })
       .where('account_id', '=', id)
-      .returning('account_id')
-      .executeTakeFirst();
-    if (!former)
-      throw new Refusal(503, 'The service returned an unexpected list. Try again later.');
+      .execute();
   }
 }
 
-async function readList(services: Services, accountId: string, provider: string) {
+async function readList(services: Services, accountId: string, offered: Offered) {
   const list: ConnectorResource[] = [];
-  const offered = OUTSIDE_SERVICES[provider]?.resources;
-  if (!offered)
-    throw new Refusal(
-      400,
-      'This connector keeps references instead of one property.',
-      'no_resources',
-    );
   const read = readerOf(services, accountId, AbortSignal.timeout(PATIENCE));
   for await (const resource of offered(read)) {
     list.push(resource);

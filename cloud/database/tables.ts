@@ -533,6 +533,7 @@ export interface Tables {
   };
   ssh_channels: { id: string; run_id: string; instance_id: string | null };
   service_instances: { id: string; address: string; seen_at: Date };
+  running_work: { key: string; holder: string; until: Date };
   failed_sign_ins: { key: string; count: number; until: Date };
   usage_counts: {
     day: Time;
