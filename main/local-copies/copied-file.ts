@@ -1,0 +1,84 @@
+import { randomUUID } from 'node:crypto';
+import { constants, createWriteStream } from 'node:fs';
+import { link, open, realpath, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { z } from 'zod';
+import { standingAt } from '../files/index.ts';
+import {
+  boundedJson,
+  LocalPreparationError,
+  plainPreparationDirectory,
+} from '../local-app/index.ts';
+import type { CopyEntry } from '../website-copies/index.ts';
+import { newFile } from './new-file.ts';
+import { preparedFileDigest } from './prepared-digest.ts';
+
+export interface Destination {
+  target: string;
+  /** Names the one file that is being copied, so that a crash leaves nothing unknown behind. */
+  pending: string;
+}
+
+const pendingFile = z.strictObject({ path: z.string(), temporary: z.uuid() });
+
+export const placeOf = ({ target }: Destination, path: string) =>
+  join(target, path.replace(/^website\//, ''));
+
+/** Not longer than the file's own name may be. */
+const besides = (place: string, temporary: string) =>
+  join(dirname(place), `.trellane-${temporary}`);
+
+/** Copies one file of the receipt. It gets its name once it is whole, and never in another file's place. */
+export async function copyFile(
+  destination: Destination,
+  source: string,
+  file: CopyEntry,
+  { signal, checkpoint }: { signal: AbortSignal; checkpoint: () => Promise<void> },
+): Promise<void> {
+  const place = placeOf(destination, file.path);
+  const parent = dirname(place);
+  await plainPreparationDirectory(parent);
+  if ((await realpath(parent)) !== parent)
+    throw new LocalPreparationError('A preparation directory is linked.');
+  const temporary = randomUUID();
+  const made = besides(place, temporary);
+  await newFile(destination.pending, JSON.stringify({ path: file.path, temporary }));
+  try {
+    const from = await open(join(source, file.path), constants.O_RDONLY | constants.O_NOFOLLOW);
+    const to = createWriteStream(made, { flags: 'wx', mode: 0o600 });
+    await pipeline(from.createReadStream(), to, { signal });
+    const { sha256, bytes } = await preparedFileDigest(made, signal);
+    if (sha256 !== file.sha256 || bytes !== file.bytes)
+      throw new LocalPreparationError(
+        'Copied website files changed. The backup and partial preparation are preserved.',
+      );
+    await checkpoint();
+    await link(made, place);
+  } finally {
+    await rm(made, { force: true });
+    await rm(destination.pending);
+  }
+}
+
+/** Removes what a crash has left of a copy; a file that had its name by then keeps it. */
+export async function endInterruptedCopy(destination: Destination, files: readonly CopyEntry[]) {
+  const { pending } = destination;
+  if (!(await standingAt(pending))) return;
+  const { path, temporary } = pendingFile.parse(await boundedJson(pending, 16_384));
+  if (!files.some((file) => file.path === path))
+    throw new LocalPreparationError('The interrupted copy does not match this backup.');
+  const place = placeOf(destination, path);
+  const made = besides(place, temporary);
+  const left = await standingAt(made);
+  if (left) {
+    if (!left.isFile())
+      throw new LocalPreparationError('An interrupted copy is linked or replaced.');
+    const named = await standingAt(place);
+    const isNamed = left.nlink === 2 && named?.dev === left.dev && named.ino === left.ino;
+    if (left.nlink !== 1 && !isNamed)
+      throw new LocalPreparationError('An interrupted copy has unexpected links.');
+    await rm(made);
+  }
+  await rm(pending);
+}

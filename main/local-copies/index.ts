@@ -1,0 +1,1 @@
+export { preparedFileDigest } from './prepared-digest.ts';

@@ -1,0 +1,56 @@
+import {
+  type Admit,
+  LocalPreparationError,
+  type LocalPreparationRequest,
+  type LocalProvider,
+  type LocalRuntimeEnvironment,
+  type LocalSitePlace,
+} from '../local-app/index.ts';
+import { type SiteCopyReceipt, verifySiteCopyReceipt } from '../website-copies/index.ts';
+
+/** Whether the caller still wants an answer, and still may have it. */
+export interface Leave {
+  signal: AbortSignal;
+  admit: Admit;
+}
+
+/** What a step of a preparation works with. */
+export interface PreparationStep extends Leave {
+  request: LocalPreparationRequest;
+  /** The folder with the records of this website's preparation. */
+  records: string;
+  site: LocalSitePlace;
+}
+
+export interface RuntimeStep extends PreparationStep {
+  runtime: LocalRuntimeEnvironment;
+  provider: LocalProvider;
+}
+
+/** Throws unless the work may go on. */
+export async function checkLeave({ signal, admit }: Leave): Promise<void> {
+  signal.throwIfAborted();
+  await admit();
+  signal.throwIfAborted();
+}
+
+/** The website's copy from its live server, with every byte of it verified anew. */
+export async function verifiedCopy({
+  request,
+  ...leave
+}: PreparationStep): Promise<SiteCopyReceipt> {
+  const { copy, userId, orgId, website } = request;
+  const isOwn =
+    copy?.scope.accountId === userId &&
+    copy.scope.orgId === orgId &&
+    copy.scope.siteId === website.id &&
+    copy.scope.environment === 'production';
+  if (!isOwn)
+    throw new LocalPreparationError('A verified production backup for this website is required.');
+  await verifySiteCopyReceipt(copy, leave.signal);
+  await checkLeave(leave);
+  return copy;
+}
+
+/** The copy of the website that is prepared beside the folder that Local serves. */
+export const preparedFolder = (sitePath: string) => `${sitePath}/app/trellane-prepared`;
