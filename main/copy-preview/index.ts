@@ -5,7 +5,12 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { containedPhpProfile, freePort } from '../contained-php/index.ts';
+import {
+  containedEnvironment,
+  containedPhpProfile,
+  freePort,
+  phpSettings,
+} from '../contained-php/index.ts';
 import { type Keeper, startKeeper } from '../keeper/index.ts';
 import {
   type CopyDatabaseRuntime,
@@ -125,7 +130,7 @@ async function serveWith(
     port,
   });
   const command = [sandboxLauncher, '-p', profile, php, '-n'];
-  const environment = { PATH: '/usr/bin:/bin', HOME: folder, TMPDIR: folder };
+  const environment = containedEnvironment(folder);
   for (const address of await storedAddresses(restored, prefix)) {
     const [launcher = '', ...args] = [...command, ...replaceArguments(wpCli, site, address, url)];
     await run(launcher, args, {
@@ -201,9 +206,6 @@ async function writeGenerated(made: {
   await create(join(folder, 'router.php'), router(site));
 }
 
-const settingArguments = (settings: Record<string, string | number>) =>
-  Object.entries(settings).flatMap(([name, value]) => ['-d', `${name}=${value}`]);
-
 /** What PHP could start, send or open with; the web server needs one of them less. */
 const FORBIDDEN = [
   ...['exec', 'passthru', 'shell_exec', 'system', 'proc_open', 'popen', 'pcntl_exec', 'mail'],
@@ -213,7 +215,7 @@ const FORBIDDEN = [
 ];
 
 const replaceArguments = (wpCli: string, site: string, from: string, to: string) => [
-  ...settingArguments({
+  ...phpSettings({
     memory_limit: '256M',
     disable_functions: FORBIDDEN.join(','),
     'ffi.enable': 0,
@@ -234,7 +236,7 @@ const replaceArguments = (wpCli: string, site: string, from: string, to: string)
 ];
 
 const serverArguments = (folder: string, site: string, port: number) => [
-  ...settingArguments({
+  ...phpSettings({
     display_errors: 0,
     log_errors: 0,
     expose_php: 0,

@@ -11,8 +11,8 @@ export interface KeptProgram {
 export interface Keeper {
   /** A private folder with a short path, which goes with the keeper. */
   folder: string;
-  /** Starts a program in the folder, with nothing but this environment and without any streams. */
-  start(command: readonly string[], environment: NodeJS.ProcessEnv): KeptProgram;
+  /** Starts a program in the folder or one of its own below, with nothing but this environment and without any streams. */
+  start(command: readonly string[], environment: NodeJS.ProcessEnv, work?: string): KeptProgram;
   /** Ends every program, removes the folder, and resolves when nothing is left. */
   end(): Promise<void>;
 }
@@ -46,7 +46,7 @@ export async function startKeeper(folderPrefix: string): Promise<Keeper> {
   let next = 0;
   return {
     folder,
-    start(command, environment) {
+    start(command, environment, work = folder) {
       const id = next++;
       let isRunning = true;
       const ended = new Promise<number | null>((resolve) => {
@@ -55,7 +55,7 @@ export async function startKeeper(folderPrefix: string): Promise<Keeper> {
           resolve(exitCode);
         });
       });
-      if (process_.connected) process_.send({ id, command, environment });
+      if (process_.connected) process_.send({ id, command, environment, work });
       else programs.get(id)?.(null);
       return { ended, running: () => isRunning };
     },

@@ -23,9 +23,9 @@ function signal(group, name) {
   }
 }
 
-function start({ id, command, environment }) {
+function start({ id, command, environment, work }) {
   const [program, ...args] = command;
-  const options = { cwd: folder, env: environment, detached: true, stdio: 'ignore' };
+  const options = { cwd: work, env: environment, detached: true, stdio: 'ignore' };
   const child = spawn(program, args, options);
   child.once('error', () => tell({ id, exitCode: null }));
   child.once('exit', (exitCode) => tell({ id, exitCode }));
