@@ -1,0 +1,25 @@
+import type { Admit } from '../local-app/index.ts';
+import { withSignals } from '../time-limit/index.ts';
+
+/** Runs work whose signal also fires as soon as the right to go on is gone. It is asked for every second. */
+export async function whileAdmitted<Result>(
+  admit: Admit,
+  signal: AbortSignal,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const revoked = new AbortController();
+  let asking: Promise<void> | undefined;
+  const timer = setInterval(() => {
+    asking ??= admit()
+      .catch((error) => revoked.abort(error))
+      .finally(() => {
+        asking = undefined;
+      });
+  }, 1_000).unref();
+  try {
+    return await withSignals([signal, revoked.signal], work);
+  } finally {
+    clearInterval(timer);
+    await asking;
+  }
+}

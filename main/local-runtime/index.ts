@@ -1,0 +1,2 @@
+export { verifyLocalWordPressHttp } from './isolated-check.ts';
+export { verifyLocalWordPressUrl } from './router-check.ts';
