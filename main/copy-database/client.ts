@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process';
 import { pipeline } from 'node:stream/promises';
 
-const MOST_OUTPUT = 1024 * 1024;
 const MOST_REPORT = 4096;
 
 /** A database program has failed; it tells why as far as the program does. */
@@ -24,11 +23,14 @@ interface ClientRun {
   /** Statements, or an export in pieces. */
   input: Iterable<string> | AsyncIterable<Uint8Array>;
   signal: AbortSignal;
+  /** In characters; a client that prints more has failed. */
+  mostOutput?: number;
+  onOutput?: () => void;
 }
 
 /** Runs the database's client and answers what it prints. */
 export async function runClient(run: ClientRun): Promise<string> {
-  const { command, folder, environment, input, signal } = run;
+  const { command, folder, environment, input, signal, mostOutput = 1024 * 1024, onOutput } = run;
   signal.throwIfAborted();
   const [program = '', ...args] = command;
   const child = spawn(program, args, { cwd: folder, env: environment, stdio: 'pipe' });
@@ -38,10 +40,12 @@ export async function runClient(run: ClientRun): Promise<string> {
   let output = '';
   let report = '';
   child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    onOutput?.();
     output += text;
-    if (output.length > MOST_OUTPUT) kill();
+    if (output.length > mostOutput) kill();
   });
   child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    onOutput?.();
     report = (report + text).slice(0, MOST_REPORT);
   });
   let isWhole = true;
@@ -60,7 +64,7 @@ export async function runClient(run: ClientRun): Promise<string> {
     child.once('close', resolve);
   }).finally(() => signal.removeEventListener('abort', kill));
   signal.throwIfAborted();
-  if (exitCode !== 0 || !isWhole || output.length > MOST_OUTPUT)
+  if (exitCode !== 0 || !isWhole || output.length > mostOutput)
     throw new DatabaseToolError(exitCode, report);
   return output;
 }

@@ -1,2 +1,3 @@
+export { DatabaseToolError, runClient } from './client.ts';
 export { type CopyRuntimeRelease, createRuntimePreparation } from './prepare-runtime.ts';
 export { createRestoreCheck } from './restore-check.ts';

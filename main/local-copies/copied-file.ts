@@ -1,18 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { constants, createWriteStream } from 'node:fs';
-import { link, open, realpath, rm } from 'node:fs/promises';
+import { link, open, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { z } from 'zod';
 import { standingAt } from '../files/index.ts';
-import {
-  boundedJson,
-  LocalPreparationError,
-  plainPreparationDirectory,
-} from '../local-app/index.ts';
+import { boundedJson, LocalPreparationError } from '../local-app/index.ts';
 import type { CopyEntry } from '../website-copies/index.ts';
 import { newFile } from './new-file.ts';
 import { preparedFileDigest } from './prepared-digest.ts';
+import { ownFolder } from './step.ts';
 
 export interface Destination {
   target: string;
@@ -37,10 +34,7 @@ export async function copyFile(
   { signal, checkpoint }: { signal: AbortSignal; checkpoint: () => Promise<void> },
 ): Promise<void> {
   const place = placeOf(destination, file.path);
-  const parent = dirname(place);
-  await plainPreparationDirectory(parent);
-  if ((await realpath(parent)) !== parent)
-    throw new LocalPreparationError('A preparation directory is linked.');
+  await ownFolder(dirname(place), 'A preparation directory is linked.');
   const temporary = randomUUID();
   const made = besides(place, temporary);
   await newFile(destination.pending, JSON.stringify({ path: file.path, temporary }));

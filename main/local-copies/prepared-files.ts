@@ -10,9 +10,10 @@ import {
 } from '../local-app/index.ts';
 import { type CopyEntry, verifySiteCopyReceipt } from '../website-copies/index.ts';
 import { copyFile, type Destination, endInterruptedCopy, placeOf } from './copied-file.ts';
+import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
 import { preparedFileDigest } from './prepared-digest.ts';
-import { checkLeave, type PreparationStep, preparedFolder, verifiedCopy } from './step.ts';
+import { ownFolder, type PreparationStep, preparedFolder, verifiedCopy } from './step.ts';
 
 const MARKER = '.trellane-preparation.json';
 const LEFT_OUT = [MARKER, '.git', '.env', 'wp-config.php'];
@@ -46,7 +47,7 @@ export async function prepareLocalFiles(step: PreparationStep): Promise<Prepared
   const target = preparedFolder(site.path);
   const journal = join(records, 'files');
   const owner = { jobId: copy.jobId, revision: copy.scope.sourceRevision, target };
-  await plainPreparationDirectory(journal);
+  await ownFolder(journal, 'The preparation journal is linked.');
   await claim(target, join(journal, 'intent.json'), JSON.stringify(owner));
 
   const files = copy.files.filter(isKept);

@@ -1,18 +1,13 @@
 import {
-  type Admit,
   LocalPreparationError,
   type LocalPreparationRequest,
   type LocalProvider,
   type LocalRuntimeEnvironment,
   type LocalSitePlace,
+  plainPreparationDirectory,
 } from '../local-app/index.ts';
 import { type SiteCopyReceipt, verifySiteCopyReceipt } from '../website-copies/index.ts';
-
-/** Whether the caller still wants an answer, and still may have it. */
-export interface Leave {
-  signal: AbortSignal;
-  admit: Admit;
-}
+import { checkLeave, type Leave } from './leave.ts';
 
 /** What a step of a preparation works with. */
 export interface PreparationStep extends Leave {
@@ -25,13 +20,6 @@ export interface PreparationStep extends Leave {
 export interface RuntimeStep extends PreparationStep {
   runtime: LocalRuntimeEnvironment;
   provider: LocalProvider;
-}
-
-/** Throws unless the work may go on. */
-export async function checkLeave({ signal, admit }: Leave): Promise<void> {
-  signal.throwIfAborted();
-  await admit();
-  signal.throwIfAborted();
 }
 
 /** The website's copy from its live server, with every byte of it verified anew. */
@@ -54,3 +42,10 @@ export async function verifiedCopy({
 
 /** The copy of the website that is prepared beside the folder that Local serves. */
 export const preparedFolder = (sitePath: string) => `${sitePath}/app/trellane-prepared`;
+
+/** A folder for this account alone; the sentence is for one that a link leads to. */
+export async function ownFolder(path: string, linked: string): Promise<void> {
+  await plainPreparationDirectory(path).catch((error) => {
+    throw error instanceof LocalPreparationError ? new LocalPreparationError(linked) : error;
+  });
+}

@@ -1,0 +1,51 @@
+import { databaseCommand } from './database-command.ts';
+import type { RuntimeStep } from './step.ts';
+
+export const listTables = async (
+  step: RuntimeStep,
+  optionFile: string,
+  database: string,
+): Promise<string[]> =>
+  linesOf(
+    await databaseCommand(
+      { runtime: step.runtime, optionFile, database, input: 'SHOW TABLES;\n' },
+      step,
+    ),
+  );
+
+const linesOf = (output: string) => output.split('\n').filter(Boolean);
+
+/** What stands before the names of the tables of the one WordPress website in a database. */
+export function tablePrefix(tables: readonly string[]): string {
+  if (!tables.length || tables.some((name) => !/^\w+$/.test(name)))
+    throw new Error('The backup contains no supported tables.');
+  const [prefix, ...others] = tables.flatMap((name) => /^(\w*_)options$/.exec(name)?.[1] ?? []);
+  const isWhole = ['posts', 'users', 'usermeta', 'postmeta'].every((name) =>
+    tables.includes(`${prefix}${name}`),
+  );
+  if (!prefix || others.length || !isWhole)
+    throw new Error('The backup is not a supported single WordPress database.');
+  return prefix;
+}
+
+/** Has the server look through every table. */
+export async function checkTables(
+  step: RuntimeStep,
+  optionFile: string,
+  database: string,
+  tables: readonly string[],
+): Promise<void> {
+  const input = `CHECK TABLE ${tables.map((name) => `\`${name}\``).join(', ')};\n`;
+  const output = await databaseCommand(
+    { runtime: step.runtime, optionFile, database, input },
+    step,
+  );
+  const rows = linesOf(output).map((line) => line.split('\t'));
+  const isSound = (table: string) =>
+    rows.some(
+      ([name, , kind, text]) =>
+        name === `${database}.${table}` && kind === 'status' && text === 'OK',
+    );
+  if (rows.some((row) => row.length !== 4 || row[2] === 'error') || !tables.every(isSound))
+    throw new Error('The imported tables did not pass database checks.');
+}
