@@ -1,29 +1,12 @@
-import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  realpathSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { localPrograms } from '../local-app/index.ts';
 import { verifyLocalWordPressHttp } from './index.ts';
+import { curiousPage, homeWithLocalApp, LOGIN, PAGE } from './test-website.ts';
 
-const home = realpathSync(mkdtempSync(join(tmpdir(), 'check-')));
-execFileSync(process.execPath, ['scripts/local-app.mjs', join(home, 'Local.app')]);
-const { wpCli, php: findPhp } = localPrograms(join(home, 'Local.app'));
-const php = await findPhp();
-const sandboxLauncher = resolve('stand-ins/sandbox/launcher.pl');
-writeFileSync(join(home, 'diary'), 'words of the person');
-
-const PAGE = `<?php echo '<!doctype html><title>Harbor Bakery</title>', str_repeat( 'bread ', 20 );`;
-const LOGIN = `${PAGE} ?><form><input type="text" name="log"><input type='password' name='pwd'></form>`;
+const { home, runtime, sandboxLauncher } = await homeWithLocalApp();
 
 /** A prepared website, as far as its pages count. */
 function website(pages: Record<string, string>) {
@@ -38,7 +21,7 @@ function website(pages: Record<string, string>) {
       target,
       directory,
       url: 'http://harbor-bakery.local',
-      runtime: { php: php ?? '', wpCli },
+      runtime,
       socket: join(home, 'no.sock'),
       samplePost,
       sandboxLauncher,
@@ -51,7 +34,7 @@ function website(pages: Record<string, string>) {
 const refusal = (stage: string) =>
   `The isolated Local ${stage}. Files and database are preserved; inspect the selected runtime and copied theme/plugins, then retry before activation.`;
 
-describe.runIf(php)('a prepared website', () => {
+describe.runIf(runtime.php)('a prepared website', () => {
   test('passes with its pages, also when they lead on within the website', async () => {
     const { check, directory } = website({
       'index.php': `<?php
@@ -94,19 +77,7 @@ describe.runIf(php)('a prepared website', () => {
     await once(listener, 'listening');
     const { port } = listener.address() as AddressInfo;
     const { check } = website({
-      'index.php': `<?php
-        mysqli_report( MYSQLI_REPORT_OFF );
-        @mysqli_connect( '127.0.0.1', 'root', '', '', ${port} );
-        $reached = array_filter( array(
-          @file_get_contents( '${home}/diary' ),
-          @file_put_contents( __DIR__ . '/new.php', '<?php' ),
-          @file_put_contents( get_included_files()[0], '<?php' ),
-          @stream_socket_server( 'tcp://127.0.0.1:0' ),
-          function_exists( 'exec' ) || function_exists( 'proc_open' ) || function_exists( 'mail' ),
-        ) );
-        $works = file_put_contents( getenv( 'TMPDIR' ) . '/new', 'text' );
-        if ( $reached || ! $works ) { http_response_code( 500 + count( $reached ) ); }
-        ?>${PAGE}`,
+      'index.php': curiousPage(home, port),
     });
     await expect(check()).resolves.toMatchObject({ home: true, login: true, sample: false });
     expect(calls).toBe(0);
