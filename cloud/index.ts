@@ -13,7 +13,7 @@ import {
   placeOlderContext,
   seedExample,
 } from './seed/index.ts';
-import { type Cloud, startCloud } from './service.ts';
+import { type NewService, startCloud } from './service.ts';
 
 const { env } = process;
 /** A start of the whole program runs the service for itself, and takes it along when it ends. */
@@ -74,8 +74,8 @@ function clientNamed(service: 'google' | 'figma', id?: string, secret?: string) 
 }
 
 /** A service without anybody gets its first account: an example to try things with, or the owner who was named. */
-async function prepareFirstUse(cloud: Omit<Cloud, 'close' | 'drain'>): Promise<void> {
-  const { database, origin, signIn } = cloud;
+async function prepareFirstUse(cloud: NewService): Promise<void> {
+  const { database, origin, signIn, hasOthers } = cloud;
   const empty = !(await database.selectFrom('members').select('user_id').limit(1).execute()).length;
   if (withParent && !env.DATABASE_URL) {
     const passwordFile = join(folder, 'example-password');
@@ -92,6 +92,9 @@ async function prepareFirstUse(cloud: Omit<Cloud, 'close' | 'drain'>): Promise<v
     if (existsSync(passwordFile))
       console.log(`Sign in as ${EXAMPLE_ACCOUNT} with ${readFileSync(passwordFile, 'utf8')}`);
   } else if (empty && env.TRELLANE_OWNER) {
+    const email = env.TRELLANE_OWNER.toLowerCase();
+    const invited = database.selectFrom('invitations').select('id').where('email', '=', email);
+    if (hasOthers && (await invited.executeTakeFirst())) return;
     // Those of earlier starts may be lost or over, or went to a mistyped address.
     await database.deleteFrom('invitations').execute();
     const workspace =
@@ -101,7 +104,6 @@ async function prepareFirstUse(cloud: Omit<Cloud, 'close' | 'drain'>): Promise<v
         .values({ name: 'Workspace' })
         .returning('id')
         .executeTakeFirstOrThrow());
-    const email = env.TRELLANE_OWNER.toLowerCase();
     await invite(
       { database, origin, deliver },
       { workspaceId: workspace.id, email, role: 'owner' },

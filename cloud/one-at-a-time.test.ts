@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Database, openDatabase } from './database/index.ts';
-import { alone, isUnderWay } from './one-at-a-time.ts';
+import { alone, beginAlone, isUnderWay } from './one-at-a-time.ts';
 import { freshDatabase } from './test-cloud.ts';
 
 let database: Database;
@@ -19,15 +18,20 @@ afterAll(async () => {
 
 test('of those who come at the same moment one does the work, and the others wait for its end', async () => {
   let isDone = false;
-  const attempts = Array.from({ length: 8 }, async () => {
-    const own = await alone(database, 'renewal', async () => {
-      await pause(300);
-      isDone = true;
-      return 'new';
-    });
-    return { own, isDone };
+  let finish = () => {};
+  const waited = new Promise<void>((resolve) => {
+    finish = resolve;
   });
-  const all = await Promise.all(attempts);
+  const work = async () => {
+    await waited;
+    isDone = true;
+    return 'new';
+  };
+  const begun = await Promise.all([1, 2, 3, 4].map(() => beginAlone(database, 'renewal', work)));
+  const ends = begun.map(async ({ end }) => ({ own: await end, isDone }));
+  expect(await isUnderWay(database, 'renewal')).toBe(true);
+  finish();
+  const all = await Promise.all(ends);
   expect(all.filter(({ own }) => own?.result === 'new')).toHaveLength(1);
   expect(all.every((attempt) => attempt.isDone)).toBe(true);
   expect(await isUnderWay(database, 'renewal')).toBe(false);

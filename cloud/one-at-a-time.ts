@@ -38,6 +38,16 @@ export async function beginAlone<Result>(
 export const alone = async <Result>(...order: Parameters<typeof beginAlone<Result>>) =>
   (await beginAlone(...order)).end;
 
+/** For a work that finds out itself what was done before: everybody's turn comes. */
+export async function inTurn<Result>(
+  database: Database,
+  key: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const own = await alone(database, key, work);
+  return own ? own.result : inTurn(database, key, work);
+}
+
 /** Whether somebody is doing it now. */
 export async function isUnderWay(database: Database, key: string): Promise<boolean> {
   const claim = await database

@@ -16,6 +16,7 @@ import { usagePage } from './http/usage-page.ts';
 import { webBuild } from './http/web-build.ts';
 import { type Instances, joinInstances } from './instances/index.ts';
 import type { DeliverMail } from './mail.ts';
+import { inTurn } from './one-at-a-time.ts';
 import { tidyGitFolders } from './repositories/index.ts';
 import { ROUTES } from './routes/index.ts';
 import { startDueWork } from './schedules/index.ts';
@@ -55,7 +56,7 @@ export interface CloudOptions {
   /** By what outside services know this one. */
   outsideClients?: OutsideClients;
   /** Fills an empty service. Requests wait until it is done. */
-  prepare?: (service: Omit<Cloud, 'close' | 'drain'>) => Promise<void>;
+  prepare?: (service: NewService) => Promise<void>;
   /** For tests: asked before each request whether, and how, it shall fail. */
   fault?: (method: string, path: string) => Fault | undefined;
   /** For measurements: told every query. */
@@ -73,6 +74,11 @@ export interface Cloud {
   /** Takes no new work, and lets what runs come to its end for a while. */
   drain(): Promise<void>;
   close(): Promise<void>;
+}
+
+export interface NewService extends Omit<Cloud, 'close' | 'drain'> {
+  /** Others run on the same database, and may have prepared it. */
+  hasOthers: boolean;
 }
 
 /** Starts the whole cloud service; it answers when this resolves. */
@@ -147,15 +153,18 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
           databaseAddress: options.database.address,
           secret,
           listen: options.instanceAddress ?? { host: '127.0.0.1', port: 0 },
+          busySites: () => servers.busySites(),
           onNews: (news) => servers.hear(news),
           onUpgrade: (request, socket, head) => servers.upgrade(request, socket, head),
         });
       exports.tidy();
+      const hasOthers = Boolean((await instances?.others())?.length);
       // Another instance may be about to finish them.
-      if (!(await instances?.others())?.length) await endInterruptedAttempts(database);
+      if (!hasOthers) await endInterruptedAttempts(database);
       await tidyGitFolders(services);
       await updateInstalledSkills(services);
-      await options.prepare?.({ database, origin, signIn, secrets });
+      const service = { database, origin, signIn, secrets, hasOthers };
+      await inTurn(database, 'first use', async () => options.prepare?.(service));
     })();
     server.on(
       'request',

@@ -6,7 +6,7 @@ import {
 } from 'oauth4webapi';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { alone } from '../one-at-a-time.ts';
+import { inTurn } from '../one-at-a-time.ts';
 import { connectable, type ReadOutside } from './outside-services.ts';
 
 /** What an account gives us access with. */
@@ -61,12 +61,10 @@ export const readerOf =
   };
 
 /** Where a refresh token works once, a second renewal at the same time would end the access. */
-async function renewed(services: Services, accountId: string, ended: string): Promise<string> {
-  const renewal = await alone(services.database, `access of account ${accountId}`, () =>
+const renewed = (services: Services, accountId: string, ended: string) =>
+  inTurn(services.database, `access of account ${accountId}`, () =>
     renew(services, accountId, ended),
   );
-  return renewal ? renewal.result : renewed(services, accountId, ended);
-}
 
 async function renew(services: Services, accountId: string, ended: string): Promise<string> {
   const tokens = await openTokens(services, accountId);

@@ -40,13 +40,17 @@ interface Running {
 }
 
 type Known = Row<'website_exports'>;
-type Changes = Partial<Pick<Known, 'state' | 'error' | 'asked_at'>> & { manifest?: string | null };
+type Changes = Partial<Pick<Known, 'state' | 'error' | 'asked_at'>> &
+  Partial<Record<'manifest' | 'progress', string | null>>;
 type Operation = InputOf<typeof copyRequests.operate>['body'];
 
 /** How long an export waits for somebody to ask for it. */
 const KEPT = 7 * 24 * 60 * 60_000;
 /** An export is asked for many times a second; the database need not hear of each. */
 const NOTED_EVERY = 60 * 60_000;
+const PROGRESS_EVERY = 1000;
+
+const NOTHING_YET: Progress = { filesCopied: 0, bytesCopied: 0 };
 
 const GONE = 'This export of the website is over. Begin a new copy.';
 const CHANGED = 'The connection to this website has changed. Begin a new copy.';
@@ -131,7 +135,7 @@ export class WebsiteExports {
     if (known?.state === 'gone') throw new Refusal(409, GONE);
     if (known?.state === 'complete' || this.#running.has(id)) return;
     if (known && (await this.#runsElsewhere(known))) return;
-    const progress: Progress = { filesCopied: 0, bytesCopied: 0 };
+    const progress = { ...NOTHING_YET };
     const ending = new AbortController();
     const running: Running = { progress, ending, done: Promise.resolve() };
     this.#running.set(id, running);
@@ -140,16 +144,31 @@ export class WebsiteExports {
         binding,
         state: 'running' as const,
         error: null,
+        progress: null,
         asked_at: new Date(),
         instance_id: this.#options.others()?.id ?? null,
       };
-      await this.#options.database
+      const own = await this.#options.database
         .insertInto('website_exports')
         .values({ id, site_id: siteId, user_id: userId, ...begun })
         .onConflict((conflict) =>
-          conflict.column('id').doUpdateSet(begun).where('website_exports.state', '!=', 'gone'),
+          conflict
+            .column('id')
+            .doUpdateSet(begun)
+            // As it was read: another instance may have begun it since.
+            .where('website_exports.state', '=', known?.state ?? 'interrupted')
+            .where(
+              'website_exports.instance_id',
+              'is not distinct from',
+              known?.instance_id ?? null,
+            ),
         )
-        .execute();
+        .returning('id')
+        .executeTakeFirst();
+      if (!own) {
+        this.#running.delete(id);
+        return;
+      }
     } catch (error) {
       this.#running.delete(id);
       throw error;
@@ -163,6 +182,13 @@ export class WebsiteExports {
     const { signal } = ending;
     const { servers } = this.#options;
     const folder = this.#folderOf(id);
+    const telling = setInterval(() => {
+      this.#changeRunning(id, { progress: JSON.stringify(progress) }).then(
+        // Somebody has released it at another instance.
+        (isWanted) => isWanted || ending.abort(new ExportFault(GONE)),
+        () => {},
+      );
+    }, PROGRESS_EVERY).unref();
     try {
       const contents = await exportWebsite(
         (command) => servers.runLong(place, { ...command, signal }),
@@ -170,10 +196,12 @@ export class WebsiteExports {
       );
       signal.throwIfAborted();
       const manifest = JSON.stringify({ ...contents, jobId: id, binding });
-      if (await this.#change(id, { state: 'complete', manifest })) return;
+      if (await this.#changeRunning(id, { state: 'complete', manifest })) return;
     } catch (failure) {
       const error = sentenceOf(signal.aborted ? signal.reason : failure);
-      await this.#change(id, { state: 'interrupted', error }).catch(() => {});
+      await this.#changeRunning(id, { state: 'interrupted', error }).catch(() => {});
+    } finally {
+      clearInterval(telling);
     }
     await rm(folder, { recursive: true, force: true });
   }
@@ -181,16 +209,9 @@ export class WebsiteExports {
   async #status(known: Known): Promise<CopyExport> {
     const { id, binding, state, manifest, error } = known;
     const identity = { jobId: id, binding };
-    const running = this.#running.get(id);
-    if (running)
-      return {
-        identity,
-        state: running.progress.phase ? 'running' : 'starting',
-        ...running.progress,
-      };
-    // How far it is, only that instance knows.
-    if (await this.#runsElsewhere(known))
-      return { identity, state: 'starting', filesCopied: 0, bytesCopied: 0 };
+    const elsewhere = (await this.#runsElsewhere(known)) && (known.progress ?? NOTHING_YET);
+    const progress = this.#running.get(id)?.progress || elsewhere;
+    if (progress) return { identity, state: progress.phase ? 'running' : 'starting', ...progress };
     if (state !== 'complete' || !manifest)
       return {
         identity,
@@ -281,11 +302,21 @@ export class WebsiteExports {
     await rm(this.#folderOf(id), { recursive: true, force: true });
   }
 
-  async #change(id: string, values: Changes): Promise<boolean> {
+  async #change(id: string, values: Changes) {
+    await this.#options.database
+      .updateTable('website_exports')
+      .set(values)
+      .where('id', '=', id)
+      .execute();
+  }
+
+  /** Answers whether it is still wanted. */
+  async #changeRunning(id: string, values: Changes): Promise<boolean> {
     const changed = await this.#options.database
       .updateTable('website_exports')
       .set(values)
       .where('id', '=', id)
+      .where('state', '=', 'running')
       .returning('id')
       .executeTakeFirst();
     return changed !== undefined;

@@ -1,1 +1,2 @@
+export type { Progress } from './export-website.ts';
 export { WebsiteExports } from './exports.ts';

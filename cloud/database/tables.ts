@@ -33,6 +33,7 @@ import type {
 } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
+import type { Progress } from '../copies/index.ts';
 import type { StudyDocument } from '../study/index.ts';
 
 /** Written as JSON text, read as the value. */
@@ -532,7 +533,12 @@ export interface Tables {
     request_id: string | null;
   };
   ssh_channels: { id: string; run_id: string; instance_id: string | null };
-  service_instances: { id: string; address: string; seen_at: Date };
+  service_instances: {
+    id: string;
+    address: string;
+    seen_at: Date;
+    busy_sites: Json<string[]>;
+  };
   running_work: { key: string; holder: string; until: Date };
   failed_sign_ins: { key: string; count: number; until: Date };
   usage_counts: {
@@ -552,6 +558,7 @@ export interface Tables {
     manifest: Json<CopyManifest | null>;
     asked_at: Time;
     instance_id: string | null;
+    progress: Json<Progress | null>;
   };
   repositories: {
     id: Generated<string>;

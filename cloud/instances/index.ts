@@ -28,6 +28,8 @@ interface Options {
   secret: string;
   /** Where the others reach this one: a host and a port of a network that only they are in. */
   listen: { host: string; port: number };
+  /** Websites on which a command of this instance goes on without its desktop. */
+  busySites: () => string[];
   onNews: (news: News) => void;
   onUpgrade: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 }
@@ -68,10 +70,11 @@ export class Instances {
     const { port } = this.#peers.address() as AddressInfo;
     const address = `${listen.host}:${port}`;
     const beat = async () => {
+      const state = { seen_at: new Date(), busy_sites: JSON.stringify(this.#options.busySites()) };
       await database
         .insertInto('service_instances')
-        .values({ id: this.id, address, seen_at: new Date() })
-        .onConflict((conflict) => conflict.column('id').doUpdateSet({ seen_at: new Date() }))
+        .values({ id: this.id, address, ...state })
+        .onConflict((conflict) => conflict.column('id').doUpdateSet(state))
         .execute();
       await database
         .deleteFrom('service_instances')
@@ -92,13 +95,21 @@ export class Instances {
 
   /** The other instances that are there now. */
   async others(): Promise<string[]> {
-    const rows = await this.#options.database
+    return (await this.#living()).map(({ id }) => id);
+  }
+
+  /** Whether a command goes on without its desktop at another instance; known there since a few seconds. */
+  async areBusyOn(siteId: string): Promise<boolean> {
+    return (await this.#living()).some(({ busy_sites }) => busy_sites.includes(siteId));
+  }
+
+  #living() {
+    return this.#options.database
       .selectFrom('service_instances')
-      .select('id')
+      .select(['id', 'busy_sites'])
       .where('id', '!=', this.id)
       .where('seen_at', '>', new Date(Date.now() - SILENCE))
       .execute();
-    return rows.map(({ id }) => id);
   }
 
   /** Where a channel is open that isn't here. Nothing when it is nowhere any more. */

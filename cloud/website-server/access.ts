@@ -37,7 +37,7 @@ interface Options {
   others: () => Others | undefined;
 }
 
-type Others = Pick<Instances, 'id' | 'tell' | 'addressOf' | 'handThrough'>;
+type Others = Pick<Instances, 'id' | 'tell' | 'addressOf' | 'handThrough' | 'areBusyOn'>;
 
 type Parts = NonNullable<ReturnType<typeof sshChannelParts>>;
 
@@ -139,10 +139,15 @@ export class WebsiteServers {
   }
 
   /** Whether a command still runs on the website whose desktop has gone. */
-  runsAlone(siteId: string): boolean {
-    return [...this.#channels.values()].some(
-      (open) => open.siteId === siteId && open.channel.finishesAlone,
-    );
+  async runsAlone(siteId: string): Promise<boolean> {
+    if (this.busySites().includes(siteId)) return true;
+    return (await this.#options.others()?.areBusyOn(siteId)) ?? false;
+  }
+
+  /** The websites on which this instance runs such commands. */
+  busySites(): string[] {
+    const alone = [...this.#channels.values()].filter(({ channel }) => channel.finishesAlone);
+    return alone.map(({ siteId }) => siteId);
   }
 
   /** Calls `look` whenever somebody may have lost an access, and once a minute. */

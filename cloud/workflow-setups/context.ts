@@ -36,7 +36,7 @@ export async function setupContext(
 
 /** Other conversations' replies, Actions and commands, but nobody's open terminal. */
 async function othersWork({ database, servers }: Services, siteId: string, chatId: string) {
-  if (servers.runsAlone(siteId)) return true;
+  if (await servers.runsAlone(siteId)) return true;
   const reply = await liveProjectRuns(database)
     .where('site_id', '=', siteId)
     .where('chat_id', 'is not', null)

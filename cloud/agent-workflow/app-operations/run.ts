@@ -3,6 +3,7 @@ import { hashOf } from '../../../shared/hash.ts';
 import { faultOf } from '../../../shared/parsed.ts';
 import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
+import { inTurn } from '../../one-at-a-time.ts';
 import { NothingStarted } from '../../website-server/index.ts';
 import type { AppOperation, Asked } from './operation.ts';
 
@@ -10,9 +11,6 @@ type Outcome = AnswerOf<typeof appOperationRequests.run>;
 
 /** Callers and all that stands between give up on an answer that begins after five minutes. */
 const PATIENCE = 4 * 60_000;
-
-/** What is being done now: a repeated request waits for the same end. */
-const underWay = new Map<string, { hash: string; end: Promise<Outcome> }>();
 
 /**
  * Does what is asked for, once for each request id; the right to it is checked every time. What takes long is
@@ -35,16 +33,19 @@ export async function runAppOperation(
   const work = await operation.prepare(asked, input.data);
   if (operation.reads) return { state: 'succeeded', result: await work() };
 
-  const request = { user_id: asked.user.id, request_id: asked.requestId };
-  const hash = hashOf(JSON.stringify(sent));
-  const key = `${request.user_id} ${request.request_id}`;
-  const running = underWay.get(key);
-  if (running && running.hash !== hash) throw reused();
-  if (running) return within(patience, running.end);
-  const end = once(asked.services.database, { ...request, body_hash: hash }, work);
-  underWay.set(key, { hash, end });
+  const { database } = asked.services;
+  const request = {
+    user_id: asked.user.id,
+    request_id: asked.requestId,
+    body_hash: hashOf(JSON.stringify(sent)),
+  };
+  await known(database, request);
+  // A repeated request waits for the same end.
+  const end = inTurn(database, `operation ${request.request_id} of ${request.user_id}`, () =>
+    once(database, request, work),
+  );
   // Whoever waits is told; there may be nobody left.
-  end.catch(() => {}).finally(() => underWay.delete(key));
+  end.catch(() => {});
   return within(patience, end);
 }
 
@@ -68,23 +69,25 @@ async function once(database: Database, request: Request, work: () => Promise<un
     .returning('request_id')
     .executeTakeFirst();
   if (first) return perform(database, request, work);
-  const known = await database
+  // Without an outcome the service was ended in the middle of it.
+  return (await known(database, request))?.outcome ?? UNKNOWN;
+}
+
+async function known(database: Database, request: Request) {
+  const earlier = await database
     .selectFrom('app_operations')
     .select(['body_hash', 'outcome'])
     .where('user_id', '=', request.user_id)
     .where('request_id', '=', request.request_id)
-    .executeTakeFirstOrThrow();
-  if (known.body_hash !== request.body_hash) throw reused();
-  // Without an outcome the service was ended in the middle of it.
-  return known.outcome ?? UNKNOWN;
+    .executeTakeFirst();
+  if (earlier && earlier.body_hash !== request.body_hash)
+    throw new Refusal(
+      409,
+      'This requestId was used for something else. Make a new one for another operation.',
+      'request_reused',
+    );
+  return earlier;
 }
-
-const reused = () =>
-  new Refusal(
-    409,
-    'This requestId was used for something else. Make a new one for another operation.',
-    'request_reused',
-  );
 
 async function perform(database: Database, request: Request, work: () => Promise<unknown>) {
   const outcome = await outcomeOf(work).catch(async (error) => {

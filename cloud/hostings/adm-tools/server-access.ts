@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { HostingConnection } from '../../../shared/cloud/index.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import type { Services } from '../../http/route.ts';
+import { inTurn } from '../../one-at-a-time.ts';
 import {
   identityOf,
   type ServerSignIn,
@@ -35,21 +36,17 @@ export interface AccountServer {
   signIn: ServerSignIn;
 }
 
-/** Those that are being prepared: two websites of one account must not set its password against each other. */
-const preparing = new Map<string, Promise<AccountServer>>();
-
 /**
  * The server of a hosting account, signed in to with the service's own key. Only where no saved access works, the
- * account gets a new password, over which the key is placed; a server that takes no keys keeps the password.
+ * account gets a new password, over which the key is placed; a server that takes no keys keeps the password. Two
+ * websites of one account must not set it against each other.
  */
-export function serverOfAccount(place: Place): Promise<AccountServer> {
-  const key = `${place.hostingId} ${place.account.id}`;
-  const waiting = preparing.get(key);
-  if (waiting) return waiting;
-  const own = prepare(place).finally(() => preparing.delete(key));
-  preparing.set(key, own);
-  return own;
-}
+export const serverOfAccount = (place: Place): Promise<AccountServer> =>
+  inTurn(
+    place.services.database,
+    `server of hosting ${place.hostingId}, account ${place.account.id}`,
+    () => prepare(place),
+  );
 
 async function prepare(place: Place): Promise<AccountServer> {
   const { services, hostingId, account } = place;

@@ -4,6 +4,7 @@ import ssh2 from 'ssh2';
 import type { HostingProvider } from '../../../shared/cloud/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
+import { inTurn } from '../../one-at-a-time.ts';
 import { NothingStarted, sharedServerOf } from '../../website-server/index.ts';
 import {
   failed,
@@ -26,18 +27,16 @@ export type KeyOutcome = { state: 'verified' | 'checking' } | Problem;
 const NO_SERVER = 'This website has no verified server access. Check its saved setup.';
 const TAKEN_BACK = 'What was placed on the server has been taken back.';
 
-/** What is being done now, by website. */
-const underWay = new Map<string, Promise<KeyOutcome>>();
-
 /**
  * Gives a website a login of its own, or checks the one it has. One that reaches more than the website is taken back.
  * What takes longer than a request may is answered as "checking", and goes on.
  */
 export function checkKey(services: Services, siteId: string, patience = 15_000) {
-  const work = underWay.get(siteId) ?? checked(services, siteId);
-  underWay.set(siteId, work);
+  const work = inTurn(services.database, `login of website ${siteId}`, () =>
+    checked(services, siteId),
+  );
   // Whoever waits is told; there may be nobody left.
-  work.catch(() => {}).finally(() => underWay.delete(siteId));
+  work.catch(() => {});
   return Promise.race([work, pause(patience, { state: 'checking' } as const, { ref: false })]);
 }
 
