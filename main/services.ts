@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { app, clipboard, safeStorage, screen, shell } from 'electron';
-import { accountRequests } from '../shared/cloud/index.ts';
+import { accountRequests, connectorRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
@@ -11,7 +11,7 @@ import { createReplyAttachments } from './attached-websites/index.ts';
 import { push, signal } from './bridge/index.ts';
 import { createChatRuns } from './chat-run/index.ts';
 import { createCloseQuestion } from './closing/index.ts';
-import { ask, createCloudCall } from './cloud-call/index.ts';
+import { ask, createCloudCall, tell } from './cloud-call/index.ts';
 import { createCloudGate } from './cloud-gate/index.ts';
 import { createBackgroundUploads, createWaitingEdits } from './context-save/index.ts';
 import { createContextUpgrade } from './context-upgrade/index.ts';
@@ -21,11 +21,12 @@ import { createDeviceSettings } from './device-settings/index.ts';
 import { createHostingBrowser } from './hosting-browser/index.ts';
 import { connectorsWith, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
-import { holdsNothing, type PersonalServices } from './personal-services/index.ts';
+import type { PersonalServices } from './personal-services/index.ts';
 import type { Place } from './place.ts';
 import type { DeveloperProfile } from './platform/index.ts';
-import { createAiTools } from './providers/index.ts';
+import { createAiTools, isolatedCodexConfig } from './providers/index.ts';
 import { type SshRelayOptions, startNativeSsh } from './relay/index.ts';
+import { ServiceMcp } from './service-connectors/index.ts';
 import {
   createAuthStorage,
   createIdentity,
@@ -89,6 +90,18 @@ export function createServices(place: Place) {
     state,
     signedIn: () => signedInPerson() !== undefined,
     terminalRuns: () => terminals.hasRunningProgram(),
+  });
+  const serviceConnectors = new ServiceMcp({
+    user: signedInPerson,
+    async authorize(org) {
+      const { user } = await ask(cloudCall, accountRequests.me, {});
+      await tell(cloudCall, connectorRequests.personalFigma, { org });
+      return user?.id;
+    },
+    open: () => aiTools.openCodex({ cwd: workspace() }),
+    isolation: isolatedCodexConfig,
+    openBrowser: (address) => shell.openExternal(address),
+    logout: aiTools.forgetToolServer,
   });
   const workspaces = createWorkspacePreparation(platform.bundledCore.prepare);
   const startRelay = (options: Omit<SshRelayOptions, 'localSsh'>) =>
@@ -274,7 +287,7 @@ export function createServices(place: Place) {
   const personalServices: PersonalServices = {
     cancelProviderLogin: aiTools.cancelProviderLogin,
     resetTerminals: () => terminals.reset(),
-    clearServiceConnectors: holdsNothing,
+    clearServiceConnectors: () => serviceConnectors.clear(),
     clearRepositories: () => localRepositories.clear(),
     forgetWebsiteSources: websiteSources.forget,
     stopHostingChatBrowser: () => hostingBrowser.stop(),
@@ -400,6 +413,7 @@ export function createServices(place: Place) {
     tabStripWindowDrag,
     appWindow,
     hostingConnectors,
+    serviceConnectors,
     registration,
     taskTick,
     tellWindow,

@@ -4,7 +4,6 @@ import { type BridgeEvent, checkSender, hear, registerRequests } from './bridge/
 import { studyDevice } from './device-id/index.ts';
 import { createInterfaceLanguageRequest } from './languages/index.ts';
 import { isInvitationLink } from './links/index.ts';
-import { notBuilt } from './not-built.ts';
 import type { Place } from './place.ts';
 import type { Services } from './services.ts';
 import { createContextAvailabilityRequest } from './workspaces/index.ts';
@@ -14,6 +13,9 @@ const COPY_UNFINISHED =
 
 const CLONE_UNREAD =
   'The clone status could not be read. Nothing was changed; it will be checked again.';
+
+const CONNECTOR_UNFINISHED =
+  'The connector request could not complete. Check your account access and try again.';
 
 /** Registers every request of the window with the service that answers it. */
 export function serveWindow(
@@ -43,7 +45,16 @@ export function serveWindow(
     ipcMain,
     trusted,
     {
-      serviceConnector: { guard: refuseDuringSignOut, serve: notBuilt },
+      serviceConnector: {
+        guard: refuseDuringSignOut,
+        async serve(request) {
+          try {
+            return await services.serviceConnectors.handle(request);
+          } catch {
+            throw new Error(CONNECTOR_UNFINISHED);
+          }
+        },
+      },
       repository: {
         guard: refuseDuringSignOut,
         serve: (request) => services.localRepositories.handle(request),

@@ -43,7 +43,7 @@ const sides = {
     claude: join(root, 'stand-ins/ai/claude.ts'),
     codex: join(root, 'stand-ins/ai/codex.ts'),
     'example-servers': join(root, 'stand-ins/website-server/program.ts'),
-    'example-names': join(root, 'stand-ins/website-server/preload.ts'),
+    'example-names': join(root, 'stand-ins/example-names.ts'),
     'ship-it': join(root, 'stand-ins/mac-app/ship-it.ts'),
     wp: join(root, 'stand-ins/website-server/wp.ts'),
   }),

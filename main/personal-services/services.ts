@@ -1,6 +1,6 @@
 /**
  * Everything that is held for the signed-in person, and how each service lets go of it. All of it is named
- * here, so that nothing of one person is left for the next; a service that holds nothing says `holdsNothing`.
+ * here, so that nothing of one person is left for the next.
  */
 export interface PersonalServices {
   cancelProviderLogin(): void;
@@ -30,8 +30,6 @@ export interface PersonalServices {
 
 /** Nothing when there was nothing to stop: then nobody waits for it. */
 export type Stopping = Promise<void> | undefined;
-
-export const holdsNothing = () => undefined;
 
 /** Who is signed in, as the whole main process reads it. */
 export interface IdentityState {

@@ -44,6 +44,7 @@ export function createAiTools(options: AiToolsOptions) {
     endLeftBehind: record.endLeftBehind,
     startTurn,
     openCodex: codex.openCodex,
+    forgetToolServer: codex.forgetToolServer,
     status,
     knownModels,
     providers: () => Promise.all([status('claude-code'), status('codex')]),

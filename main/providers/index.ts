@@ -1,6 +1,6 @@
 export { type AgentTools, type AiTools, createAiTools } from './ai-tools.ts';
 export { createClaude } from './claude/index.ts';
-export { createCodex } from './codex/index.ts';
+export { type CodexConnection, createCodex, isolatedCodexConfig } from './codex/index.ts';
 export { createProviderQuestions } from './interactions.ts';
 export { createToolPrograms, type ToolPrograms } from './programs.ts';
 export { createProviderSessions } from './sessions.ts';
@@ -11,3 +11,4 @@ export type {
   ProviderRunOptions,
   SessionDescriptor,
 } from './turn.ts';
+export { ProviderMissingError, ProviderVersionError } from './versions.ts';

@@ -8,6 +8,7 @@ export {
 } from './device-settings.ts';
 export * from './hosting-connector.ts';
 export * from './repositories.ts';
+export * from './service-connector.ts';
 export * from './site-clone.ts';
 export * from './site-copy.ts';
 export * from './table.ts';

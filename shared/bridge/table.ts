@@ -15,6 +15,7 @@ import {
   type HostingConnectorState,
   hostingConnectorRequest,
 } from './hosting-connector.ts';
+import type { ServiceConnectorRequest } from './service-connector.ts';
 import type { SiteCloneView } from './site-clone.ts';
 import type { SiteCopyView } from './site-copy.ts';
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
@@ -100,7 +101,7 @@ export const REQUESTS = {
   siteClone: row<SiteCloneView>().takesRaw(),
   workflowSetup: row<WorkflowSetupView>().takes(workflowSetupRequest),
   runAttach: row<RunSnapshot | null>().takes(z.strictObject({ orgId: id, chatId: id })),
-  serviceConnector: row<unknown>().takesRaw(),
+  serviceConnector: row<unknown>().takesRaw<ServiceConnectorRequest>(),
   workflow: row<{ deviceId: string } | { busy: true } | unknown>().takes(
     z.strictObject({ orgId: id, siteId: id.optional(), action: z.enum(['device', 'tick']) }),
   ),

@@ -27,7 +27,7 @@ export function serveCodex(
   const answer = answerWith(lines);
 
   createInterface({ input: process.stdin })
-    .on('line', (line) => {
+    .on('line', async (line) => {
       const { id, method, params, result } = JSON.parse(line);
       if (method === undefined) {
         waiting.get(id)?.(result ?? {});
@@ -35,7 +35,7 @@ export function serveCodex(
         return;
       }
       try {
-        const result = answer(method, params ?? {});
+        const result = await answer(method, params ?? {});
         if (id !== undefined) send({ id, result: result ?? {} });
       } catch (error) {
         if (id !== undefined) send({ id, error: { code: -32600, message: String(error) } });

@@ -2,9 +2,11 @@ import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { CODEX_SIGN_IN_HOSTS } from '../../shared/ai-tools.ts';
+import '../example-names.ts';
 import { standInAccount } from './account.ts';
 import { type Json, serveCodex } from './codex-lines.ts';
 import { createThread, type ThreadSettings } from './codex-thread.ts';
+import { createRemoteServers } from './remote-servers.ts';
 
 const EFFORTS = ['low', 'medium', 'high'].map((reasoningEffort) => ({ reasoningEffort }));
 const model = (id: string, displayName: string, more: Json = {}) => ({
@@ -31,7 +33,10 @@ const PERSONAL_CONFIG = {
 
 interface StartedThread extends ThreadSettings {
   model: string;
-  config: { mcp_servers?: Record<string, { enabled?: boolean }>; project_doc_max_bytes?: number };
+  config: {
+    mcp_servers?: Record<string, { enabled?: boolean; url?: string; enabled_tools?: string[] }>;
+    project_doc_max_bytes?: number;
+  };
 }
 
 /** Codex's app-server: signs in, lists models, and holds conversations. */
@@ -46,6 +51,12 @@ export function runCodexServer() {
       const thread = threads.get(threadId);
       if (!thread) throw new Error('There is no such thread.');
       return thread;
+    };
+    const remote = createRemoteServers(lines);
+    const serverOf = (threadId: unknown, name: unknown) => {
+      const { url, enabled_tools } = settings.get(threadId)?.config.mcp_servers?.[`${name}`] ?? {};
+      if (!url) throw new Error(`No MCP server named '${name}' found.`);
+      return { name: `${name}`, url, enabledTools: enabled_tools };
     };
     const methods: Record<string, (params: Json) => unknown> = {
       'account/read': () => ({
@@ -62,7 +73,13 @@ export function runCodexServer() {
       'account/logout': () => account.signOut(),
       'model/list': ({ cursor }) => page(MODEL_PAGES, cursor),
       'config/read': () => ({ config: PERSONAL_CONFIG }),
-      'mcpServerStatus/list'({ threadId, cursor }) {
+      'mcpServer/oauth/login': ({ threadId, name, timeoutSecs }) =>
+        remote.signIn(serverOf(threadId, name), String(threadId), Number(timeoutSecs)),
+      'mcpServer/tool/call': ({ threadId, server, tool, arguments: args }) =>
+        remote.call(serverOf(threadId, server), String(tool), args as Json),
+      async 'mcpServerStatus/list'({ threadId, cursor, serverName }) {
+        if (serverName !== undefined)
+          return page([[await remote.status(serverOf(threadId, serverName))]], cursor);
         const { mcp_servers: servers = {} } = settings.get(threadId)?.config ?? {};
         const pages = Object.keys(PERSONAL_CONFIG.mcp_servers).map((name) => {
           const off = servers[name]?.enabled === false;

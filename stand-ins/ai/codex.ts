@@ -1,6 +1,7 @@
 import { hashOf } from '../../shared/hash.ts';
 import { standInAccount } from './account.ts';
 import { runCodexServer } from './codex-server.ts';
+import { signOutOfServer } from './remote-servers.ts';
 import { talkInTerminal } from './terminal.ts';
 import { wordTable } from './words.ts';
 
@@ -21,11 +22,15 @@ ${wordTable()}
 `;
 
 const args = process.argv.slice(2);
+/** Given before the command. */
+const settings: string[] = [];
+while (args[0] === '-c') settings.push(...args.splice(0, 2).slice(1));
 const account = standInAccount('codex');
 
 if (args.includes('--version')) console.log('codex-cli 0.161.0');
 else if (args.includes('--help')) console.log(HELP);
 else if (args[0] === 'app-server') runCodexServer();
+else if (args[0] === 'mcp') signOutOf(args[2] ?? '');
 else if (args[0] === 'login') account.signIn();
 else if (args[0] === 'logout') account.signOut();
 else if (!account.signedIn()) {
@@ -37,3 +42,10 @@ else if (!account.signedIn()) {
     session: `codex-${hashOf(process.cwd())}`,
     resumes: args[0] === 'resume',
   });
+
+function signOutOf(server: string) {
+  if (settings.some((setting) => setting.startsWith(`mcp_servers.${server}.url=`)))
+    return console.log(signOutOfServer(server));
+  console.error(`No MCP server named '${server}' found.`);
+  process.exitCode = 1;
+}

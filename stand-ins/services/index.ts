@@ -5,18 +5,27 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { certificates } from '../certificates.ts';
 import type { ServiceAccount } from './accounts.ts';
+import { addContentsquareTools } from './contentsquare.ts';
+import { addFigmaTools, figmaAnswer } from './figma.ts';
 import { analyticsAccounts, searchConsoleSites } from './google.ts';
 import { createSignIn } from './sign-in.ts';
+import { refuseTools, serveTools } from './tools.ts';
 
 export { SERVICE_ACCOUNTS } from './accounts.ts';
+export { EXAMPLE_DESIGN } from './figma.ts';
 
+const GOOGLE_SCOPE = 'https://www.googleapis.com/auth/';
 const HOSTS = [
   'accounts.google.com',
   'oauth2.googleapis.com',
   'analyticsadmin.googleapis.com',
   'www.googleapis.com',
+  'www.figma.com',
+  'api.figma.com',
+  'mcp.figma.com',
+  'app.contentsquare.com',
+  'mcp.contentsquare.com',
 ];
-const GOOGLE_SCOPE = 'https://www.googleapis.com/auth/';
 
 interface ServicesOptions {
   /** Everything that the server keeps. */
@@ -34,7 +43,7 @@ type BadDay = 'html' | 'nothing' | 'many';
 export async function startOutsideServices({ folder, returnsTo, port = 0 }: ServicesOptions) {
   const { authority, key, cert } = certificates(folder, HOSTS);
   const client = () => ({ id: 'trellane-example', secret: randomBytes(16).toString('hex') });
-  const clients = { google: client() };
+  const clients = { google: client(), figma: client(), contentsquare: client() };
   const google = createSignIn({
     file: join(folder, 'google.json'),
     issuer: 'https://accounts.google.com',
@@ -42,6 +51,27 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
     returnsTo,
     scopes: ['analytics.readonly', 'webmasters.readonly'].map((scope) => GOOGLE_SCOPE + scope),
     routes: { authorization: '/o/oauth2/v2/auth', token: '/token' },
+  });
+  const figma = createSignIn({
+    file: join(folder, 'figma.json'),
+    issuer: 'https://www.figma.com',
+    client: clients.figma,
+    proof: 'client_secret_basic',
+    returnsTo,
+    scopes: ['current_user:read', 'file_content:read', 'file_metadata:read', 'mcp:connect'],
+    routes: {
+      authorization: '/oauth',
+      token: '/v1/oauth/token',
+      registration: '/v1/oauth/mcp/register',
+    },
+  });
+  const contentsquare = createSignIn({
+    file: join(folder, 'contentsquare.json'),
+    issuer: 'https://app.contentsquare.com',
+    client: clients.contentsquare,
+    returnsTo,
+    scopes: ['mcp'],
+    routes: { authorization: '/authorize', token: '/token' },
   });
   let badDay: BadDay | undefined;
 
@@ -60,9 +90,38 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
         return list('analytics.readonly', (account) => analyticsAccounts(account, address));
       case 'www.googleapis.com/webmasters/v3/sites':
         return list('webmasters.readonly', searchConsoleSites);
-      default:
-        return google.handle(request, response);
+      case 'mcp.figma.com/.well-known/oauth-protected-resource':
+        return sendJson(response, 200, FIGMA_TOOLS);
+      case 'www.figma.com/.well-known/oauth-authorization-server':
+        return sendJson(response, 200, FIGMA_SIGN_IN);
+      case 'mcp.figma.com/mcp': {
+        const account = await figma.accountOf(request, 'mcp:connect');
+        return account
+          ? serveTools(request, response, addFigmaTools(account))
+          : refuseTools(request, response);
+      }
+      case 'mcp.contentsquare.com/mcp': {
+        const account = await contentsquare.accountOf(request, 'mcp');
+        return account
+          ? serveTools(request, response, addContentsquareTools(account))
+          : refuseTools(request, response);
+      }
     }
+    if (address.hostname === 'app.contentsquare.com')
+      return contentsquare.handle(request, response);
+    if (!address.hostname.endsWith('figma.com')) return google.handle(request, response);
+    if (/^\/v1\/(?:me|files\/)/.test(address.pathname)) {
+      const account = await figma.accountOf(request, 'current_user:read');
+      const { status, body } = account
+        ? figmaAnswer(account, address)
+        : { status: 401, body: { status: 401, err: 'Token expired' } };
+      return sendJson(response, status, body);
+    }
+    // People and their programs come by different doors to the same sign-in.
+    request.url = request.url
+      ?.replace(/^\/oauth\/mcp/, '/oauth')
+      .replace(/^\/v1\/oauth\/refresh/, '/v1/oauth/token');
+    return figma.handle(request, response);
   }
 
   const server = createServer({ key, cert }, (request, response) => {
@@ -82,7 +141,10 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
     authority,
     clients,
     cert,
-    withdraw: google.withdraw,
+    /** The person takes every access of this account back, as on the services' own pages for that. */
+    withdraw(accountId: string) {
+      for (const service of [google, figma, contentsquare]) service.withdraw(accountId);
+    },
     haveBadDay(day: BadDay | undefined) {
       badDay = day;
     },
@@ -92,6 +154,23 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
     },
   };
 }
+
+const FIGMA_TOOLS = {
+  resource: 'https://mcp.figma.com/mcp',
+  authorization_servers: ['https://www.figma.com'],
+  scopes_supported: ['mcp:connect'],
+};
+const FIGMA_SIGN_IN = {
+  issuer: 'https://www.figma.com',
+  authorization_endpoint: 'https://www.figma.com/oauth/mcp',
+  token_endpoint: 'https://api.figma.com/v1/oauth/token',
+  registration_endpoint: 'https://api.figma.com/v1/oauth/mcp/register',
+  response_types_supported: ['code'],
+  grant_types_supported: ['authorization_code', 'refresh_token'],
+  code_challenge_methods_supported: ['S256'],
+  token_endpoint_auth_methods_supported: ['none'],
+  scopes_supported: ['mcp:connect'],
+};
 
 function sendJson(response: ServerResponse, status: number, content: object) {
   response.writeHead(status, { 'Content-Type': 'application/json' });

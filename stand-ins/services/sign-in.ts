@@ -15,18 +15,31 @@ interface SignInOptions {
   file: string;
   issuer: string;
   client: ServiceClient;
+  /** How the client proves itself. */
+  proof?: 'client_secret_post' | 'client_secret_basic';
   /** The one address that people may be sent back to. */
   returnsTo: string;
   scopes: string[];
-  routes: { authorization: string; token: string };
+  /** With a registration, programs on people's own computers make themselves known. */
+  routes: { authorization: string; token: string; registration?: string };
 }
 
 const PAGE = '/choose-account/';
 
 /** The sign-in of one service: people choose an account or refuse, and a refresh token works once. */
-export function createSignIn({ file, issuer, client, returnsTo, scopes, routes }: SignInOptions) {
+export function createSignIn(options: SignInOptions) {
+  const { file, issuer, client, returnsTo, scopes, routes } = options;
   const policy = interactionPolicy.base();
-  policy.add(new interactionPolicy.Prompt({ name: 'select_account', requestable: true }), 0);
+  const { Check, Prompt } = interactionPolicy;
+  policy.add(
+    new Prompt(
+      { name: 'select_account', requestable: true },
+      new Check('nothing_chosen', 'The person chooses each time.', ({ oidc }) =>
+        oidc.result?.select_account ? Check.NO_NEED_TO_PROMPT : Check.REQUEST_PROMPT,
+      ),
+    ),
+    0,
+  );
   const memory = createMemory(file);
   const provider = new Provider(issuer, {
     adapter: memory.adapter,
@@ -36,7 +49,7 @@ export function createSignIn({ file, issuer, client, returnsTo, scopes, routes }
         client_secret: client.secret,
         redirect_uris: [returnsTo],
         grant_types: ['authorization_code', 'refresh_token'],
-        token_endpoint_auth_method: 'client_secret_post',
+        token_endpoint_auth_method: options.proof ?? 'client_secret_post',
       },
     ],
     scopes: ['openid', 'email', ...scopes],
@@ -44,7 +57,11 @@ export function createSignIn({ file, issuer, client, returnsTo, scopes, routes }
     conformIdTokenClaims: false,
     routes,
     cookies: { keys: [randomBytes(16).toString('hex')] },
-    features: { devInteractions: { enabled: false } },
+    features: {
+      devInteractions: { enabled: false },
+      resourceIndicators: { enabled: false },
+      registration: { enabled: routes.registration !== undefined },
+    },
     interactions: { policy, url: (_, { uid }) => PAGE + uid },
     issueRefreshToken: () => true,
     rotateRefreshToken: true,
@@ -73,7 +90,8 @@ export function createSignIn({ file, issuer, client, returnsTo, scopes, routes }
     const account = accountWith(new URLSearchParams(await text(request)).get('account') ?? '');
     if (!account)
       return provider.interactionFinished(request, response, { error: 'access_denied' });
-    const grant = new provider.Grant({ accountId: account.id, clientId: client.id });
+    const clientId = String(params.client_id);
+    const grant = new provider.Grant({ accountId: account.id, clientId });
     grant.addOIDCScope(String(params.scope));
     const grantId = await grant.save();
     return provider.interactionFinished(request, response, {

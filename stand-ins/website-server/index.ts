@@ -11,8 +11,8 @@ import {
   SERVED_WEBSITES,
 } from '../../shared/example-websites.ts';
 import { certificates } from '../certificates.ts';
+import type { Names } from '../names.ts';
 import { startDatabase } from './database.ts';
-import type { Names } from './names.ts';
 import { startPasswordHost } from './password-host.ts';
 import { type Php, startPhp } from './php-server.ts';
 import { hasSshServer, type SshAccess, startSshServer } from './ssh-server.ts';
@@ -28,8 +28,8 @@ import {
   websiteTemplate,
 } from './wordpress.ts';
 
+export { leadNames, type Names } from '../names.ts';
 export { type ServerAccount, startAccountServer } from './account-server.ts';
-export { leadNames, type Names } from './names.ts';
 export { PASSWORD_ACCOUNT } from './password-host.ts';
 export { placeWebsite } from './websites.ts';
 export { installedWordPress } from './wordpress.ts';

@@ -33,7 +33,6 @@ const providers = await startHostingProviders({
   programs: example.programs,
   port: PROVIDERS_PORT,
 });
-const { google } = services.clients;
 tell('servers.json', JSON.stringify(example.servers));
 tell(
   'names.json',
@@ -48,10 +47,15 @@ tell('browser-switches.json', JSON.stringify(browserSwitches(services, providers
 const authorities = [example, services, providers].map(({ authority }) => readFileSync(authority));
 const told = {
   authority: tell('authorities.pem', Buffer.concat(authorities)),
-  clients: {
-    TRELLANE_GOOGLE_CLIENT_ID: google.id,
-    TRELLANE_GOOGLE_CLIENT_SECRET: google.secret,
-  },
+  clients: Object.fromEntries(
+    Object.entries(services.clients).flatMap(([service, { id, secret }]) => {
+      const name = `TRELLANE_${service.toUpperCase()}_CLIENT`;
+      return [
+        [`${name}_ID`, id],
+        [`${name}_SECRET`, secret],
+      ];
+    }),
+  ),
 };
 process.stdout.write(`${JSON.stringify(told)}\n`);
 

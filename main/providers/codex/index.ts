@@ -4,6 +4,7 @@ import { createCodexConnections } from './open.ts';
 import { signInCodex } from './sign-in.ts';
 import { startCodex } from './start.ts';
 import { codexStatus } from './status.ts';
+import { createForgetToolServer } from './tool-server.ts';
 
 export { isolatedCodexConfig } from './configuration.ts';
 export type { CodexConnection } from './connection.ts';
@@ -24,5 +25,9 @@ export function createCodex(parts: ProviderParts) {
       await connection.request('account/logout', {}).finally(() => connection.close());
     },
   };
-  return { ...adapter, openCodex: connections.openCodex };
+  return {
+    ...adapter,
+    openCodex: connections.openCodex,
+    forgetToolServer: createForgetToolServer(programs),
+  };
 }

@@ -1,0 +1,1 @@
+export { ServiceMcp } from './service-mcp.ts';
