@@ -8,8 +8,10 @@ import { printMail, sendmail } from './mail.ts';
 import {
   connectExampleServers,
   EXAMPLE_ACCOUNT,
+  EXAMPLE_CLIENT,
   placeExampleRepositories,
   placeExampleSkill,
+  placeHandedOverWebsite,
   placeOlderContext,
   seedExample,
 } from './seed/index.ts';
@@ -87,10 +89,14 @@ async function prepareFirstUse(cloud: NewService): Promise<void> {
     await placeExampleRepositories({ database, gitHubFolder });
     await placeOlderContext({ database, gitFolder });
     await placeExampleSkill({ database, gitFolder, gitHubFolder });
+    const password = existsSync(passwordFile) && readFileSync(passwordFile, 'utf8');
+    if (password) await placeHandedOverWebsite({ database, signIn }, password);
     if (env.TRELLANE_EXAMPLE_SERVERS)
       await connectExampleServers(cloud, readFileSync(env.TRELLANE_EXAMPLE_SERVERS, 'utf8'));
-    if (existsSync(passwordFile))
-      console.log(`Sign in as ${EXAMPLE_ACCOUNT} with ${readFileSync(passwordFile, 'utf8')}`);
+    if (password) {
+      console.log(`Sign in as ${EXAMPLE_ACCOUNT} with ${password}`);
+      console.log(`${EXAMPLE_CLIENT} takes over a website, with the same password`);
+    }
   } else if (empty && env.TRELLANE_OWNER) {
     const email = env.TRELLANE_OWNER.toLowerCase();
     const invited = database.selectFrom('invitations').select('id').where('email', '=', email);

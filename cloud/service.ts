@@ -5,7 +5,12 @@ import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { connectorPages, endInterruptedAttempts, type OutsideClients } from './connectors/index.ts';
 import { WebsiteExports } from './copies/index.ts';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
-import { gitHubPages, gitHubServer, websiteSourceProxy } from './github/index.ts';
+import {
+  gitHubPages,
+  gitHubServer,
+  repositoryAccessPages,
+  websiteSourceProxy,
+} from './github/index.ts';
 import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
@@ -130,6 +135,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       pages: [
         gitHubPages(services),
         gitHubServer(services),
+        repositoryAccessPages(services),
         connectorPages(services),
         websiteSourceProxy(services, signIn.user),
         webBuild(options.webFolder),

@@ -1,6 +1,7 @@
 import { bundle } from '../content/index.ts';
 import type { WorkspaceSnapshot } from '../shared/cloud/index.ts';
 import type { Database, Row } from './database/index.ts';
+import { handedOverTo } from './handed-over.ts';
 import { KEY_PROVIDERS } from './hostings/index.ts';
 import type { Sendable } from './http/route.ts';
 import { openInvitations } from './invitations.ts';
@@ -98,6 +99,7 @@ export async function readSnapshot(
     ? { members: [], invites: [] }
     : await readTeam(database, workspace);
 
+  const handedOver = await handedOverTo(database, workspace, userId);
   const preparation = access.shared ? undefined : await readPreparation(database, workspace);
   return {
     role: access.role,
@@ -146,7 +148,16 @@ export async function readSnapshot(
       revision,
       skill_version,
     })),
-    handoff_sites: [],
+    handoff_sites: handedOver.flatMap(({ site_id, owner, name, state }) => {
+      const site = sites.find(({ id }) => id === site_id);
+      if (!site) return [];
+      return {
+        siteId: site_id,
+        connectionReady: site.status === 'verified',
+        repository: `${owner}/${name}`,
+        state: state ?? 'open',
+      };
+    }),
     ...(preparation && { client_onboarding: preparation }),
   };
 }

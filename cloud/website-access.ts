@@ -4,6 +4,7 @@ import type { Database } from './database/index.ts';
 import { deliveryRecord } from './delivery-record.ts';
 import { ONBOARDING_SKILL } from './get-started.ts';
 import { branchesOf } from './github/index.ts';
+import { demandRepositoryAccess } from './handed-over.ts';
 import { Refusal } from './http/refusal.ts';
 import type { Services } from './http/route.ts';
 import { endExpiredRuns } from './project-runs.ts';
@@ -86,11 +87,13 @@ export const connectionRecord = ({ folder, php, isOwn }: ServerPlace) => ({
 });
 
 async function begin({ database }: Services, { access, user, siteId, chatId, requestId }: Request) {
+  const { workspaceId } = access;
+  await demandRepositoryAccess(database, { workspaceId, siteId, userId: user.id });
   await endExpiredRuns(database);
   const begun = await database
     .insertInto('project_runs')
     .values({
-      workspace_id: access.workspaceId,
+      workspace_id: workspaceId,
       user_id: user.id,
       site_id: siteId,
       chat_id: chatId ?? null,

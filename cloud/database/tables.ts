@@ -254,6 +254,21 @@ export interface Tables {
     created_at: Time;
   };
   website_repositories: { site_id: string; owner: string; name: string; branch: string };
+  /** Those of a claimed workspace that was prepared, with their repositories. */
+  handed_over_websites: { site_id: string; workspace_id: string; owner: string; name: string };
+  repository_access: {
+    site_id: string;
+    user_id: string;
+    login: string;
+    owner: string;
+    name: string;
+    state: 'requested' | 'verified';
+    changed_at: Time;
+  };
+  current_repository_access: Pick<
+    Tables['repository_access'],
+    'site_id' | 'user_id' | 'login' | 'state'
+  >;
   workflow_branches: {
     site_id: string;
     staging: string;

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { Context, Hono } from 'hono';
-import { hashOf } from '../../shared/hash.ts';
 import type { Services } from '../http/route.ts';
+import { askForAccount, signedInAccount } from './account.ts';
 import { GIT_ENVIRONMENT, gitHubAccess, repositoryNamed } from './repositories.ts';
 
 const PLACE = '/github/:owner/:name';
@@ -14,11 +14,8 @@ export const gitHubServer =
   ({ database, gitHubFolder }: Services) =>
   (app: Hono) => {
     async function serve(context: Context, service: string | undefined, path: string) {
-      const login = await signedIn(context.req.header('authorization'));
-      if (!login)
-        return context.text('Sign in with your GitHub user name and its key.\n', 401, {
-          'WWW-Authenticate': 'Basic realm="GitHub"',
-        });
+      const login = await signedInAccount(database, context);
+      if (!login) return askForAccount(context);
       const { owner = '', name = '' } = context.req.param() as Record<string, string>;
       const repository = repositoryNamed(`${owner}/${name}`);
       const access = repository && (await gitHubAccess(database, login, repository));
@@ -31,20 +28,6 @@ export const gitHubServer =
         PATH_INFO: `/${repository.owner}/${repository.name}.git/${path}`,
         REMOTE_USER: login,
       });
-    }
-
-    async function signedIn(authorization = '') {
-      const [, encoded = ''] = /^Basic (\S+)$/i.exec(authorization) ?? [];
-      const [, login = '', key = ''] =
-        /^([^:]*):(.+)$/.exec(Buffer.from(encoded, 'base64').toString()) ?? [];
-      if (!key) return undefined;
-      const account = await database
-        .selectFrom('github_accounts')
-        .select('login')
-        .where('login', '=', login.toLowerCase())
-        .where('key_hash', '=', hashOf(key))
-        .executeTakeFirst();
-      return account?.login;
     }
 
     app.get(`${PLACE}/info/refs`, (context) =>

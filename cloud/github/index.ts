@@ -1,3 +1,4 @@
+export { accessPageOf, repositoryAccessPages } from './access-page.ts';
 export { beginGitHubConnection, gitHubPages } from './authorize.ts';
 export { branchesOf, saveBranches } from './branches.ts';
 export {
@@ -21,6 +22,7 @@ export {
   type Store,
 } from './repositories.ts';
 export { websiteSourceProxy } from './source-proxy.ts';
+export { rememberAccess } from './verified-access.ts';
 export {
   bindRepository,
   boundRepository,

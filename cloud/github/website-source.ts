@@ -8,6 +8,7 @@ import {
   repositoryNamed,
   type Store,
 } from './repositories.ts';
+import { rememberAccess } from './verified-access.ts';
 
 export interface WebsiteSource {
   /** "owner/name", as people read it. */
@@ -75,8 +76,8 @@ export async function bindRepository(
   repository: string,
 ): Promise<string> {
   const wanted = repositoryNamed(repository);
-  const access =
-    wanted && (await gitHubAccess(database, await gitHubLogin(database, userId), wanted));
+  const login = await gitHubLogin(database, userId);
+  const access = wanted && (await gitHubAccess(database, login, wanted));
   if (!access) throw new Refusal(403, NO_ACCESS);
   const bound = { ...wanted, branch: 'main' };
   await database
@@ -84,6 +85,14 @@ export async function bindRepository(
     .values({ site_id: siteId, ...bound })
     .onConflict((conflict) => conflict.column('site_id').doUpdateSet(bound))
     .execute();
+  if (access === 'write')
+    await rememberAccess(database, {
+      site_id: siteId,
+      user_id: userId,
+      login,
+      ...wanted,
+      state: 'verified',
+    });
   return `${wanted.owner}/${wanted.name}`;
 }
 

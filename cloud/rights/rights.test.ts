@@ -15,6 +15,7 @@ import {
   explorationRequests,
   gitHubRequests,
   goDaddyRequests,
+  handOverRequests,
   hostingRequests,
   type InputOf,
   preparedWorkspaceRequests,
@@ -390,6 +391,8 @@ const SOURCE_CASES: readonly Case[] = [
   refusal(gitHubRequests.repositories, { stranger: 404 }, { org }),
   refusal(gitHubRequests.connect, { stranger: 404 }, { org }),
   refusal(gitHubRequests.connection, { stranger: 404 }, { org }),
+  refusal(handOverRequests.verify, ownerOnly, ofSource),
+  refusal(handOverRequests.request, ownerOnly, ofSource),
 ];
 
 /** Whoever may read the workspace's skills, but not change them. */
@@ -771,6 +774,7 @@ describe('a person without the right is refused', () => {
     const own: CloudRequest[] = [
       ...Object.values(accountRequests),
       appOperationRequests.list,
+      handOverRequests.waiting,
       registrationRequests.options,
       supportRequests.submit,
       registrationRequests.state,

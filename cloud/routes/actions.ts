@@ -1,4 +1,4 @@
-import type { actionRequests, attemptRequests } from '../../shared/cloud/index.ts';
+import type { ActionDecision, actionRequests, attemptRequests } from '../../shared/cloud/index.ts';
 import {
   acceptPrepared,
   acceptReport,
@@ -22,6 +22,7 @@ import {
 } from '../actions/index.ts';
 import { PROJECT_OPERATIONS, useWorkflowTool } from '../agent-workflow/index.ts';
 import { noteComputer } from '../computers.ts';
+import { closedWebsites, demandRepositoryAccess } from '../handed-over.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { liveProjectRun, renewRunsOfTask } from '../project-runs.ts';
@@ -35,6 +36,9 @@ import { REPEATING_OPERATIONS } from './repeating-operations.ts';
 import { saveContextFiles } from './repositories.ts';
 
 const OPERATIONS = { ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS };
+
+/** Decisions after which the person's own computer has something to do. */
+const WORKING: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
 
 export const actionRoutes: Routes<typeof actionRequests> = {
   list: inWorkspace('see', async ({ database, access, query: { siteId, agentSources } }) => {
@@ -82,6 +86,11 @@ export const actionRoutes: Routes<typeof actionRequests> = {
   }),
 
   decide: inWorkspace('work', async ({ parts, user, body, ...store }) => {
+    if (WORKING.includes(body.action)) {
+      const { site_id } = await taskOf(store.database, parts.task);
+      const work = { workspaceId: parts.org, siteId: site_id, userId: user.id };
+      await demandRepositoryAccess(store.database, work);
+    }
     await decide(store, parts.task, user.id, body);
     return {};
   }),
@@ -130,7 +139,10 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const owner = { workspaceId: access.workspaceId, userId: user.id };
     await noteComputer(database, owner, body);
     await startDueWork(request);
-    const workable = await visibleSites(database, access, 'operate');
+    const closed = await closedWebsites(database, access.workspaceId, user.id);
+    const workable = (await visibleSites(database, access, 'operate')).filter(
+      (id) => !closed.has(id),
+    );
     return { task: await claim(database, { ...owner, workable, claim: body }) };
   }),
 

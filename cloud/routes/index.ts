@@ -14,6 +14,7 @@ import {
   explorationRequests,
   gitHubRequests,
   goDaddyRequests,
+  handOverRequests,
   hostingRequests,
   invitationRequests,
   preparedWorkspaceRequests,
@@ -61,7 +62,7 @@ import { studyRoutes } from './study.ts';
 import { supportRoutes } from './support.ts';
 import { teamRoutes } from './team.ts';
 import { websiteAgentRoutes } from './website-agents.ts';
-import { gitHubRoutes, websiteSourceRoutes } from './website-source.ts';
+import { gitHubRoutes, handOverRoutes, websiteSourceRoutes } from './website-source.ts';
 import { websiteRoutes } from './websites.ts';
 import { workflowSetupRoutes } from './workflow-setups.ts';
 import { workspaceRoutes } from './workspaces.ts';
@@ -106,4 +107,5 @@ export const ROUTES = [
   ...family(supportRequests, supportRoutes),
   ...family(websiteSourceRequests, websiteSourceRoutes),
   ...family(gitHubRequests, gitHubRoutes),
+  ...family(handOverRequests, handOverRoutes),
 ];

@@ -1,6 +1,7 @@
 import type { runRequests } from '../../shared/cloud/index.ts';
 import { taskOfChat } from '../actions/index.ts';
 import { settleChat } from '../agent-workflow/index.ts';
+import { demandRepositoryAccess } from '../handed-over.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { liveProjectRun } from '../project-runs.ts';
@@ -11,11 +12,17 @@ import { setupOfChat } from '../workflow-setups/index.ts';
 
 export const runRoutes: Routes<typeof runRequests> = {
   admit: inWorkspace('see', async ({ database, parts, user }) => {
-    const { drafts_skill } = await database
+    const { drafts_skill, site_id } = await database
       .selectFrom('chats')
-      .select('drafts_skill')
+      .select(['drafts_skill', 'site_id'])
       .where('id', '=', parts.chat)
       .executeTakeFirstOrThrow();
+    if (site_id)
+      await demandRepositoryAccess(database, {
+        workspaceId: parts.org,
+        siteId: site_id,
+        userId: user.id,
+      });
     return {
       userId: user.id,
       task: await taskOfChat(database, parts.chat),

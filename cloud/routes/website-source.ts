@@ -1,5 +1,6 @@
 import {
   type gitHubRequests,
+  type handOverRequests,
   readableText,
   type websiteSourceRequests,
 } from '../../shared/cloud/index.ts';
@@ -22,9 +23,14 @@ import {
   suggestedRepository,
   websiteSource,
 } from '../github/index.ts';
+import {
+  requestRepositoryAccess,
+  verifyRepositoryAccess,
+  waitingRequests,
+} from '../handed-over.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import { inWorkspace, signedIn } from '../rights/index.ts';
 
 const MOST_FILES = 10_000;
 const MOST_TEXT = 1024 * 1024;
@@ -139,6 +145,22 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
       replacedExisting: present.filter((path) => brought.has(path)),
     };
   }),
+};
+
+export const handOverRoutes: Routes<typeof handOverRequests> = {
+  verify: inWorkspace('see', async ({ parts, user, ...store }) => {
+    await verifyRepositoryAccess(store, parts.site, user.id);
+    return {};
+  }),
+
+  request: inWorkspace('see', async ({ database, parts, user }) => {
+    await requestRepositoryAccess(database, parts.site, user.id);
+    return {};
+  }),
+
+  waiting: signedIn(async ({ database, origin, user }) => ({
+    requests: await waitingRequests(database, origin, user.id),
+  })),
 };
 
 export const gitHubRoutes: Routes<typeof gitHubRequests> = {

@@ -1,6 +1,7 @@
 import { assess, carryOut, repeat, sourcePathsOf } from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
+import { demandRepositoryAccess } from '../handed-over.ts';
 import { Refusal } from '../http/refusal.ts';
 import { atLeast, readAccess, visibleSite } from '../rights/index.ts';
 import { skillSource } from '../skills/index.ts';
@@ -61,5 +62,10 @@ async function workerOf(open: Database, schedule: Schedule) {
       403,
       'The person whose computer runs this can no longer work on the website. Remove this schedule and make it again.',
     );
+  await demandRepositoryAccess(open, {
+    workspaceId: workspace_id,
+    siteId: site_id,
+    userId: user_id,
+  });
   return { userId: user_id, deviceId: device_id, selection };
 }

@@ -1,10 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
-import type { Website } from '../../shared/cloud/index.ts';
-import {
-  EXAMPLE_HOSTINGS,
-  EXAMPLE_WEBSITES,
-  exampleSitePath,
-} from '../../shared/example-websites.ts';
+import { randomUUID } from 'node:crypto';
 import { hashOf } from '../../shared/hash.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { type Database, transaction } from '../database/index.ts';
@@ -12,15 +6,14 @@ import type { SignIn } from '../sign-in/index.ts';
 import { seedActions } from './actions.ts';
 import { CONVERSATIONS } from './conversations.ts';
 import { EXAMPLE_OWNER } from './repositories.ts';
+import { daysAgo, seedHostings, seedWebsites } from './websites.ts';
 
+export { EXAMPLE_CLIENT, placeHandedOverWebsite } from './handed-over.ts';
 export { placeExampleRepositories, placeOlderContext } from './repositories.ts';
 export { connectExampleServers } from './server.ts';
 export { placeExampleSkill } from './skills.ts';
 
 export const EXAMPLE_ACCOUNT = 'robin@studio.example';
-
-const DAY = 24 * 60 * 60_000;
-const daysAgo = (days: number) => new Date(Date.now() - days * DAY);
 
 /** Fills an empty database with one account and a workspace to try everything in. */
 export async function seedExample(
@@ -66,102 +59,6 @@ async function seedSupportAccount(database: Database, signIn: SignIn, password: 
     password,
   });
   await database.updateTable('users').set({ email_verified: true }).where('id', '=', id).execute();
-}
-
-type Servers = Map<string, { hosting: string; server: string }>;
-
-async function seedHostings(open: Database, workspace: string): Promise<Servers> {
-  const servers: Servers = new Map();
-  for (const { name, provider, hostname } of EXAMPLE_HOSTINGS) {
-    const verified_at = daysAgo(40);
-    const { id: hosting } = await open
-      .insertInto('hostings')
-      .values({
-        workspace_id: workspace,
-        name,
-        provider,
-        status: 'verified',
-        verified_at,
-        connection: JSON.stringify({
-          ssh: {
-            hostname,
-            port: 22,
-            username: 'studio',
-            method: 'trellane-key',
-            verifiedAt: verified_at,
-          },
-        }),
-      })
-      .returning('id')
-      .executeTakeFirstOrThrow();
-    const { id: server } = await open
-      .insertInto('hosting_servers')
-      .values({
-        hosting_id: hosting,
-        name: hostname,
-        status: 'verified',
-        verified_at,
-        legacy: true,
-      })
-      .returning('id')
-      .executeTakeFirstOrThrow();
-    servers.set(name, { hosting, server });
-  }
-  return servers;
-}
-
-async function seedWebsites(
-  open: Database,
-  workspace: string,
-  servers: Servers,
-): Promise<Map<string, string>> {
-  const websites = new Map<string, string>();
-  for (const { name, host, hosting, wordpress, studied, stagingOf } of EXAMPLE_WEBSITES) {
-    const place = servers.get(hosting);
-    if (!place) continue;
-    const sitePath = exampleSitePath('/home/studio', host);
-    const verification: Website['verification'] = { wordpress, wpCli: '2.12.0', sitePath };
-    const { id } = await open
-      .insertInto('websites')
-      .values({
-        workspace_id: workspace,
-        hosting_id: place.hosting,
-        name,
-        url: `https://${host}`,
-        status: 'verified',
-        platform: 'WordPress',
-        platform_version: wordpress,
-        identified_by: 'markers',
-        address_proof: 'wp-cli',
-        runtime: 'PHP 8.3',
-        capabilities: JSON.stringify(['ssh', 'wp-cli']),
-        verified_at: daysAgo(39),
-        last_check_at: daysAgo(1),
-        verification: JSON.stringify(verification),
-        connection: JSON.stringify({ sitePath, phpBinary: 'php' }),
-        production_site_id: (stagingOf && websites.get(stagingOf)) ?? null,
-        ...(studied && {
-          study_status: 'ready',
-          // By an earlier method, which kept no coverage.
-          study_method: 'site-investigation-v1',
-          study_revision: createHash('sha1').update(host).digest('hex'),
-          studied_at: daysAgo(38),
-        }),
-      })
-      .returning('id')
-      .executeTakeFirstOrThrow();
-    await open
-      .insertInto('site_environments')
-      .values({
-        site_id: id,
-        server_id: place.server,
-        environment: stagingOf ? 'staging' : 'production',
-        site_path: sitePath,
-      })
-      .execute();
-    websites.set(host, id);
-  }
-  return websites;
 }
 
 async function seedConversations(

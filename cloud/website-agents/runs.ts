@@ -3,6 +3,7 @@ import type { RunnerPolicy } from '../../shared/cloud/index.ts';
 import { assess } from '../actions/index.ts';
 import { type Computer, computersOf, hasModel, isOnline } from '../computers.ts';
 import type { Database } from '../database/index.ts';
+import { closedWebsites } from '../handed-over.ts';
 import { notFound } from '../http/refusal.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { agentById, agentSource } from './definitions.ts';
@@ -88,6 +89,8 @@ async function firstRunner(
     );
     if (!isReady || excludedUserIds.includes(userId)) continue;
     const access = await readAccess(database, workspace_id, userId);
+    const closed = await closedWebsites(database, workspace_id, userId);
+    if (closed.has(site_id)) continue;
     if (access && atLeast(access.toSite({ id: site_id, hosting_id }), 'operate')) return runner;
   }
 }

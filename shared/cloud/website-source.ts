@@ -111,6 +111,30 @@ export const websiteSourceRequests = {
   }),
 };
 
+/** A website that was prepared for its client is worked on by whoever's own GitHub account may write to its repository. */
+export const handOverRequests = {
+  verify: request('POST', '/api/workspaces/{org}/sites/{site}/handoff/verify'),
+  /** Asks the repository's administrator for it. */
+  request: request('POST', '/api/workspaces/{org}/sites/{site}/handoff/request'),
+  /** Whom the signed-in person can help to such an access. */
+  waiting: request('GET', '/api/me/repository-requests', {
+    answer: z.object({
+      requests: z.array(
+        z.object({
+          login: z.string(),
+          repository: z.string(),
+          website: z.string(),
+          workspace: z.string(),
+          /** The GitHub account that decides about the repository. */
+          steward: z.string(),
+          /** Where it does so. */
+          accessPage: z.url(),
+        }),
+      ),
+    }),
+  }),
+};
+
 export const gitHubRequests = {
   repositories: request('GET', '/api/workspaces/{org}/github/repositories', {
     answer: z.object({
