@@ -1,8 +1,9 @@
-import { CircleCheck } from 'lucide-react';
+import { Check, CircleCheck } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { STUDIED_PARTS } from '../study/index.ts';
 import { PrimaryActionPlace } from '../window/index.ts';
 import { SetupProgress } from './setup-progress.tsx';
 import { isAccountStep, type Place, type Progress, STEPS, type Step, shownPlace } from './steps.ts';
@@ -86,7 +87,15 @@ export function Frame(props: FrameProps) {
         {isChecking && (
           <p role="status">{t('onboarding.OnboardingFrameCheckingSavedConnections')}</p>
         )}
-        {!isFinished && (
+        {isFinished ? (
+          <ul className="flex flex-col gap-1">
+            {STUDIED_PARTS.map((part) => (
+              <li key={part} className="flex items-center gap-2">
+                <Check className="size-4 text-ok" /> {t(part)}
+              </li>
+            ))}
+          </ul>
+        ) : (
           <div hidden={isChecking || shown !== asked} className="flex flex-col gap-4">
             {children}
           </div>

@@ -1,1 +1,1 @@
-export { WebsiteStudy } from './website-study.tsx';
+export { STUDIED_PARTS, WebsiteStudy } from './website-study.tsx';

@@ -19,7 +19,8 @@ import {
 } from './study-status.ts';
 import { type Study, useStudy } from './use-study.ts';
 
-const NOT_STUDIED = [
+/** What a Study finds out about a website. */
+export const STUDIED_PARTS = [
   'onboarding.pagesStatus',
   'onboarding.designStatus',
   'onboarding.pluginsStatus',
@@ -29,8 +30,8 @@ interface WebsiteStudyProps {
   site: Website;
   /** One step of the website's setup, which asks for less. */
   isSetup?: boolean;
-  /** Told whether all documents of the website are there. */
-  onReady?: (isReady: boolean) => void;
+  /** Told whether all documents of the website are there, and nothing until it is known. */
+  onReady?: (isReady: boolean | undefined) => void;
 }
 
 /** What the person's AI has found out about a website, and the way to have it find out more. */
@@ -47,8 +48,10 @@ export function WebsiteStudy({ site, isSetup = false, onReady }: WebsiteStudyPro
       : null;
   const isUntouched = isSetup && progress !== undefined && !coverage && !conversation && !isRunning;
 
-  const tell = useEffectEvent((isReady: boolean) => onReady?.(isReady));
-  useEffect(() => tell(isComplete), [isComplete]);
+  const isReady = progress || unread ? isComplete : undefined;
+  const tell = useEffectEvent(() => onReady?.(isReady));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told anew whenever it says something else
+  useEffect(() => tell(), [isReady]);
 
   return (
     <section
@@ -83,7 +86,7 @@ export function WebsiteStudy({ site, isSetup = false, onReady }: WebsiteStudyPro
       )}
       {isUntouched && (
         <ul className="flex flex-col gap-1">
-          {NOT_STUDIED.map((part) => (
+          {STUDIED_PARTS.map((part) => (
             <li key={part} className="flex justify-between gap-3">
               {t(part)} <span className="text-muted">{t('onboarding.notStudied')}</span>
             </li>
