@@ -1,6 +1,7 @@
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { RepositoryRequests } from '../repository-requests/index.tsx';
 import { usePerson, useStore, useWindowStore } from '../window/index.ts';
 import { sectionAddress } from './address.ts';
 import { PrepareClientWorkspace } from './prepare-client-workspace.tsx';
@@ -71,6 +72,7 @@ export function Overview() {
           </span>
         </a>
       )}
+      <RepositoryRequests />
       {email.toLowerCase() === SUPPORT_ADDRESS && <PrepareClientWorkspace />}
       <section className="flex flex-col items-start gap-2">
         <h2 className="text-strong">{t('settings.AccountHomeWorkInTheMacApp')}</h2>

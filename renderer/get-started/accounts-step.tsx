@@ -22,7 +22,8 @@ export function AccountsStep() {
   );
 }
 
-function GitHubAccount() {
+/** Connects the person's GitHub account. */
+export function GitHubAccount() {
   const t = useT();
   const { connection, retry } = useAccountConnections();
   const { isBusy, failure, operate } = useOperation();

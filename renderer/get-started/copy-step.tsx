@@ -12,7 +12,7 @@ import { isSettled, useClone } from './use-clone.ts';
 
 interface CopyStepProps {
   siteId: string;
-  onReady: (isReady: boolean) => void;
+  onReady: (isReady: boolean | undefined) => void;
   onConversation: () => void;
   /** Off while the step is kept out of sight. */
   showConversation?: boolean;

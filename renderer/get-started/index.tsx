@@ -1,14 +1,31 @@
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { usePerson, useSetupVisit, useWorkspace } from '../window/index.ts';
+import {
+  useNavigation,
+  usePerson,
+  useSelectedWebsite,
+  useSetupVisit,
+  useWorkspace,
+} from '../window/index.ts';
+import { ClientRepoSetup } from './client-repo-setup.tsx';
 import { SetupWizard } from './wizard.tsx';
 
-/** The pages "get-started" and "websites": a website is set up, step by step. */
+/**
+ * The pages "get-started" and "websites": a website is set up, step by step. Whoever takes over a prepared one is led
+ * through their own part of it on the first.
+ */
 export function GetStarted() {
   const t = useT();
   const { id } = usePerson();
   const { orgId, data } = useWorkspace();
   const { number, finishLater } = useSetupVisit();
+  const { route } = useNavigation();
+  const { selectedSiteId } = useSelectedWebsite();
+  const handedOver = selectedSiteId
+    ? data.handoff_sites.find(({ siteId }) => siteId === selectedSiteId)
+    : data.handoff_sites[0];
+  if (route.page === 'get-started' && handedOver?.connectionReady)
+    return <ClientRepoSetup key={`${id} ${orgId} ${handedOver.siteId}`} site={handedOver} />;
   const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
   if (mayEdit) return <SetupWizard key={`${id} ${orgId} ${number}`} />;
   return (

@@ -16,13 +16,15 @@ interface SetupProgressProps {
   progress: Progress;
   current: Place;
   hidden: readonly Step[];
-  isDisabled: boolean;
-  onVisit: (step: Step) => void;
+  isDisabled?: boolean;
+  /** Without it the way is only shown. */
+  onVisit?: (step: Step) => void;
 }
 
 /** How far the setup has come, and the way to each step that can be opened. */
 export function SetupProgress(props: SetupProgressProps) {
-  const { progress, current, hidden, isDisabled, onVisit } = props;
+  const { progress, current, hidden, onVisit } = props;
+  const isDisabled = props.isDisabled || !onVisit;
   const t = useT();
   const steps = STEPS.filter((step) => !isAccountStep(step) && !hidden.includes(step));
   const missing = firstIncompleteStep({ ...progress, ai: true, github: true });
@@ -31,13 +33,13 @@ export function SetupProgress(props: SetupProgressProps) {
   return (
     <nav aria-label={t('onboarding.progress')} className="flex flex-col gap-3">
       <div className="flex gap-4 border-line border-b">
-        <Page isCurrent={atAccounts} isDisabled={isDisabled} onOpen={() => onVisit('ai')}>
+        <Page isCurrent={atAccounts} isDisabled={isDisabled} onOpen={() => onVisit?.('ai')}>
           {t('onboarding.connectionsTab')}
         </Page>
         <Page
           isCurrent={!atAccounts}
           isDisabled={isDisabled || !progress.ai || !progress.github}
-          onOpen={() => next && onVisit(next)}
+          onOpen={() => next && onVisit?.(next)}
         >
           {t('onboarding.websiteSetupTab')}
         </Page>
@@ -57,7 +59,7 @@ export function SetupProgress(props: SetupProgressProps) {
                   aria-label={t('onboarding.progressItem', { label, state })}
                   className={classes('gap-2', current === step && 'bg-active text-strong')}
                   disabled={isDisabled || !isReachable(progress, step)}
-                  onClick={() => onVisit(step)}
+                  onClick={() => onVisit?.(step)}
                 >
                   {isDone ? <Check className="size-4 text-ok" /> : <span>{index + 1}</span>}
                   {step === 'copy' ? t('onboarding.onThisComputer') : label}

@@ -16,7 +16,8 @@ const settledStates: readonly SiteCloneView['state'][] = [
 export const isSettled = ({ state }: SiteCloneView) => settledStates.includes(state);
 
 interface Callbacks {
-  onReady: (isReady: boolean) => void;
+  /** Told nothing until it is known. */
+  onReady: (isReady: boolean | undefined) => void;
   /** The clone has a conversation that the window may not know yet. */
   onConversation: () => void;
 }
@@ -43,7 +44,7 @@ export function useClone(siteId: string, callbacks: Callbacks) {
     // Whoever goes on from here must be able to rely on it.
     return found.ready ? ask('status', { fresh: true }) : found;
   });
-  const announce = useEffectEvent((isReady: boolean, chatId: string | null) => {
+  const announce = useEffectEvent((isReady: boolean | undefined, chatId: string | null) => {
     callbacks.onReady(isReady);
     if (!chatId || chatId === announced.current) return;
     announced.current = chatId;
@@ -51,7 +52,7 @@ export function useClone(siteId: string, callbacks: Callbacks) {
   });
 
   useLoad(async (isWanted) => {
-    announce(false, null);
+    announce(undefined, null);
     while (isWanted()) {
       let pause = SETTLED;
       try {

@@ -46,10 +46,10 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
     suggested: suggestion?.workflow,
     recommends: step === 'workflow',
   });
-  const [isStudied, setStudied] = useState(false);
+  const [isStudied, setStudied] = useState<boolean>();
   const { route } = delivery;
   const store = useWindowStore();
-  const [isCopied, setCopied] = useState(false);
+  const [isCopied, setCopied] = useState<boolean>();
   const staging = stagingWebsite(data.sites, site.id, route.stagingSiteId);
   const state = stagingState(staging, route);
   const isKnown = delivery.isKnown && (!hasGitHub || repository.bound !== undefined);
@@ -60,8 +60,8 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
         hasRepository: Boolean(repository.bound),
         isRouteReady: delivery.isReady,
         isStagingReady: state === 'prepared',
-        isStudied,
-        isCopied,
+        isStudied: isStudied ?? false,
+        isCopied: isCopied ?? false,
       }
     : undefined;
   const tell = useEffectEvent(() => onProgress(progress));

@@ -21,6 +21,7 @@ import {
   TooltipTrigger,
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
+import { RepositoryRequests } from '../repository-requests/index.tsx';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { InviteDialog, type Invited, type InvitedRole } from './invite-dialog.tsx';
 import { PreparedWorkspaceSupport } from './prepared-workspace-support.tsx';
@@ -215,6 +216,7 @@ function TeamPage() {
         </TableBody>
       </Table>
       {!dialog && !removed && <Failure text={failure} />}
+      <RepositoryRequests />
       {data.client_onboarding && (
         <PreparedWorkspaceSupport
           orgId={orgId}

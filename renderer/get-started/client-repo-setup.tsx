@@ -1,0 +1,194 @@
+import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { handOverRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { AiConnections } from '../chat/index.tsx';
+import { ask, transientApiError } from '../cloud/index.ts';
+import { useAccountConnections } from '../connections/index.tsx';
+import { stagingWebsite } from '../delivery/index.ts';
+import { BusyText, Button, Failure } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { SetupChatsPanel, StepChatContext, useSetupChats } from '../setup-chats/index.ts';
+import { WebsiteStudy } from '../study/index.ts';
+import {
+  SetupPanelContext,
+  useAi,
+  useOperation,
+  useSelectedWebsite,
+  useWindowEvent,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
+import { GitHubAccount } from './accounts-step.tsx';
+import { CopyStep } from './copy-step.tsx';
+import { SetupProgress } from './setup-progress.tsx';
+import type { Place, Progress } from './steps.ts';
+
+export type HandoffSite = WorkspaceSnapshot['handoff_sites'][number];
+
+/** Leads a person who takes over a prepared website through what they need themselves: their accounts and a copy. */
+export function ClientRepoSetup({ site }: { site: HandoffSite }) {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const store = useWindowStore();
+  const ai = useAi();
+  const { openWebsiteChat } = useSelectedWebsite();
+  const { connection, failed: hasFailed } = useAccountConnections();
+  const { isBusy, failure, operate } = useOperation();
+  const panel = useContext(SetupPanelContext);
+  const heading = useRef<HTMLHeadingElement>(null);
+  const [isVerified, setVerified] = useState(site.state === 'verified');
+  // Neither is known before it was looked at.
+  const [isCopied, setCopied] = useState<boolean>();
+  const [isStudied, setStudied] = useState<boolean>();
+
+  const { siteId, connectionReady, repository } = site;
+  const place = { org: orgId, site: siteId };
+  const website = data.sites.find(({ id }) => id === siteId);
+  const staging = stagingWebsite(data.sites, siteId, null);
+  const hasAi = ai.providers.some(({ connected, models }) => connected && models.length > 0);
+  const hasGitHub = connection?.connected ?? false;
+  const mayWork = hasAi && hasGitHub && isVerified;
+  const progress: Progress = {
+    ai: hasAi,
+    github: hasGitHub,
+    hosting: connectionReady,
+    website: connectionReady,
+    workflow: connectionReady,
+    staging: connectionReady && (!staging || staging.status === 'verified'),
+    copy: isCopied ?? false,
+    study: isStudied ?? false,
+  };
+  const step = currentStep();
+  const isChecking =
+    !ai.isKnown ||
+    (!connection && !hasFailed) ||
+    (mayWork && (isCopied === undefined || (website !== undefined && isStudied === undefined)));
+  const setupChats = useSetupChats(
+    { hostingId: website?.hosting_id ?? '', siteId },
+    step === 'ready' ? 'study' : step,
+  );
+
+  const verify = () =>
+    operate(async () => {
+      try {
+        await ask(handOverRequests.verify, place);
+        setVerified(true);
+      } catch (reason) {
+        // A service that is out of reach says nothing about the person's access.
+        if (!transientApiError(reason)) setVerified(false);
+        throw reason;
+      }
+    });
+  const request = () =>
+    operate(async () => {
+      await ask(handOverRequests.request, place);
+      await store.refresh();
+    });
+  const look = useEffectEvent(verify);
+  useEffect(() => {
+    if (hasGitHub) look();
+  }, [hasGitHub]);
+  useWindowEvent('focus', () => {
+    if (hasGitHub) verify();
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each step is read from the heading on
+  useEffect(() => heading.current?.focus(), [step]);
+
+  return (
+    <StepChatContext value={panel ? setupChats.stepChats : undefined}>
+      <div className="mx-auto flex max-w-180 flex-col gap-5 p-6">
+        <h2
+          ref={heading}
+          tabIndex={-1}
+          className="font-semibold text-strong text-title outline-none"
+        >
+          {website
+            ? t('onboarding.getStartedWebsite', { name: website.name })
+            : t('onboarding.getStarted')}
+        </h2>
+        <SetupProgress progress={progress} current={step} hidden={staging ? [] : ['staging']} />
+        {isChecking && <p role="status">{t('onboarding.checkingConnections')}</p>}
+        <div hidden={isChecking} className="flex flex-col gap-5">
+          {step === 'ai' && (
+            <AiConnections embedded providers={ai.providers} refresh={ai.refreshProvider} />
+          )}
+          {step === 'github' && (
+            <>
+              <GitHubAccount />
+              {hasGitHub && repositoryAccess()}
+            </>
+          )}
+          {mayWork && connectionReady && (
+            <section hidden={step !== 'copy'} className="flex flex-col gap-3">
+              <h3 className="font-semibold text-strong">{t('onboarding.downloadWebsite')}</h3>
+              <CopyStep
+                siteId={siteId}
+                onReady={setCopied}
+                onConversation={() => void store.refresh().catch(() => {})}
+              />
+            </section>
+          )}
+          {website && (
+            <section hidden={step !== 'study'} className="flex flex-col gap-3">
+              <h3 className="font-semibold text-strong">{t('onboarding.studyWebsite')}</h3>
+              <WebsiteStudy
+                site={website}
+                isSetup={mayWork && (isCopied ?? false)}
+                onReady={setStudied}
+              />
+            </section>
+          )}
+          {hasAi && hasGitHub && (
+            <Button
+              variant={step === 'ready' ? 'default' : 'outline'}
+              className="self-start"
+              onClick={() => openWebsiteChat(siteId)}
+            >
+              {t('onboarding.openChat')}
+            </Button>
+          )}
+        </div>
+        <Failure text={failure} />
+      </div>
+      {panel?.target &&
+        createPortal(
+          <SetupChatsPanel
+            chats={setupChats.listed}
+            selected={setupChats.selected}
+            onSelect={setupChats.show}
+          />,
+          panel.target,
+        )}
+    </StepChatContext>
+  );
+
+  function currentStep(): Place {
+    if (!hasAi) return 'ai';
+    if (!mayWork) return 'github';
+    if (!isCopied) return 'copy';
+    return isStudied ? 'ready' : 'study';
+  }
+
+  function repositoryAccess() {
+    return (
+      <div className="flex flex-col items-start gap-3">
+        <p className="break-all">{t('onboarding.repositoryName', { name: repository })}</p>
+        <div className="flex flex-wrap items-center gap-2">
+          <Button disabled={isBusy} onClick={verify}>
+            <BusyText
+              busy={isBusy}
+              idle={t('onboarding.checkAgain')}
+              working={t('onboarding.checkingAccess')}
+            />
+          </Button>
+          {site.state !== 'requested' && (
+            <Button variant="outline" disabled={isBusy} onClick={request}>
+              {t('onboarding.requestAccess')}
+            </Button>
+          )}
+        </div>
+        {site.state === 'requested' && <p role="status">{t('onboarding.accessRequested')}</p>}
+      </div>
+    );
+  }
+}
