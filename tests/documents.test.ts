@@ -41,8 +41,8 @@ const isSaid = (sentence: string) =>
   spoken.some((source) => source.includes(sentence.replace(/\{[^}]*\}/g, '…')));
 
 /**
- * What the documents name already and the app has yet to get: tools with the words of their `operation`, and what
- * `trellane_app_operation` will run. The last test says what to take off when it is there.
+ * What the documents name already and the app has yet to get: tools with the words of their `operation`. The last test
+ * says what to take off when it is there.
  */
 const NOT_BUILT: Record<string, string> = {
   connector_confirm_binding: '',
@@ -55,7 +55,6 @@ const NOT_BUILT: Record<string, string> = {
   trellane_workflow_setup:
     'adopt-source record-assessment activate-assessment guide staging-guide status production-check source staging-workspace staging-connect verify local-place-source local backup local-create local-status local-environment local-configure local-verify local-start local-prepare-files local-prepare-database local-retry-database bind-source staging documents',
 };
-const OPERATIONS_NOT_BUILT = ['hosting.provider.request'];
 
 /** Quoted texts that the interface's catalogue does not hold, by where they come from. */
 const OTHER_TEXTS: Record<string, string[]> = {
@@ -157,8 +156,7 @@ describe('the documents for agents', () => {
           ([tool]) => !tools.has(tool) && !(tool in NOT_BUILT),
         ),
         ...[...text.matchAll(/[`"]((?:site|hosting|skill|discovery)\.[a-zA-Z.]+)[`"]/g)].filter(
-          ([, operation = '']) =>
-            !isAppOperation(operation) && !OPERATIONS_NOT_BUILT.includes(operation),
+          ([, operation = '']) => !isAppOperation(operation),
         ),
         ...[...text.matchAll(/`(trellane_[a-z_]+)` (?:with |operation )*"([a-z-]+)"/g)].filter(
           ([, tool = '', word = '']) => wordsOf(tool).length && !wordsOf(tool).includes(word),
@@ -169,18 +167,15 @@ describe('the documents for agents', () => {
   });
 
   test('wait for nothing that is there', () => {
-    const built = [
-      ...Object.entries(NOT_BUILT).flatMap(([tool, words]) =>
-        words
-          ? words
-              .split(' ')
-              .flatMap((word) => (tools.get(tool)?.includes(word) ? `${tool} "${word}"` : []))
-          : tools.has(tool)
-            ? tool
-            : [],
-      ),
-      ...OPERATIONS_NOT_BUILT.filter(isAppOperation),
-    ];
+    const built = Object.entries(NOT_BUILT).flatMap(([tool, words]) =>
+      words
+        ? words
+            .split(' ')
+            .flatMap((word) => (tools.get(tool)?.includes(word) ? `${tool} "${word}"` : []))
+        : tools.has(tool)
+          ? tool
+          : [],
+    );
     expect(built, 'These exist now: take them off the lists NOT_BUILT in this file').toEqual([]);
   });
 

@@ -10,6 +10,7 @@ import {
   explorationRequests,
   type HostingProvider,
   hostingRequests,
+  providerToolRequests,
   type SealedToken,
   websiteRequests,
 } from '../shared/cloud/index.ts';
@@ -98,6 +99,110 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
+  'what a conversation wants changed at ADM Tools waits for a person, and is sent once',
+  async () => {
+    const { person } = world;
+    const { admTools } = providers;
+    const { place } = await add('adm-tools');
+    const agent = await agentOf(place);
+    const mail = {
+      domain: 'tidemill.example',
+      name: 'news.tidemill.example',
+      type: 'TXT',
+      value: 'v=spf1 -all',
+    };
+    const ask = (tool: string, sent: object, requestId?: string) =>
+      agent('hosting.provider.request', { tool, arguments: sent }, requestId);
+    await expect(ask('add_dns_record', mail)).rejects.toThrow('no connected ADM Tools account');
+    await person.ask(admToolsRequests.saveToken, {
+      ...place,
+      body: { token: admTools.giveToken() },
+    });
+
+    const requests = async () =>
+      (await person.ask(providerToolRequests.status, place)).requests.map(
+        ({ requestId, ...request }) => ({ request: requestId, ...request }),
+      );
+    const waiting = async () => (await requests()).find(({ state }) => state === 'pending');
+    const decide = async (how: 'confirm' | 'decline', request?: string) =>
+      (
+        await person.send(providerToolRequests[how], {
+          ...place,
+          request: request ?? (await waiting())?.request ?? '',
+        })
+      ).status;
+    const named = (name: string) => admTools.records().filter((record) => record.name === name);
+
+    const requestId = randomUUID();
+    const first = () => ask('add_dns_record', mail, requestId);
+    expect(await first()).toMatchObject({ state: 'running', result: { state: 'pending' } });
+    expect(await first()).toMatchObject({ result: { state: 'pending' } });
+    await expect(ask('delete_dns_record', mail, requestId)).rejects.toThrow('Make a new one');
+    expect(await requests()).toMatchObject([{ tool: 'add_dns_record', arguments: mail }]);
+    expect(named('news')).toEqual([]);
+    const shown = (await waiting())?.request;
+    await Promise.all([decide('confirm', shown), decide('confirm', shown)]);
+    expect(await decide('confirm', shown)).toBe(409);
+    expect(await first()).toMatchObject({ state: 'succeeded', result: { state: 'done' } });
+    expect(named('news')).toHaveLength(1);
+
+    const declined = randomUUID();
+    await ask('delete_dns_record', mail, declined);
+    expect(await decide('decline')).toBe(200);
+    expect(await ask('delete_dns_record', mail, declined)).toMatchObject({
+      state: 'failed',
+      result: { state: 'declined' },
+    });
+    const twice = { ...mail, name: '@', value: 'site-verification=4101' };
+    await ask('delete_dns_record', twice);
+    expect(await decide('confirm')).toBe(200);
+    expect((await requests())[0]).toMatchObject({
+      state: 'failed',
+      error: expect.stringContaining('Several DNS records'),
+    });
+    expect(admTools.records().filter(({ value }) => value === twice.value)).toHaveLength(4);
+
+    admTools.loseAnswers(true);
+    await ask('add_dns_record', { ...mail, name: 'lost' });
+    await decide('confirm');
+    admTools.loseAnswers(false);
+    expect((await requests())[0]).toMatchObject({ state: 'unknown' });
+
+    // The service has ended in the middle of one, and nobody has come back to the other for days.
+    const days = new Date(Date.now() - 3 * 24 * 60 * 60_000);
+    for (const past of [{ state: 'running' }, { state: 'pending', created_at: days }] as const) {
+      await ask('add_dns_record', { ...mail, name: past.state });
+      await cloud.database
+        .updateTable('provider_requests')
+        .set(past)
+        .where('state', '=', 'pending')
+        .execute();
+    }
+    const ended = (await requests()).filter(({ arguments: sent }) =>
+      ['running', 'pending'].includes(`${sent?.name}`),
+    );
+    expect(ended.map(({ state }) => state).sort()).toEqual(['expired', 'unknown']);
+    for (const { request } of ended) expect(await decide('confirm', request)).toBe(409);
+    expect([named('running'), named('pending')]).toEqual([[], []]);
+
+    await ask('create_website_subdomain', { parent: 'tidemill.example', label: 'staging' });
+    await decide('confirm');
+    const read = (tool: string, sent = {}) =>
+      agent('hosting.provider.call', { tool, arguments: sent });
+    expect((await read('list_websites')).result).toMatchObject({
+      websites: expect.arrayContaining([
+        expect.objectContaining({ hostname: 'www.staging.tidemill.example', accountId: '4101' }),
+      ]),
+    });
+    expect((await read('list_dns_records', { domain: 'tidemill.example' })).result).toMatchObject({
+      records: expect.arrayContaining([{ ...mail, name: 'news' }]),
+    });
+    await expect(read('add_dns_record', mail)).rejects.toThrow('as hosting.provider.tools lists');
+  },
+  60_000,
+);
+
+test.skipIf(!hasSshServer)(
   'a Cloudways application is proved with the key that a person has placed, and its account by a sealed token',
   async () => {
     const { person } = world;
@@ -166,11 +271,11 @@ async function agentOf({ org, hosting }: { org: string; hosting: string }) {
     chat,
     body: { id: randomUUID(), ...asked },
   });
-  return (operation: string, data: Record<string, unknown>) =>
+  return (operation: string, data: Record<string, unknown>, requestId = randomUUID() as string) =>
     person.ask(appOperationRequests.run, {
       org,
       body: {
-        requestId: randomUUID(),
+        requestId,
         operation,
         ...(operation !== 'site.create' && { resourceId: hosting }),
         data,

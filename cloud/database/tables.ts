@@ -109,6 +109,18 @@ export interface Tables {
   };
   hosting_secrets: { hosting_id: string; server_id: string | null; sealed: string };
   provider_tokens: { hosting_id: string; sealed: string; expires_at: Date | null };
+  provider_requests: {
+    id: Generated<string>;
+    hosting_id: string;
+    user_id: string;
+    request_id: string;
+    tool: string;
+    arguments: Json<Record<string, string>>;
+    state: 'pending' | 'running' | 'done' | 'failed' | 'unknown' | 'declined' | 'expired';
+    error: string | null;
+    result: Json<object | null>;
+    created_at: Time;
+  };
   cloudways_handoffs: {
     run_id: string;
     id: string;

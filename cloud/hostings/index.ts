@@ -24,6 +24,14 @@ export {
 } from './explorations/index.ts';
 export { moveAndExplore, verifyAndExplore } from './explored-access.ts';
 export { verifyGoDaddyWebsite } from './godaddy.ts';
+export {
+  askForChange,
+  confirmRequest,
+  declineRequest,
+  providerConnection,
+  providerTools,
+  readFromProvider,
+} from './provider-requests.ts';
 export { forgetProviderToken, providerToken } from './provider-token.ts';
 export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';

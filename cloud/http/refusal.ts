@@ -24,3 +24,11 @@ export const changedElsewhere = (what: string) =>
     `This ${what} was changed elsewhere. Reload it and try again.`,
     'revision_conflict',
   );
+
+/** An agent made one id for two operations. */
+export const requestReused = () =>
+  new Refusal(
+    409,
+    'This requestId was used for something else. Make a new one for another operation.',
+    'request_reused',
+  );

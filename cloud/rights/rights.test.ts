@@ -20,6 +20,7 @@ import {
   type InputOf,
   preparedWorkspaceRequests,
   problemReportRequests,
+  providerToolRequests,
   REMOVE_WORD,
   registrationRequests,
   runRequests,
@@ -517,8 +518,9 @@ const PROVIDER_CASES: readonly Case[] = [
   ...Object.values<CloudRequest>(cloudwaysRequests),
   ...Object.values<CloudRequest>(goDaddyRequests),
   ...Object.values<CloudRequest>(siteGroundRequests),
+  ...Object.values<CloudRequest>(providerToolRequests),
 ].flatMap((row) => {
-  const sent = { query: {}, body: row.method === 'GET' ? undefined : {} };
+  const sent = { request: entry, query: {}, body: row.method === 'GET' ? undefined : {} };
   const elsewhere = { ...ofHosting, ...sent };
   const here = { org, hosting, ...sent };
   return [

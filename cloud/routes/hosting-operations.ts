@@ -13,13 +13,6 @@ const withServer = z.strictObject({
   data: z.strictObject({ server: serverAddress }),
 });
 
-const PROVIDER_TOOLS = [
-  {
-    name: 'list_websites',
-    description: 'The websites of the account, by the ids that site.create takes.',
-  },
-];
-
 /** How agents connect a hosting's server and look for its websites. People alone trust a server's identity. */
 export const HOSTING_OPERATIONS = {
   'hosting.server.key': appOperation({
@@ -93,42 +86,6 @@ export const HOSTING_OPERATIONS = {
         succeeded(await connect());
         const site = (await read()).sites.find(({ id: siteId }) => siteId === body.siteId);
         return { status: site?.status, serverAccess: site?.verification.serverAccess ?? 'key' };
-      };
-    },
-  }),
-  'hosting.provider.tools': appOperation({
-    description:
-      'Lists what the provider’s own interface can be asked for with the access that is saved. resourceId is the hosting. Without a connected ADM Tools account there is nothing.',
-    input: hostingAlone,
-    reads: true,
-    async prepare(asked, { resourceId: hosting }) {
-      const read = await asRequest(hostingRoutes.connectionContext, asked, { hosting });
-      return async () => ({ tools: (await read()).connection.api ? PROVIDER_TOOLS : [] });
-    },
-  }),
-  'hosting.provider.call': appOperation({
-    description:
-      'Asks the provider’s interface for something that changes nothing there. resourceId is the hosting, data.tool one of hosting.provider.tools.',
-    input: z.strictObject({
-      resourceId: id,
-      data: z.strictObject({ tool: z.literal('list_websites') }),
-    }),
-    reads: true,
-    async prepare(asked, { resourceId: hosting }) {
-      const refresh = await asRequest(explorationRoutes.begin, asked, { hosting, body: {} });
-      const read = await asRequest(hostingRoutes.connectionContext, asked, { hosting });
-      if (!(await read()).connection.api)
-        throw new Refusal(409, 'This hosting has no connected ADM Tools account.');
-      return async () => {
-        succeeded(await refresh());
-        const { websites = [] } = (await read()).connection.api ?? {};
-        return {
-          websites: websites.map(({ id: websiteId, accountId, hostname }) => ({
-            websiteId,
-            accountId,
-            hostname,
-          })),
-        };
       };
     },
   }),

@@ -19,6 +19,7 @@ import {
   invitationRequests,
   preparedWorkspaceRequests,
   problemReportRequests,
+  providerToolRequests,
   registrationRequests,
   runRequests,
   scheduleRequests,
@@ -52,6 +53,7 @@ import { hostingRoutes } from './hostings.ts';
 import { invitationRoutes } from './invitations.ts';
 import { preparedWorkspaceRoutes } from './prepared-workspaces.ts';
 import { problemReportRoutes } from './problem-reports.ts';
+import { providerToolRoutes } from './provider-tools.ts';
 import { registrationRoutes } from './registration.ts';
 import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
 import { runRoutes } from './runs.ts';
@@ -83,6 +85,7 @@ export const ROUTES = [
   ...family(hostingRequests, hostingRoutes),
   ...family(explorationRequests, explorationRoutes),
   ...family(admToolsRequests, admToolsRoutes),
+  ...family(providerToolRequests, providerToolRoutes),
   ...family(cloudwaysRequests, cloudwaysRoutes),
   ...family(siteGroundRequests, siteGroundRoutes),
   ...family(goDaddyRequests, goDaddyRoutes),

@@ -22,6 +22,7 @@ import { HostingInventory } from './hosting-inventory.tsx';
 import { HostingServers } from './hosting-servers.tsx';
 import { isGoDaddy, verifiesServerAccessManually } from './kinds.ts';
 import { ManualSteps } from './manual-steps.tsx';
+import { ProviderConnection } from './provider-connection.tsx';
 import { SiteGroundSetup } from './siteground-setup.tsx';
 import { useConnection } from './use-connection.ts';
 
@@ -144,6 +145,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
           </TabsContent>
         )}
         <TabsContent value="connection" className="flex flex-col gap-4 pt-4">
+          {!isEmbedded && <ProviderConnection place={connection.place} />}
           <Failure text={error} />
           {!context &&
             (error ? (

@@ -17,6 +17,7 @@ export * from './hostings.ts';
 export * from './invitations.ts';
 export * from './prepared-workspaces.ts';
 export * from './problem-reports.ts';
+export * from './provider-tools.ts';
 export * from './registration.ts';
 export * from './repositories.ts';
 export * from './request.ts';

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import { html } from 'hono/html';
 import { kept } from './kept.ts';
 import { type Html, page } from './page.ts';
@@ -42,9 +42,40 @@ export const ADM_ACCOUNTS: readonly HostingAccount[] = [
 ];
 const TAKES_NO_KEYS = 4102;
 
+interface DnsRecord {
+  id: number;
+  zone: string;
+  name: string;
+  type: string;
+  value: string;
+}
+
+/** The third domain's records are kept by somebody else. One record stands there twice, from an old import. */
+const ZONES = ['lanternpress.example', 'tidemill.example'];
+const RECORDS: readonly DnsRecord[] = ZONES.flatMap((zone) => [
+  { zone, name: '@', type: 'A', value: '203.0.113.41' },
+  { zone, name: 'www', type: 'CNAME', value: `${zone}.` },
+  { zone, name: '@', type: 'MX', value: '10 mail.adm-hosting.example.' },
+  { zone, name: '@', type: 'TXT', value: 'site-verification=4101' },
+  { zone, name: '@', type: 'TXT', value: 'site-verification=4101' },
+]).map((record, index) => ({ id: 901 + index, ...record }));
+
+/** Somebody has added it: its folder is empty. */
+interface AddedWebsite {
+  id: number;
+  account_id: number;
+  host: string;
+  path: string;
+}
+
 /** The account's pages, and the interface that its token opens. */
 export function admTools({ folder, servers }: { folder: string; servers: Servers }) {
-  const { state, save } = kept(join(folder, 'adm-tools.json'), { acceptsTerms: false, token: '' });
+  const { state, save } = kept(join(folder, 'adm-tools.json'), {
+    acceptsTerms: false,
+    token: '',
+    records: RECORDS,
+    added: [] as readonly AddedWebsite[],
+  });
   const signIn = createSignIn({ provider: NAME, path: '/user/login/', home: '/' });
   const places = new Map(
     ADM_ACCOUNTS.flatMap(({ id, ssh, websites }) => {
@@ -55,13 +86,15 @@ export function admTools({ folder, servers }: { folder: string; servers: Servers
         port: ssh.port,
         takesKeys: id !== TAKES_NO_KEYS,
         websites,
-        folderOf: (host) => `${host.replace(/^www\./, '')}/www`,
+        folderOf: websiteFolder,
       });
       return websites.map(({ host }) => [host, placeOf(host)] as const);
     }),
   );
   /** As an account looks whose pages have been made anew. */
   let isChanged = false;
+  /** Whatever is changed is changed, and the answer never gets out. */
+  let losesAnswers = false;
 
   /** The former one is of no use any more. */
   function giveToken(): string {
@@ -91,18 +124,7 @@ export function admTools({ folder, servers }: { folder: string; servers: Servers
     context.json(answer({ list: ADM_ACCOUNTS.map(({ id, name, ssh }) => ({ id, name, ssh })) })),
   );
   app.post('/action/hosting/site/list/', (context) =>
-    context.json(
-      answer({
-        list: ADM_ACCOUNTS.flatMap(({ id: account_id, websites }) =>
-          websites.map(({ host }, index) => ({
-            id: account_id * 100 + index,
-            account_id,
-            host,
-            path: places.get(host) ?? null,
-          })),
-        ),
-      }),
-    ),
+    context.json(answer({ list: [...websites(), ...state.added] })),
   );
   app.post('/action/hosting/account/ssh/password/', async (context) => {
     const { account_id, password } = await context.req.parseBody();
@@ -112,6 +134,63 @@ export function admTools({ folder, servers }: { folder: string; servers: Servers
     servers.setPassword(account.ssh.login, password);
     return context.json(answer({}));
   });
+  app.post('/action/hosting/site/add/', async (context) => {
+    const { account_id, host } = await context.req.parseBody();
+    const account = ADM_ACCOUNTS.find(({ id }) => String(id) === account_id);
+    // A new website is listed with its alias.
+    const listed = `www.${host}`;
+    const isKnown = [...websites(), ...state.added].some((known) => known.host === listed);
+    if (!account?.ssh || typeof host !== 'string' || isKnown) return refuse(context);
+    const path = servers.addFolder(account.ssh.login, websiteFolder(host));
+    const id = 990_000 + state.added.length;
+    state.added = [...state.added, { id, account_id: account.id, host: listed, path }];
+    return changed(context, { id });
+  });
+  app.post('/action/dns/list/', (context) =>
+    context.json(answer({ list: ZONES.map((name, id) => ({ id: id + 1, name })) })),
+  );
+  app.post('/action/dns/record/list/', async (context) => {
+    const zone = zoneOf(await context.req.parseBody());
+    return zone
+      ? context.json(answer({ list: state.records.filter((record) => record.zone === zone) }))
+      : refuse(context);
+  });
+  app.post('/action/dns/record/add/', async (context) => {
+    const { name, type, value, ...sent } = await context.req.parseBody();
+    const zone = zoneOf(sent);
+    const isKnown = state.records.some(
+      (record) => record.zone === zone && record.name === name && record.value === value,
+    );
+    if (!zone || isKnown) return refuse(context);
+    const id = Math.max(900, ...state.records.map((record) => record.id)) + 1;
+    const record = { id, zone, name: String(name), type: String(type), value: String(value) };
+    state.records = [...state.records, record];
+    return changed(context, { id });
+  });
+  app.post('/action/dns/record/delete/', async (context) => {
+    const { record_id } = await context.req.parseBody();
+    const others = state.records.filter(({ id }) => String(id) !== record_id);
+    if (others.length === state.records.length) return refuse(context);
+    state.records = others;
+    return changed(context, {});
+  });
+
+  const zoneOf = ({ domain_id }: Record<string, unknown>) => ZONES[Number(domain_id) - 1];
+  const websites = () =>
+    ADM_ACCOUNTS.flatMap(({ id: account_id, websites }) =>
+      websites.map(({ host }, index) => ({
+        id: account_id * 100 + index,
+        account_id,
+        host,
+        path: places.get(host) ?? null,
+      })),
+    );
+  const refuse = (context: Context) =>
+    context.json({ result: false, messages: { error: ['This cannot be done.'] } }, 400);
+  function changed(context: Context, response: object) {
+    save();
+    return losesAnswers ? context.text('Bad gateway', 502) : context.json(answer(response));
+  }
 
   app.use(async (context, next) => {
     if (!signIn.isSignedIn(context)) return context.redirect('/user/login/');
@@ -164,6 +243,12 @@ export function admTools({ folder, servers }: { folder: string; servers: Servers
     changePages(changed: boolean) {
       isChanged = changed;
     },
+    loseAnswers(lost: boolean) {
+      losesAnswers = lost;
+    },
+    records: () => state.records,
     giveToken,
   };
 }
+
+const websiteFolder = (host: string) => `${host.replace(/^www\./, '')}/www`;

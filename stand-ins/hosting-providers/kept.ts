@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 /** What a provider remembers, also after a restart. `save` follows every change of it. */
 export function kept<State extends object>(file: string, first: State) {
   mkdirSync(dirname(file), { recursive: true });
-  const state: State = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : first;
+  const saved = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
+  const state: State = { ...first, ...saved };
   return { state, save: () => writeFileSync(file, JSON.stringify(state), { mode: 0o600 }) };
 }

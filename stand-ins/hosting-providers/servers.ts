@@ -40,7 +40,8 @@ export async function startServers({ folder, programs }: { folder: string; progr
     },
   });
   const names: Names = {};
-  const keysOf = (username: string) => join(folder, 'home', username, '.ssh/authorized_keys');
+  const homeOf = (username: string) => join(folder, 'home', username);
+  const keysOf = (username: string) => join(homeOf(username), '.ssh/authorized_keys');
 
   return {
     names,
@@ -48,7 +49,7 @@ export async function startServers({ folder, programs }: { folder: string; progr
 
     /** An account with its websites. Answers where each of them lies. */
     add({ username, hostname, port, takesKeys = true, websites, folderOf }: NewAccount) {
-      const home = join(folder, 'home', username);
+      const home = homeOf(username);
       accounts.set(username, { username, home, takesKeys, programs });
       names[`${hostname}:${port}`] = `127.0.0.1:${server.port}`;
       const folders = new Map(
@@ -62,6 +63,12 @@ export async function startServers({ folder, programs }: { folder: string; progr
       return (host: string) => folders.get(host) ?? '';
     },
 
+    /** For a website that has yet to be installed. */
+    addFolder(username: string, folder: string): string {
+      const place = join(homeOf(username), folder);
+      mkdirSync(place, { recursive: true });
+      return place;
+    },
     setPassword(username: string, password: string) {
       passwords.state[username] = password;
       passwords.save();

@@ -4,7 +4,7 @@ import { hostingCommand } from './hosting-command.ts';
 import type { AppOperation } from './operation.ts';
 
 export { type AppOperation, type Asked, appOperation } from './operation.ts';
-export { runAppOperation } from './run.ts';
+export { type Outcome, runAppOperation } from './run.ts';
 
 export const SERVICE_OPERATIONS: Readonly<Record<string, AppOperation>> = {
   'hosting.server.execute': hostingCommand,

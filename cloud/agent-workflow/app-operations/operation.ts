@@ -22,6 +22,8 @@ export interface AppOperation<Input extends z.ZodType = z.ZodType> {
   input: Input;
   /** Done anew each time it is asked for; anything else is done once for each request id. */
   reads?: boolean;
+  /** It keeps its own record of each request id, and its work answers an `Outcome`: what has become of it so far. */
+  waitsForPerson?: boolean;
   /** Refuses whoever may not do this, and answers the work itself. */
   prepare(asked: Asked, input: z.output<Input>): Promise<() => Promise<unknown>>;
 }

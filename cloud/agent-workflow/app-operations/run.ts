@@ -2,12 +2,12 @@ import type { AnswerOf, appOperationRequests } from '../../../shared/cloud/index
 import { hashOf } from '../../../shared/hash.ts';
 import { faultOf } from '../../../shared/parsed.ts';
 import type { Database } from '../../database/index.ts';
-import { Refusal } from '../../http/refusal.ts';
+import { Refusal, requestReused } from '../../http/refusal.ts';
 import { inTurn } from '../../one-at-a-time.ts';
 import { NothingStarted } from '../../website-server/index.ts';
 import type { AppOperation, Asked } from './operation.ts';
 
-type Outcome = AnswerOf<typeof appOperationRequests.run>;
+export type Outcome = AnswerOf<typeof appOperationRequests.run>;
 
 /** Callers and all that stands between give up on an answer that begins after five minutes. */
 const PATIENCE = 4 * 60_000;
@@ -32,6 +32,7 @@ export async function runAppOperation(
     throw new Refusal(400, `Correct the operation’s arguments. ${faultOf(input.error)}`);
   const work = await operation.prepare(asked, input.data);
   if (operation.reads) return { state: 'succeeded', result: await work() };
+  if (operation.waitsForPerson) return (await work()) as Outcome;
 
   const { database } = asked.services;
   const request = {
@@ -80,12 +81,7 @@ async function known(database: Database, request: Request) {
     .where('user_id', '=', request.user_id)
     .where('request_id', '=', request.request_id)
     .executeTakeFirst();
-  if (earlier && earlier.body_hash !== request.body_hash)
-    throw new Refusal(
-      409,
-      'This requestId was used for something else. Make a new one for another operation.',
-      'request_reused',
-    );
+  if (earlier && earlier.body_hash !== request.body_hash) throw requestReused();
   return earlier;
 }
 

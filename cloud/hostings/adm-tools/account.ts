@@ -56,18 +56,24 @@ async function refreshed(
   hostingId: string,
 ): Promise<AdmToolsProblem | undefined> {
   try {
-    const inventory = await inventoryOf(await tokenOf(services, hostingId));
-    await transaction(services.database, (open) =>
-      changeConnection(open, hostingId, (connection) => ({
-        ...connection,
-        ...(connection.api && { api: { ...connection.api, ...inventory } }),
-      })),
-    );
+    await readAccount(services, hostingId);
     return;
   } catch (error) {
     if (error instanceof AdmToolsProblem) return error;
     throw error;
   }
+}
+
+/** Keeps what the account has by now, and answers it. */
+export async function readAccount(services: Services, hostingId: string): Promise<Inventory> {
+  const inventory = await inventoryOf(await tokenOf(services, hostingId));
+  await transaction(services.database, (open) =>
+    changeConnection(open, hostingId, (connection) => ({
+      ...connection,
+      ...(connection.api && { api: { ...connection.api, ...inventory } }),
+    })),
+  );
+  return inventory;
 }
 
 export async function tokenOf(services: Services, hostingId: string): Promise<string> {

@@ -16,7 +16,16 @@ export class AdmToolsProblem extends Error {
   }
 }
 
+/** ADM Tools was asked for a change, and never said whether it was made. */
+export class UnclearChange extends Error {
+  constructor() {
+    super('ADM Tools did not say whether the change was made. Look there before you repeat it.');
+  }
+}
+
 const UNREACHED = 'Trellane could not reach ADM Tools. Try again later.';
+const REFUSED_CHANGE =
+  'ADM Tools refused this change. Check the values, and what is there already.';
 const problems: Record<number, string> = {
   401: 'ADM Tools did not accept this API token (HTTP 401). Copy the active token from API → Access data and try again.',
   403: "ADM Tools denied access (HTTP 403). Check account permissions and whether its API IP restrictions allow the Trellane server. Requests come from Trellane's server, not your laptop.",
@@ -36,13 +45,22 @@ const website = z.object({
   host: z.string(),
   path: z.string().nullish(),
 });
+const zone = z.object({ id: z.coerce.string(), name: z.string() });
+const dnsRecord = z.object({
+  id: z.coerce.string(),
+  /** Within its zone, which itself is "@". */
+  name: z.string(),
+  type: z.string(),
+  value: z.string(),
+});
 export type AdmAccount = z.infer<typeof account>;
 export type AdmWebsite = z.infer<typeof website>;
 
 const succeeded = z.object({ result: z.literal(true), response: z.unknown() });
+const rejected = z.object({ result: z.literal(false) });
 const list = <Item extends z.ZodType>(item: Item) => z.object({ list: z.array(item) });
 
-/** What the account of a token has, and the one thing that is changed in it. */
+/** What the account of a token has, and what can be changed in it. */
 export const admToolsApi = (token: string) => ({
   accounts: async () =>
     (await call(token, 'hosting/account/list/', {}, list(account), discovering)).list,
@@ -56,6 +74,23 @@ export const admToolsApi = (token: string) => ({
       z.unknown(),
       connecting,
     ),
+  addWebsite: async (accountId: string, host: string) =>
+    (
+      await change(
+        token,
+        'hosting/site/add/',
+        { account_id: accountId, host },
+        z.object({ id: z.coerce.string() }),
+      )
+    ).id,
+  zones: async () => (await call(token, 'dns/list/', {}, list(zone), discovering)).list,
+  records: async (zoneId: string) =>
+    (await call(token, 'dns/record/list/', { domain_id: zoneId }, list(dnsRecord), discovering))
+      .list,
+  addRecord: (zoneId: string, record: { name: string; type: string; value: string }) =>
+    change(token, 'dns/record/add/', { domain_id: zoneId, ...record }, z.unknown()),
+  deleteRecord: (recordId: string) =>
+    change(token, 'dns/record/delete/', { record_id: recordId }, z.unknown()),
 });
 
 const discovering = (status: number) =>
@@ -70,14 +105,7 @@ async function call<Answer extends z.ZodType>(
   schema: Answer,
   refused: (status: number) => string,
 ): Promise<z.output<Answer>> {
-  const response = await fetch(INTERFACE + action, {
-    method: 'POST',
-    headers: { Authorization: `Bearer ${token}` },
-    body: new URLSearchParams(fields),
-    // The token is for nobody else.
-    redirect: 'error',
-    signal: AbortSignal.timeout(LIMIT),
-  }).catch(() => undefined);
+  const response = await send(token, action, fields);
   if (!response || response.status >= 500) throw new AdmToolsProblem(UNREACHED);
   const { status } = response;
   if (!response.ok) throw new AdmToolsProblem(problems[status] ?? refused(status), status === 401);
@@ -86,3 +114,31 @@ async function call<Answer extends z.ZodType>(
   if (!answer.success || !content.success) throw new AdmToolsProblem(refused(status));
   return content.data;
 }
+
+/** Once it was sent, only a plain answer tells whether something has changed. */
+async function change<Answer extends z.ZodType>(
+  token: string,
+  action: string,
+  fields: Record<string, string>,
+  schema: Answer,
+): Promise<z.output<Answer>> {
+  const response = await send(token, action, fields);
+  if (!response || response.status >= 500) throw new UnclearChange();
+  const { status } = response;
+  const answer = await response.json().catch(() => undefined);
+  if (!response.ok || rejected.safeParse(answer).success)
+    throw new AdmToolsProblem(problems[status] ?? REFUSED_CHANGE, status === 401);
+  const content = schema.safeParse(succeeded.safeParse(answer).data?.response);
+  if (!content.success) throw new UnclearChange();
+  return content.data;
+}
+
+const send = (token: string, action: string, fields: Record<string, string>) =>
+  fetch(INTERFACE + action, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${token}` },
+    body: new URLSearchParams(fields),
+    // The token is for nobody else.
+    redirect: 'error',
+    signal: AbortSignal.timeout(LIMIT),
+  }).catch(() => undefined);

@@ -1,0 +1,34 @@
+import { z } from 'zod';
+import { id, request, time } from './request.ts';
+
+const path = '/api/workspaces/{org}/hosting/{hosting}/provider-mcp' as const;
+
+/** What a conversation has asked a hosting's provider for. */
+export const providerRequest = z.object({
+  requestId: id,
+  tool: z.string(),
+  arguments: z.record(z.string(), z.unknown()).optional(),
+  /** "pending" until a person decides; then "running", "done", "failed", "unknown", "declined" or "expired". */
+  state: z.string(),
+  error: z.string().optional(),
+  createdAt: time,
+});
+export type ProviderRequest = z.infer<typeof providerRequest>;
+
+/** What conversations may have a hosting's provider do. Whatever changes something there waits for a person. */
+export const providerToolRequests = {
+  status: request('GET', path, {
+    answer: z.object({
+      offered: z.boolean(),
+      /** With "api" the token of the connected account serves here, too. */
+      kind: z.string(),
+      connected: z.boolean(),
+      requests: z.array(providerRequest),
+    }),
+  }),
+  connect: request('POST', path, { body: z.strictObject({ token: z.string().min(16).max(4096) }) }),
+  disconnect: request('DELETE', path),
+  /** Has it done, once, exactly as it was shown. */
+  confirm: request('POST', `${path}/requests/{request}/confirm`),
+  decline: request('POST', `${path}/requests/{request}/decline`),
+};
