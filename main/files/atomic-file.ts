@@ -9,9 +9,13 @@ const besides = (path: string) => `${path}.${randomUUID()}.tmp`;
 /** No other account can read it, and nothing that stands there already is written through. */
 const OWN = { flag: 'wx', mode: 0o600 } as const;
 
-/** Replaces a private file in one step, unless the signal has fired by then. */
-export const atomicFile = (target: string, content: string | Uint8Array, signal?: AbortSignal) =>
-  takePlace(target, (made) => writeFile(made, content, OWN), signal);
+/** Replaces a file in one step, unless the signal has fired by then. It is private unless a mode is given. */
+export const atomicFile = (
+  target: string,
+  content: string | Uint8Array,
+  signal?: AbortSignal,
+  mode: number = OWN.mode,
+) => takePlace(target, (made) => writeFile(made, content, { ...OWN, mode }), signal);
 
 /** The same for a program. */
 export const atomicProgram = (target: string, content: string) =>
