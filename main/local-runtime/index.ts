@@ -1,2 +1,3 @@
 export { verifyLocalWordPressHttp } from './isolated-check.ts';
+export { LocalWordPressRuntimes, type RuntimeOrder } from './registry.ts';
 export { verifyLocalWordPressUrl } from './router-check.ts';

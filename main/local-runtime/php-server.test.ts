@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { afterAll, describe, expect, test } from 'vitest';
@@ -10,8 +10,7 @@ import { LocalRuntimeAccessLost } from '../local-app/index.ts';
 import { startContainedLocalWordPress } from './php-server.ts';
 import { curiousPage, homeWithLocalApp, PAGE } from './test-website.ts';
 
-const { home, runtime, sandboxLauncher } = await homeWithLocalApp();
-const hasServer = existsSync(join(dirname(runtime.php), '../sbin/php-fpm'));
+const { home, runtime, hasServer, sandboxLauncher } = await homeWithLocalApp();
 const databaseSocket = join(home, 'db.sock');
 const database = createServer((socket) => socket.end()).listen(databaseSocket);
 afterAll(() => void database.close());

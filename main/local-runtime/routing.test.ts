@@ -1,29 +1,10 @@
 import { once } from 'node:events';
-import {
-  chmodSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { LOCAL_QUERIES } from '../local-app/index.ts';
 import { routeContainedLocalWordPress } from './routing.ts';
-import type { LocalRequest } from './site-state.ts';
-
-const NGINX = `server {
-  root "{{root}}"; # "{{root}}" is Local's own
-  location ~ \\.php$ { fastcgi_pass php; }
-}
-`;
-const PHP = '[www]\nlisten = {{listen}}\n';
+import { localSite, NGINX, PHP } from './test-local-site.ts';
 
 const ends: (() => void)[] = [];
 afterAll(() => {
@@ -43,45 +24,24 @@ async function phpSocket() {
   return socket;
 }
 
-/** A website in the Local app, as far as it can be asked for and has templates. */
-function localSite(status = 'running', nginx = NGINX, name = "Tom's 'Bread' & more") {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'home-')));
-  const path = join(home, 'Local Sites', name);
-  const files = {
-    nginx: join(path, 'conf/nginx/site.conf.hbs'),
-    php: join(path, 'conf/php/php-fpm.d/www.conf.hbs'),
-  };
-  mkdirSync(join(path, 'app/trellane-prepared'), { recursive: true });
-  for (const file of Object.values(files)) mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(files.nginx, nginx);
-  writeFileSync(files.php, PHP);
-  chmodSync(files.php, 0o640);
-
-  const local = { status, states: [] as string[] };
-  const request: LocalRequest = async ({ query }) => {
-    if (query === LOCAL_QUERIES.siteLocation) {
-      const site = { id: 'a1', path: `~/Local Sites/${name}`, url: 'http://bread.local' };
-      return { data: { site: { ...site, status: local.status } } };
-    }
-    local.status = query === LOCAL_QUERIES.startSite ? 'running' : 'halted';
-    local.states.push(local.status);
-  };
-  const ending = new AbortController();
+/** A website and what routes it. */
+function routable(...given: Parameters<typeof localSite>) {
+  const made = localSite(...given);
+  const { signal } = new AbortController();
   const route = async (socket: string, admit = async () => {}) =>
     routeContainedLocalWordPress({
-      directory: join(home, 'routing'),
-      site: { id: 'a1', path, url: 'http://bread.local/', home },
+      directory: join(made.site.home, 'routing'),
+      site: made.site,
       socket,
-      request,
-      signal: ending.signal,
+      request: made.request,
+      signal,
       admit,
     });
-  const read = () => [readFileSync(files.nginx, 'utf8'), readFileSync(files.php, 'utf8')];
-  return { home, path, files, local, route, read };
+  return { ...made, ...made.site, route };
 }
 
 test('the website’s address leads to the prepared copy, and back to what the Local app had', async () => {
-  const { path, files, local, route, read } = localSite();
+  const { path, files, local, route, read } = routable();
   const [first, second] = [await phpSocket(), await phpSocket()];
   const earlier = await route(first);
   expect(read()).toEqual([
@@ -111,7 +71,7 @@ test.each(['running', 'halted'])(
   async (status) => {
     const socket = await phpSocket();
     for (let refused = 1; refused <= 6; refused++) {
-      const { local, route, read } = localSite(status);
+      const { local, route, read } = routable(status);
       let asked = 0;
       const routing = route(socket, async () => {
         if (++asked === refused) throw new Error('Access was withdrawn.');
@@ -123,7 +83,7 @@ test.each(['running', 'halted'])(
 );
 
 test('what the person has edited stays, and nothing is put over it', async () => {
-  const { files, route, read } = localSite();
+  const { files, route, read } = routable();
   const socket = await phpSocket();
   const { restore } = await route(socket);
   writeFileSync(files.php, `${read()[1]}; my own\n`);
@@ -134,7 +94,7 @@ test('what the person has edited stays, and nothing is put over it', async () =>
 });
 
 test('only one change is made at a time', async () => {
-  const { route } = localSite();
+  const { route } = routable();
   const socket = await phpSocket();
   const first = route(socket);
   await expect(route(socket)).rejects.toThrow('This Local route is already changing.');
@@ -142,14 +102,14 @@ test('only one change is made at a time', async () => {
 });
 
 test.each([
-  ['two roots', () => localSite('running', `${NGINX}root "{{root}}";`), 'needs inspection'],
-  ['no PHP', () => localSite('running', 'root "{{root}}";'), 'needs inspection'],
-  ['a busy website', () => localSite('starting'), 'Let Local finish its current operation'],
-  ['a name with a dollar', () => localSite('running', NGINX, '$uri'), 'could not be verified'],
+  ['two roots', () => routable('running', `${NGINX}root "{{root}}";`), 'needs inspection'],
+  ['no PHP', () => routable('running', 'root "{{root}}";'), 'needs inspection'],
+  ['a busy website', () => routable('starting'), 'Let Local finish its current operation'],
+  ['a name with a dollar', () => routable('running', NGINX, '$uri'), 'could not be verified'],
   [
     'a linked copy',
     () => {
-      const site = localSite();
+      const site = routable();
       const prepared = join(site.path, 'app/trellane-prepared');
       rmSync(prepared, { recursive: true });
       symlinkSync('/etc', prepared);
@@ -160,7 +120,7 @@ test.each([
   [
     'a linked template',
     () => {
-      const site = localSite();
+      const site = routable();
       rmSync(site.files.php);
       symlinkSync('/etc/hostname', site.files.php);
       return site;
@@ -174,7 +134,7 @@ test.each([
 });
 
 test('refuses a socket that is none of ours', async () => {
-  const { home, route } = localSite();
+  const { home, route } = routable();
   const socket = join(home, 'php.sock');
   const server = createServer().listen(socket);
   await once(server, 'listening');

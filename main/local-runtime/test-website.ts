@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { localPrograms } from '../local-app/index.ts';
 
 /** A folder that stands for a person's home, with the Local app's programs where this computer can have them. */
@@ -11,9 +11,11 @@ export async function homeWithLocalApp() {
   const app = join(home, 'Local.app');
   execFileSync(process.execPath, ['scripts/local-app.mjs', app]);
   const { php, wpCli } = localPrograms(app);
+  const runtime = { php: (await php()) ?? '', wpCli };
   return {
     home,
-    runtime: { php: (await php()) ?? '', wpCli },
+    runtime,
+    hasServer: existsSync(join(dirname(runtime.php), '../sbin/php-fpm')),
     sandboxLauncher: resolve('stand-ins/sandbox/launcher.pl'),
   };
 }
