@@ -13,6 +13,12 @@ const server = {
   },
 };
 
+/** Journeys can meet a service of several instances, which share a PostgreSQL server. */
+const severalInstances = process.env.TRELLANE_TEST_INSTANCES && {
+  globalSetup: server.test.globalSetup,
+  setupFiles: server.test.setupFiles,
+};
+
 export default defineConfig({
   plugins,
   test: {
@@ -38,6 +44,7 @@ export default defineConfig({
         test: {
           name: 'journeys',
           include: ['tests/**/*.test.ts'],
+          ...severalInstances,
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 3,

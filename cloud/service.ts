@@ -73,6 +73,8 @@ const LONGEST_WAIT = 60_000;
 
 export interface Cloud {
   origin: string;
+  /** Where it listens itself, whatever stands before it. */
+  port: number;
   database: Database;
   signIn: SignIn;
   secrets: Secrets;
@@ -169,7 +171,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       if (!hasOthers) await endInterruptedAttempts(database);
       await tidyGitFolders(services);
       await updateInstalledSkills(services);
-      const service = { database, origin, signIn, secrets, hasOthers };
+      const service = { database, origin, port, signIn, secrets, hasOthers };
       await inTurn(database, 'first use', async () => options.prepare?.(service));
     })();
     server.on(
@@ -184,6 +186,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     await prepared;
     return {
       origin,
+      port,
       database,
       signIn,
       secrets,

@@ -14,6 +14,7 @@ import {
 import { type DatabasePlace, dumpedTemplate } from './database/index.ts';
 import type { Mail } from './mail.ts';
 import { type Cloud, type CloudOptions, startCloud } from './service.ts';
+import { startTestProxy } from './test-proxy.ts';
 
 export const PASSWORD = 'correct horse battery';
 
@@ -39,11 +40,14 @@ export interface Caller {
 
 export type Person = Caller & { user: User };
 
-/** The whole service on a database of its own: embedded, or on the server of DATABASE_URL. */
+/**
+ * The whole service on a database of its own: embedded, or on the server of DATABASE_URL. There, TRELLANE_TEST_INSTANCES
+ * makes it several instances behind a proxy.
+ */
 export async function startTestCloud(options: Partial<CloudOptions> = {}): Promise<TestCloud> {
   const mails: Mail[] = [];
   const { place, drop } = await freshDatabase(process.env.DATABASE_URL);
-  const cloud = await startCloud({
+  const cloud = await startInstances({
     database: place,
     port: 0,
     webFolder: join(tmpdir(), 'no-web-build'),
@@ -101,6 +105,27 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     async close() {
       await cloud.close();
       await drop();
+    },
+  };
+}
+
+async function startInstances(options: CloudOptions): Promise<Cloud> {
+  const count = Number(process.env.TRELLANE_TEST_INSTANCES || 1);
+  if (count === 1 || options.database.kind !== 'server') return startCloud(options);
+  const ports: number[] = [];
+  const proxy = await startTestProxy(options.port, () => ports);
+  const origin = options.origin ?? `http://localhost:${proxy.port}`;
+  const instances: Cloud[] = [];
+  for (let instance = 0; instance < count; instance++) {
+    const cloud = await startCloud({ ...options, origin, port: 0 });
+    instances.push(cloud);
+    ports.push(cloud.port);
+  }
+  return {
+    ...(instances[0] as Cloud),
+    async close() {
+      proxy.close();
+      await Promise.all(instances.map((instance) => instance.close()));
     },
   };
 }

@@ -1,0 +1,76 @@
+import { createServer, type IncomingMessage, request as send } from 'node:http';
+import { type AddressInfo, connect, type Socket } from 'node:net';
+
+export interface TestProxy {
+  port: number;
+  close(): void;
+}
+
+/**
+ * What stands before several instances of the service: it gives every request to the next one of them. One that
+ * takes no connection is passed over.
+ */
+export async function startTestProxy(port: number, instances: () => number[]): Promise<TestProxy> {
+  let turn = 0;
+  async function next(): Promise<Socket | undefined> {
+    const ports = instances();
+    for (const _ of ports) {
+      const socket = await connected(ports[turn++ % ports.length] ?? 0);
+      if (socket) return socket;
+    }
+    return undefined;
+  }
+
+  const server = createServer(async (request, response) => {
+    const socket = await next();
+    if (!socket) return response.writeHead(502).end();
+    const { method, url, headers } = request;
+    const own = { ...headers, 'x-forwarded-for': addressesOf(request), connection: 'close' };
+    const passed = send({ createConnection: () => socket, method, path: url, headers: own });
+    passed.once('response', (answer) => {
+      const { connection: _, ...rest } = answer.headers;
+      response.writeHead(answer.statusCode ?? 502, rest);
+      answer.pipe(response);
+      answer.once('error', () => response.destroy());
+    });
+    passed.once('error', () => {
+      if (response.headersSent) response.destroy();
+      else response.writeHead(502).end();
+    });
+    response.once('close', () => passed.destroy());
+    request.pipe(passed);
+  });
+  server.on('upgrade', async (request, desktop: Socket, head) => {
+    desktop.on('error', () => {});
+    const socket = await next();
+    if (!socket) return desktop.destroy();
+    const lines = [`GET ${request.url} HTTP/1.1`];
+    for (let at = 0; at < request.rawHeaders.length; at += 2)
+      lines.push(`${request.rawHeaders[at]}: ${request.rawHeaders[at + 1]}`);
+    socket.write(`${lines.join('\r\n')}\r\n\r\n`);
+    socket.write(head);
+    socket.pipe(desktop).pipe(socket);
+    socket.once('close', () => desktop.destroy());
+    desktop.once('close', () => socket.destroy());
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(port, '127.0.0.1', resolve);
+  });
+  return {
+    port: (server.address() as AddressInfo).port,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+const addressesOf = ({ headers, socket }: IncomingMessage) =>
+  [headers['x-forwarded-for'], socket.remoteAddress].filter(Boolean).join(', ');
+
+const connected = (port: number) =>
+  new Promise<Socket | undefined>((resolve) => {
+    const socket = connect(port, '127.0.0.1', () => resolve(socket));
+    socket.on('error', () => resolve(undefined));
+  });
