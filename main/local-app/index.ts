@@ -23,3 +23,9 @@ export {
   localSite,
 } from './runtime.ts';
 export { boundedJson } from './small-json.ts';
+export {
+  isNamedLike,
+  isTrellaneCopyFolder,
+  markedWebsite,
+  trellaneCopyPrefix,
+} from './website-match.ts';
