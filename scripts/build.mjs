@@ -44,6 +44,7 @@ const sides = {
     codex: join(root, 'stand-ins/ai/codex.ts'),
     'example-servers': join(root, 'stand-ins/website-server/program.ts'),
     'example-names': join(root, 'stand-ins/example-names.ts'),
+    'local-app': join(root, 'stand-ins/local-app/program.ts'),
     'ship-it': join(root, 'stand-ins/mac-app/ship-it.ts'),
     wp: join(root, 'stand-ins/website-server/wp.ts'),
   }),

@@ -91,9 +91,8 @@ export const installPostgres = () =>
 
 export function postgresPrograms() {
   const debian = '/usr/lib/postgresql';
-  const versions = existsSync(debian) ? readdirSync(debian) : [];
   return [
-    ...versions.map((version) => join(debian, version, 'bin')),
+    ...namesIn(debian).map((version) => join(debian, version, 'bin')),
     ...(process.env.PATH ?? '').split(delimiter),
   ].find((folder) => ['initdb', 'postgres'].every((name) => executable(join(folder, name))));
 }
@@ -104,27 +103,37 @@ const WORDPRESS_PROGRAMS = [
   '/usr/sbin/mariadbd',
   '/usr/bin/mariadb',
   '/usr/bin/rsync',
+  '/usr/sbin/nginx',
 ];
-/** Without their recommendations: a web server among them would start by itself. */
+/** Without their recommendations, which bring a second web server. */
 const WORDPRESS_PACKAGES = [
   'mariadb-server-core',
   'mariadb-client-core',
   'php-cli',
   'php-mysql',
   'rsync',
+  'nginx-light',
+  'php-fpm',
 ];
 
 /** WordPress’s own files, once they are here together with what runs them. */
 export const wordpress = () =>
-  WORDPRESS_PROGRAMS.every(executable) && existsSync(join(WORDPRESS, 'wp-load.php'))
-    ? WORDPRESS
-    : undefined;
+  hasWordPressPrograms() && existsSync(join(WORDPRESS, 'wp-load.php')) ? WORDPRESS : undefined;
+
+const hasWordPressPrograms = () => WORDPRESS_PROGRAMS.every(executable) && phpFpm();
+
+/** PHP's program for web servers, which has its version in its name. */
+export const phpFpm = () =>
+  namesIn('/usr/sbin')
+    .filter((name) => /^php-fpm[\d.]+$/.test(name))
+    .map((name) => join('/usr/sbin', name))
+    .at(-1);
 
 /** Fetches a real WordPress in the same way: one of the example websites is made of it. */
 export const installWordPress = () =>
   wordpress() ??
   installed('PHP, a database and WordPress', WORDPRESS_PACKAGES, () => {
-    if (!WORDPRESS_PROGRAMS.every(executable)) return undefined;
+    if (!hasWordPressPrograms()) return undefined;
     unpackWordPress();
     return wordpress();
   });
@@ -154,9 +163,14 @@ function unpackWordPress() {
 
 /** What Debian's packages would run by themselves, open to the network. Only their programs are wanted. */
 const SERVICES = {
-  'openssh-server': ['ssh.service', 'ssh.socket'],
-  postgresql: ['postgresql.service'],
+  'openssh-server': () => ['ssh.service', 'ssh.socket'],
+  postgresql: () => ['postgresql.service'],
+  'nginx-light': () => ['nginx.service'],
+  'php-fpm': () =>
+    namesIn('/lib/systemd/system').filter((name) => /^php[\d.]+-fpm\.service$/.test(name)),
 };
+
+const namesIn = (folder) => (existsSync(folder) ? readdirSync(folder) : []);
 
 function installed(name, systemPackages, find) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return undefined;
@@ -175,7 +189,7 @@ function installed(name, systemPackages, find) {
   } finally {
     mayStart();
   }
-  const services = packages.flatMap((name) => SERVICES[name] ?? []);
+  const services = packages.flatMap((name) => SERVICES[name]?.() ?? []);
   // Nor when the computer starts the next time.
   if (services.length) spawnSync('systemctl', ['disable', ...services], { stdio: 'ignore' });
   return find();

@@ -1,6 +1,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import { userInfo } from 'node:os';
 
 const BINDER = '/usr/bin/setpriv';
 
@@ -18,3 +19,9 @@ export function spawnBound(command: readonly string[], options: SpawnOptions = {
 export async function ended(child: ChildProcess) {
   if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
 }
+
+/** For servers that refuse the administrator: in a room of its own the same account has another name. */
+export const asOrdinaryAccount = (command: readonly string[]): readonly string[] =>
+  userInfo().uid === 0
+    ? ['/usr/bin/unshare', '--user', '--map-user=nobody', '--map-group=nogroup', '--', ...command]
+    : command;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { REAL_WEBSITE } from '../../shared/example-websites.ts';
-import { startDatabase } from './database.ts';
+import { startDatabase } from '../database.ts';
 import { hasSshServer, installedWordPress, startExampleServers } from './index.ts';
 
 const files = installedWordPress(resolve());
@@ -26,7 +26,7 @@ test.runIf(hasSshServer && files)(
     renameSync(place, `${place}-old`);
     const database = {
       folder: join(folder, 'database'),
-      place: mkdtempSync(join(tmpdir(), 'db-')),
+      socket: join(mkdtempSync(join(tmpdir(), 'db-')), 'db.sock'),
     };
     const changed = await startDatabase(database);
     await changed.query('CREATE TABLE moving_in.kept (id INT)');

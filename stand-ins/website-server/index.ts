@@ -11,8 +11,8 @@ import {
   SERVED_WEBSITES,
 } from '../../shared/example-websites.ts';
 import { certificates } from '../certificates.ts';
+import { startDatabase } from '../database.ts';
 import type { Names } from '../names.ts';
-import { startDatabase } from './database.ts';
 import { startPasswordHost } from './password-host.ts';
 import { type Php, startPhp } from './php-server.ts';
 import { hasSshServer, type SshAccess, startSshServer } from './ssh-server.ts';
@@ -163,7 +163,10 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
         }
         writeFileSync(mark, '');
       }
-      const database = await startDatabase({ folder: databaseFolder, place: socketPlace(folder) });
+      const database = await startDatabase({
+        folder: databaseFolder,
+        socket: join(socketPlace(folder), 'db.sock'),
+      });
       closing.push(() => database.close());
       await makeRoom(database, homeOf('gb12.hosting.example'));
       hasDatabase = true;

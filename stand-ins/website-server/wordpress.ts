@@ -16,7 +16,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { DATABASE_SERVER, makeDatabaseFolder, startDatabase } from './database.ts';
+import { DATABASE_SERVER, makeDatabaseFolder, startDatabase } from '../database.ts';
 
 const run = promisify(execFile);
 
@@ -80,7 +80,10 @@ export async function websiteTemplate(files: WordPressFiles): Promise<string> {
     writeFileSync(join(website, '.htaccess'), HTACCESS);
 
     await makeDatabaseFolder(databaseFolder);
-    const database = await startDatabase({ folder: databaseFolder, place });
+    const database = await startDatabase({
+      folder: databaseFolder,
+      socket: join(place, 'db.sock'),
+    });
     await database.query(
       `CREATE DATABASE ${DATABASE} CHARACTER SET utf8mb4; CREATE USER ${ACCOUNT}@localhost IDENTIFIED BY '${password}'; GRANT ALL ON ${DATABASE}.* TO ${ACCOUNT}@localhost`,
     );

@@ -1,20 +1,13 @@
 import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync } from 'node:fs';
-import { userInfo } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { ended, spawnBound } from '../bound-process.ts';
+import { asOrdinaryAccount, ended, spawnBound } from './bound-process.ts';
 
 const run = promisify(execFile);
 
 export const DATABASE_SERVER = '/usr/sbin/mariadbd';
-
-/** The server refuses the administrator; in a room of its own the same account has another name. */
-const asOrdinaryAccount = (command: string[]) =>
-  userInfo().uid === 0
-    ? ['/usr/bin/unshare', '--user', '--map-user=nobody', '--map-group=nogroup', '--', ...command]
-    : command;
 
 /** Small, since it holds small websites, and safe against a kill, as every database should be. */
 const SETTINGS = [
@@ -38,10 +31,18 @@ export async function makeDatabaseFolder(folder: string) {
   await run(program, args);
 }
 
-/** Runs the database server on a socket in `place`, whose path has to be short. */
-export async function startDatabase({ folder, place }: { folder: string; place: string }) {
+interface DatabaseOptions {
+  folder: string;
+  /** Its path has to be short. The server keeps its other passing files beside it. */
+  socket: string;
+  /** The one of its administrator, who has none at first. */
+  password?: string;
+}
+
+/** Runs the database server on a socket. */
+export async function startDatabase({ folder, socket, password = '' }: DatabaseOptions) {
+  const place = dirname(socket);
   mkdirSync(place, { recursive: true, mode: 0o700 });
-  const socket = join(place, 'db.sock');
   const server = spawnBound(
     asOrdinaryAccount([
       DATABASE_SERVER,
@@ -59,18 +60,18 @@ export async function startDatabase({ folder, place }: { folder: string; place: 
   server.stderr?.setEncoding('utf8').on('data', (text: string) => {
     report = (report + text).slice(-2000);
   });
-  const query = (statements: string) =>
-    run('/usr/bin/mariadb', [
-      '--no-defaults',
-      `--socket=${socket}`,
-      '--user=root',
-      '--batch',
-      '--skip-column-names',
-      `--execute=${statements}`,
-    ]).then(({ stdout }) => stdout.trim());
+  const query = async (statements: string) => {
+    const args = ['--no-defaults', `--socket=${socket}`, '--user=root', '--batch'];
+    const client = run('/usr/bin/mariadb', [...args, '--skip-column-names'], {
+      env: { ...process.env, MYSQL_PWD: password },
+    });
+    // Not as an argument: passwords are among them.
+    client.child.stdin?.on('error', () => {}).end(statements);
+    return (await client).stdout.trim();
+  };
   while (!(existsSync(socket) && (await query('SELECT 1').catch(() => '')) === '1')) {
     if (server.exitCode !== null)
-      throw new Error(`The database of the example website did not start. ${report.trim()}`);
+      throw new Error(`The website’s database did not start. ${report.trim()}`);
     await pause(50);
   }
   return {
