@@ -1,10 +1,11 @@
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserBridge } from '../browser-bridge/index.ts';
 import { createRestoreCheck, createRuntimePreparation } from '../copy-database/index.ts';
 import { createCopyPreviews } from '../copy-preview/index.ts';
 import { localPrograms } from '../local-app/index.ts';
 import { createLocalRepositories } from '../local-repositories/index.ts';
+import { macosLocalWordPress } from '../local-wordpress/index.ts';
 import { macosExecutionIsolation } from './execution-isolation.ts';
 import { macosProviderRuntime } from './macos-provider-runtime.ts';
 import type {
@@ -39,6 +40,8 @@ interface ToolPlaces {
   terminalShell?: string;
   sandboxLauncher?: string;
   localApp?: string;
+  /** The home folder in which the Local app keeps its own files. */
+  localHome?: string;
 }
 
 const posixLocalSsh: DesktopPlatform['localSsh'] = {
@@ -65,7 +68,10 @@ export function composeDesktopPlatform(
         os: 'macos',
         terminalShell: places.terminalShell ?? '/bin/zsh',
         sandboxLauncher,
-        localWordPress: { ...unavailableLocalWordPress, stop: async () => {} },
+        localWordPress: macosLocalWordPress({
+          home: places.localHome ?? homedir(),
+          sandboxLauncher,
+        }),
         browserBridge: parts.browserBridge ?? unavailableBrowserBridge('macos'),
         windowChrome: {
           options: (developerProfile) => ({
@@ -165,6 +171,7 @@ export function chooseDesktopPlatform(
         terminalShell: environment.TRELLANE_SHELL,
         sandboxLauncher: environment.TRELLANE_SANDBOX_LAUNCHER,
         localApp: environment.TRELLANE_LOCAL_APP,
+        localHome: environment.TRELLANE_LOCAL_HOME,
       })
     : own;
   const { keepRunningWithoutWindows, applicationMenu } = own.windowChrome;
