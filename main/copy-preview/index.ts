@@ -1,15 +1,15 @@
-import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { promisify } from 'node:util';
 import {
   containedEnvironment,
   containedPhpProfile,
   freePort,
+  isolatedSettings,
   phpSettings,
+  replaceAddress,
 } from '../contained-php/index.ts';
 import { type Keeper, startKeeper } from '../keeper/index.ts';
 import {
@@ -20,10 +20,8 @@ import {
   type SiteCopyReceipt,
   verifySiteCopyReceipt,
 } from '../website-copies/index.ts';
-import { isolationPlugin, router, wordPressSettings } from './generated.ts';
+import { previewPlugin, router } from './generated.ts';
 import { checkHomepage, isHealthy } from './pages.ts';
-
-const run = promisify(execFile);
 
 interface PreviewParts {
   sandboxLauncher: string;
@@ -130,19 +128,21 @@ async function serveWith(
     port,
   });
   const command = [sandboxLauncher, '-p', profile, php, '-n'];
-  const environment = containedEnvironment(folder);
-  for (const address of await storedAddresses(restored, prefix)) {
-    const [launcher = '', ...args] = [...command, ...replaceArguments(wpCli, site, address, url)];
-    await run(launcher, args, {
-      cwd: folder,
-      env: { ...environment, WP_CLI_CONFIG_PATH: '/dev/null', WP_CLI_PACKAGES_DIR: '/dev/null' },
-      timeout: 120_000,
-      maxBuffer: 262_144,
+  for (const address of await storedAddresses(restored, prefix))
+    await replaceAddress(address, url, {
+      command,
+      wpCli,
+      site,
+      work: folder,
+      disabledFunctions: FORBIDDEN.join(','),
+      milliseconds: 120_000,
       signal,
     });
-  }
 
-  const server = keeper.start([...command, ...serverArguments(folder, site, port)], environment);
+  const server = keeper.start(
+    [...command, ...serverArguments(folder, site, port)],
+    containedEnvironment(folder),
+  );
   void server.ended.then(stop);
   const deadline = Date.now() + 45_000;
   while (!(await isHealthy(url, nonce, signal))) {
@@ -197,12 +197,13 @@ async function writeGenerated(made: {
   const plugins = join(site, 'wp-content/mu-plugins');
   const create = (file: string, text: string) => writeFile(file, text, { flag: 'wx', mode: 0o600 });
   await rm(settings, { force: true });
+  const account = { name: database, user: 'root', password: '', socket };
   await create(
     settings,
-    wordPressSettings({ database, socket, prefix, url, site, secret: randomUUID }),
+    isolatedSettings({ database: account, prefix, url, secret: randomUUID() }),
   );
   await mkdir(plugins, { recursive: true, mode: 0o700 });
-  await create(join(plugins, `000-trellane-${nonce}.php`), isolationPlugin(nonce));
+  await create(join(plugins, `000-trellane-${nonce}.php`), previewPlugin(nonce));
   await create(join(folder, 'router.php'), router(site));
 }
 
@@ -212,27 +213,6 @@ const FORBIDDEN = [
   ...['fsockopen', 'pfsockopen', 'stream_socket_client', 'stream_socket_server', 'curl_exec'],
   ...['curl_multi_exec', 'dl', 'socket_create', 'socket_connect', 'link', 'symlink'],
   ...['posix_kill', 'pcntl_fork'],
-];
-
-const replaceArguments = (wpCli: string, site: string, from: string, to: string) => [
-  ...phpSettings({
-    memory_limit: '256M',
-    disable_functions: FORBIDDEN.join(','),
-    'ffi.enable': 0,
-    allow_url_fopen: 0,
-  }),
-  wpCli,
-  `--path=${site}`,
-  '--skip-plugins',
-  '--skip-themes',
-  '--skip-packages',
-  '--no-color',
-  'search-replace',
-  from,
-  to,
-  '--all-tables',
-  '--precise',
-  '--skip-columns=guid',
 ];
 
 const serverArguments = (folder: string, site: string, port: number) => [

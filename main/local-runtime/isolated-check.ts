@@ -7,6 +7,7 @@ import {
   disabledPhpFunctions,
   freePort,
   localWordPressSandbox,
+  phpLiteral,
   phpSettings,
 } from '../contained-php/index.ts';
 import { type KeptProgram, startKeeper } from '../keeper/index.ts';
@@ -151,20 +152,17 @@ async function waitForServer(port: number, program: KeptProgram, signal: AbortSi
   throw new Error('Runtime does not answer');
 }
 
-/** A text as PHP's own literal. */
-const php = (text: string) => `'${text.replace(/[\\']/g, '\\$&')}'`;
-
 const routerScript = (target: string, token: string) => `<?php
 $path = parse_url( $_SERVER['REQUEST_URI'], PHP_URL_PATH );
-if ( ! hash_equals( ${php(token)}, $_SERVER['HTTP_X_TRELLANE_PROBE'] ?? '' )
+if ( ! hash_equals( ${phpLiteral(token)}, $_SERVER['HTTP_X_TRELLANE_PROBE'] ?? '' )
 	|| ! is_string( $path ) || false !== strpos( $path, '..' ) || false !== strpos( $path, "\\0" ) ) {
 	http_response_code( 404 );
 	return;
 }
-chdir( ${php(target)} );
+chdir( ${phpLiteral(target)} );
 $script = '/wp-login.php' === $path ? '/wp-login.php' : '/index.php';
-$_SERVER['SCRIPT_FILENAME'] = ${php(target)} . $script;
+$_SERVER['SCRIPT_FILENAME'] = ${phpLiteral(target)} . $script;
 $_SERVER['SCRIPT_NAME']     = $script;
 $_SERVER['PHP_SELF']        = $script;
-require ${php(target)} . $script;
+require ${phpLiteral(target)} . $script;
 `;

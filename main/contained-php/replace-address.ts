@@ -1,0 +1,47 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { containedEnvironment, phpSettings } from './surroundings.ts';
+
+const run = promisify(execFile);
+
+interface Replacement {
+  /** Starts PHP in its sandbox. */
+  command: readonly string[];
+  wpCli: string;
+  /** The WordPress folder. */
+  site: string;
+  work: string;
+  disabledFunctions: string;
+  milliseconds: number;
+  signal: AbortSignal;
+}
+
+/** Has WP-CLI put another address into a website's whole database, without running the website's own code. */
+export async function replaceAddress(from: string, to: string, replacement: Replacement) {
+  const { command, wpCli, site, work, disabledFunctions, milliseconds, signal } = replacement;
+  const settings = phpSettings({
+    memory_limit: '256M',
+    'ffi.enable': 0,
+    allow_url_fopen: 0,
+    disable_functions: disabledFunctions,
+  });
+  const options = ['--skip-plugins', '--skip-themes', '--skip-packages', '--no-color'];
+  const replace = ['search-replace', from, to, '--all-tables', '--precise', '--skip-columns=guid'];
+  const [program = '', ...args] = [
+    ...[...command, ...settings, wpCli],
+    ...[`--path=${site}`, ...options, ...replace],
+  ];
+  await run(program, args, {
+    cwd: work,
+    // No settings or packages of the person's own WP-CLI.
+    env: {
+      ...containedEnvironment(work),
+      WP_CLI_CONFIG_PATH: '/dev/null',
+      WP_CLI_PACKAGES_DIR: '/dev/null',
+    },
+    timeout: milliseconds,
+    maxBuffer: 262_144,
+    killSignal: 'SIGKILL',
+    signal,
+  });
+}
