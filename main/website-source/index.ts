@@ -12,6 +12,8 @@ import { sourceFingerprint } from './fingerprint.ts';
 import { searchSource, sourceFile, sourceTree } from './reading.ts';
 
 export { type CheckoutOptions, checkoutGitHubSource } from './checkout.ts';
+export { isInside } from './existing-copy.ts';
+export { sourceFingerprint } from './fingerprint.ts';
 export { importThemeSource } from './theme-import.ts';
 
 const ACCESS_MILLISECONDS = 60_000;
