@@ -1,14 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { constants, createWriteStream } from 'node:fs';
-import { link, open, rm } from 'node:fs/promises';
+import { link, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { z } from 'zod';
 import { standingAt } from '../files/index.ts';
 import { boundedJson, LocalPreparationError } from '../local-app/index.ts';
-import type { CopyEntry } from '../website-copies/index.ts';
+import { type CopyEntry, writeNewFile } from '../website-copies/index.ts';
 import { newFile } from './new-file.ts';
-import { preparedFileDigest } from './prepared-digest.ts';
+import { contentOf, openPlain } from './prepared-digest.ts';
 import { ownFolder } from './step.ts';
 
 export interface Destination {
@@ -39,10 +37,10 @@ export async function copyFile(
   const made = besides(place, temporary);
   await newFile(destination.pending, JSON.stringify({ path: file.path, temporary }));
   try {
-    const from = await open(join(source, file.path), constants.O_RDONLY | constants.O_NOFOLLOW);
-    const to = createWriteStream(made, { flags: 'wx', mode: 0o600 });
-    await pipeline(from.createReadStream(), to, { signal });
-    const { sha256, bytes } = await preparedFileDigest(made, signal);
+    const from = await openPlain(join(source, file.path));
+    const { sha256, bytes } = await writeNewFile(made, contentOf(from, signal)).finally(() =>
+      from.close(),
+    );
     if (sha256 !== file.sha256 || bytes !== file.bytes)
       throw new LocalPreparationError(
         'Copied website files changed. The backup and partial preparation are preserved.',

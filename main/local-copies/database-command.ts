@@ -1,8 +1,9 @@
 import { dirname } from 'node:path';
 import { DatabaseToolError, runClient } from '../copy-database/index.ts';
 import { LocalPreparationError, type LocalRuntimeEnvironment } from '../local-app/index.ts';
+import { whileAdmitted } from '../local-runtime/index.ts';
 import { withSignals } from '../time-limit/index.ts';
-import { checkLeave, type Leave, whileAllowed } from './leave.ts';
+import { checkLeave, type Leave } from './leave.ts';
 
 const MOST_OUTPUT = 262_144;
 const MOST_MINUTES = 60;
@@ -41,9 +42,13 @@ export async function databaseCommand(command: DatabaseCommand, leave: Leave): P
       yield piece;
     }
   }
+  const ask = () =>
+    leave.admit().catch(() => {
+      throw new LocalPreparationError('Local database authorization changed.');
+    });
   const folder = dirname(optionFile);
   try {
-    return await whileAllowed(leave, 'Local database authorization changed.', (allowed) =>
+    return await whileAdmitted(ask, leave.signal, (allowed) =>
       withSignals([allowed, limits.signal], (signal) =>
         runClient({
           command: [

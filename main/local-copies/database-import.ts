@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { constants } from 'node:fs';
-import { open, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { LOCAL_QUERIES } from '../local-app/index.ts';
@@ -10,6 +9,7 @@ import type { DatabaseIntent, DatabasePlaces, ImportFailure } from './database-r
 import { checkTables, listTables, tablePrefix } from './database-tables.ts';
 import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
+import { openPlain } from './prepared-digest.ts';
 import { ownFolder, type RuntimeStep } from './step.ts';
 
 const RIGHTS =
@@ -104,9 +104,7 @@ async function administrator({ provider, site }: RuntimeStep): Promise<string> {
 
 async function* exportOf(path: string): AsyncGenerator<Uint8Array> {
   yield Buffer.from("SET SESSION sql_mode='NO_AUTO_VALUE_ON_ZERO';\n");
-  // Without waiting: a pipe in the file's place would never open.
-  const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
-  const file = await open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  const file = await openPlain(path);
   try {
     if (!(await file.stat()).isFile()) throw new Error('The backup SQL is not a regular file.');
     yield* file.createReadStream({ autoClose: false });

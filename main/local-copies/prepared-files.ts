@@ -9,6 +9,7 @@ import {
   plainPreparationDirectory,
 } from '../local-app/index.ts';
 import { type CopyEntry, verifySiteCopyReceipt } from '../website-copies/index.ts';
+import { journalFile } from './configuration-journal.ts';
 import { copyFile, type Destination, endInterruptedCopy, placeOf } from './copied-file.ts';
 import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
@@ -35,7 +36,7 @@ type PreparedFiles = Required<Pick<LocalPreparationResult, 'files'>> & { note: s
  */
 export async function prepareLocalFiles(step: PreparationStep): Promise<PreparedFiles> {
   const { records, site, signal } = step;
-  if (await standingAt(join(records, 'configuration/intent.json')))
+  if (await standingAt(journalFile(records)))
     throw new LocalPreparationError(
       'This copy already has Local configuration. Continue local-configure instead of restoring production files over it.',
     );

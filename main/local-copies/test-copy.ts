@@ -11,7 +11,7 @@ export const WORDPRESS = {
 };
 
 interface Website {
-  files?: Record<string, string>;
+  files?: Record<string, string | Uint8Array>;
   directories?: string[];
   database?: string;
 }
@@ -45,7 +45,10 @@ export async function preparation({
       revision: '1',
       directories: directories && listed(directories),
       files: listed(
-        Object.entries(files).map(([path, text]) => ({ path, bytes: Buffer.from(text) })),
+        Object.entries(files).map(([path, text]) => ({
+          path,
+          bytes: typeof text === 'string' ? Buffer.from(text) : text,
+        })),
       ),
       database: () => Buffer.from(database),
       currentRevision: async () => '1',

@@ -1,0 +1,125 @@
+import { appendFile, link, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { configureLocalWordPress } from './configuration.ts';
+import type { RuntimeStep } from './step.ts';
+import { filesIn, preparation, WORDPRESS } from './test-copy.ts';
+import { hasPrograms, sandboxLauncher, startDatabaseServer } from './test-database.ts';
+
+const OLD = 'https://bakery.example';
+const database = (home = OLD, site = `${OLD}/shop/`) => `
+CREATE TABLE wp_options (option_name VARCHAR(99), option_value TEXT);
+INSERT INTO wp_options VALUES ('home', '${home}'), ('siteurl', '${site}'), ('logo', '${OLD}/logo.png');
+CREATE TABLE wp_posts (ID INT, post_status TEXT, post_type TEXT);
+INSERT INTO wp_posts VALUES (7, 'publish', 'page');
+CREATE TABLE wp_users (id INT); CREATE TABLE wp_usermeta (id INT); CREATE TABLE wp_postmeta (id INT);`;
+
+/** Replaces what WP-CLI would, by the website's own settings. */
+const WP_CLI = `<?php
+require substr( preg_grep( '/^--path=/', $argv )[1], 7 ) . '/wp-config.php';
+list( , $from, $to ) = array_values( array_filter( $argv, fn( $word ) => '-' !== $word[0] && __FILE__ !== $word ) ) + array( 1 => '', 2 => '' );
+$database = mysqli_connect( null, DB_USER, DB_PASSWORD, DB_NAME, 0, substr( DB_HOST, 10 ) );
+$database->execute_query( 'UPDATE wp_options SET option_value = REPLACE( option_value, ?, ? )', array( $from, $to ) );`;
+
+const PAGE = `<?php
+require __DIR__ . '/wp-config.php';
+if ( isset( $_GET['p'] ) && '7' !== $_GET['p'] ) { http_response_code( 404 ); }
+echo '<!doctype html>', str_repeat( 'bread ', 20 ), '<input name="log"><input name="pwd">';`;
+
+describe.runIf(hasPrograms)('a prepared website', () => {
+  let server: Awaited<ReturnType<typeof startDatabaseServer>>;
+  beforeAll(async () => {
+    server = await startDatabaseServer();
+  });
+  afterAll(() => server?.stop());
+  const folders: string[] = [];
+  afterEach(async () => {
+    for (const folder of folders.splice(0)) await rm(folder, { recursive: true, force: true });
+  });
+
+  async function started(files: Record<string, string> = {}, sql = database()) {
+    const { folder, step, copy } = await preparation({
+      files: { ...WORDPRESS, 'index.php': PAGE, 'wp-login.php': PAGE, ...files },
+      database: sql,
+    });
+    folders.push(folder);
+    const { provider } = server;
+    const wpCli = join(folder, 'wp-cli.phar');
+    await writeFile(wpCli, WP_CLI);
+    const runtime = { ...server.runtime, wpCli };
+    const target = join(step.site.path, 'app/trellane-prepared');
+    const run = (action: RuntimeStep['request']['action']) => {
+      const request = { ...step.request, action };
+      if (action === 'resume-runtime') delete request.copy;
+      return configureLocalWordPress({ ...step, runtime, provider, sandboxLauncher, request });
+    };
+    const options = async () => {
+      const client = await readFile(join(step.records, 'database/client.cnf'), 'utf8');
+      const [, name] = /user=(\w+)/.exec(client) ?? [];
+      return server.query(`SELECT option_value FROM ${name}.wp_options`);
+    };
+    return { run, target, copy, options, records: step.records };
+  }
+
+  test('gets settings, a guard and an address of its own, and keeps them', async () => {
+    const { run, target, options, records } = await started({
+      'wp-content/object-cache.php': '<?php host();',
+    });
+    expect(await run('verify')).toMatchObject({
+      configuration: { state: 'prepared', url: 'http://bakery.local' },
+      http: { home: true, login: true, sample: true },
+    });
+    const addresses = ['', '/', '/logo.png'].map((path) => `http://bakery.local${path}\n`);
+    expect(await options()).toBe(addresses.join(''));
+    expect(await readdir(join(target, 'wp-content'))).toEqual(['mu-plugins']);
+
+    const files = await filesIn(target);
+    const settings = join(target, 'wp-config.php');
+    // A crash at the moment when the file had got its name.
+    await link(settings, `${settings}.tmp`);
+    await run('configure');
+    await run('resume-runtime');
+    expect(await filesIn(target)).toEqual(files);
+
+    await writeFile(join(records, 'configuration/disabled/object-cache.php'), 'edited');
+    await expect(run('configure')).rejects.toThrow(
+      'A preserved host-specific WordPress loader changed.',
+    );
+    await writeFile(join(target, 'wp-content/db.php'), '<?php');
+    await expect(run('resume-runtime')).rejects.toThrow('A host-specific loader was added');
+    await rm(join(target, 'wp-content/db.php'));
+    await rm(join(target, 'wp-content/mu-plugins'), { recursive: true });
+    await expect(run('resume-runtime')).rejects.toThrow('isolation guards are missing.');
+    expect(await readdir(join(target, 'wp-content'))).toEqual([]);
+  });
+
+  test.for<[string, string, Record<string, string>, string]>([
+    ['an address with a password', 'URLs could not be verified', {}, database('https://a:b@c.de')],
+    ['no address', 'URLs could not be verified', {}, database().replace("'home'", "'other'")],
+    [
+      'WP-CLI failing',
+      'Isolated WordPress URL rewriting failed.',
+      { 'wp-settings.php': '<?php exit( 1 );' },
+      database(),
+    ],
+    [
+      'pages that fail',
+      'homepage check failed (HTTP 500)',
+      { 'index.php': '<?php http_response_code( 500 );' },
+      database(),
+    ],
+  ])('is refused with %s', async ([_, sentence, files, sql]) => {
+    const { run } = await started(files, sql);
+    await expect(run('verify')).rejects.toThrow(sentence);
+  });
+
+  test('is not taken on again when somebody has edited its settings', async () => {
+    const { run, target } = await started();
+    await run('configure');
+    const settings = join(target, 'wp-config.php');
+    await appendFile(settings, '// mine');
+    for (const action of ['configure', 'resume-runtime'] as const)
+      await expect(run(action)).rejects.toThrow('Local configuration contains changes.');
+    expect(await readFile(settings, 'utf8')).toContain('// mine');
+  });
+});
