@@ -127,7 +127,8 @@ cloud?.on('exit', () => app.kill('SIGTERM'));
 app.on('exit', (code) => {
   guard.kill();
   cloud?.removeAllListeners('exit');
-  if (!cloud || cloud.exitCode !== null) process.exit(code ?? 0);
+  const hasEnded = cloud && (cloud.exitCode !== null || cloud.signalCode !== null);
+  if (!cloud || hasEnded) process.exit(code ?? 0);
   cloud.on('exit', () => process.exit(code ?? 0));
   cloud.kill('SIGTERM');
 });

@@ -1,5 +1,5 @@
 import { randomUUID, timingSafeEqual } from 'node:crypto';
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { chmod, rm, writeFile } from 'node:fs/promises';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import ssh2, { type AuthContext, type Connection, type Session } from 'ssh2';
@@ -10,6 +10,7 @@ import {
   sshChannelPath,
 } from '../../shared/cloud/index.ts';
 import { SCHEME } from '../../shared/product.ts';
+import { runFolder } from '../files/index.ts';
 import type { DesktopPlatform } from '../platform/index.ts';
 import { createSshAgent } from './agent.ts';
 import {
@@ -66,7 +67,7 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
   const client = createLocalSshIdentity();
   const host = createLocalSshIdentity();
   const user = `trellane-${randomUUID()}`;
-  const folder = await mkdtemp(join(localSsh.temporaryRoot(), 'trellane-ssh-'));
+  const folder = await runFolder(localSsh.temporaryRoot(), 'trellane-ssh');
   const agentPath = join(folder, 'agent');
   const privateKey = join(folder, 'local-identity');
 

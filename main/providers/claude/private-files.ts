@@ -1,13 +1,14 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { runFolder } from '../../files/index.ts';
 
 /**
  * What Claude Code reads when it starts: its instructions and the way to its tool servers. Every account of
  * the computer can read a command line, and Windows cuts a long one, so both stand in private files.
  */
 export async function createPrivateFiles(instructions: string, toolServers?: unknown) {
-  const folder = await mkdtemp(join(tmpdir(), 'trellane-claude-context-'));
+  const folder = await runFolder(tmpdir(), 'trellane-claude-context');
   const remove = () => void rm(folder, { recursive: true, force: true }).catch(() => {});
   const write = async (name: string, text: string) => {
     const file = join(folder, name);
