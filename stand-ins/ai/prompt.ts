@@ -6,6 +6,7 @@ const record = z.looseObject({
   /** Asked of a connector, which answers with one of them. */
   admittedActions: z.array(z.string()).nonempty().optional(),
   website: z.looseObject({ name: z.string(), url: z.string() }).nullish(),
+  location: z.looseObject({ workspaceId: z.string() }).optional(),
 });
 
 /** An Action that is being carried out; only that is to end with a report. */
@@ -26,6 +27,7 @@ export type Action = z.infer<typeof actionRecord>['task'];
 interface Prompt {
   message: string;
   website?: { name: string; url: string };
+  workspaceId?: string;
   admittedActions?: string[];
   action?: Action;
 }
@@ -36,9 +38,10 @@ export function readPrompt(prompt: string): Prompt {
   if (action) return { message: orderOf(action), action: action.task };
   const parsed = record.safeParse(parsedJson(prompt)).data;
   if (!parsed) return { message: prompt };
-  const { conversation = [], admittedActions, website } = parsed;
+  const { conversation = [], admittedActions, website, location } = parsed;
   const message = conversation.findLast(({ role }) => role === 'user')?.content ?? '';
-  return { message, admittedActions, website: website ?? undefined };
+  const { workspaceId } = location ?? {};
+  return { message, admittedActions, workspaceId, website: website ?? undefined };
 }
 
 /** What the Action asks of this turn: the work and its verification are described in different places. */

@@ -1,5 +1,6 @@
 import { parsedJson } from '../../shared/parsed.ts';
 import type { Turn } from './behaviour.ts';
+import { prepareLocalWebsite } from './local-setup.ts';
 import { onServer } from './on-server.ts';
 
 /** What the app tells the agent of a conversation that sets up a route, or recommends one. */
@@ -63,7 +64,7 @@ export async function setUpWorkflow(turn: Turn) {
   };
 
   const { target } = guide.setup;
-  const usesStaging = target.mode === 'staging';
+  const usesStaging = target.mode === 'staging' || target.mode === 'local-first';
   const staging = usesStaging ? stagingOf(guide) : undefined;
   let stagingProblem = usesStaging && !staging ? 'There is no staging website yet.' : undefined;
   let stagingConfig: string | undefined;
@@ -79,10 +80,20 @@ export async function setUpWorkflow(turn: Turn) {
       await onServer(turn, protectionsOf(guide.guide), stagingConfig);
     }
   }
+  const local = target.mode.startsWith('local')
+    ? await prepareLocalWebsite(turn, {
+        ...guide,
+        found: await ask('local'),
+        ask: (operation, fields) => ask(operation, { revision, ...fields }),
+      })
+    : {};
+  const { site: localSite, problem: localProblem = 'There is no local website.' } = local;
+  const onLocal = (observation: string): Found =>
+    localSite ? ['pass', observation] : ['fail', localProblem];
   const checks = await ask<Checks>('production-check', { revision });
   const drafts = guide.documents.map(({ path, content }) => ({
     path,
-    content: `${content.split('\n\n<!-- Observed -->')[0]}\n\n<!-- Observed -->\nChanges of ${guide.website.name} take the route “${target.mode}”. Written by a stand-in, which read only what the setup asks for.`,
+    content: `${content.split('\n\n<!-- Observed -->')[0]}\n\n<!-- Observed -->\nChanges of ${guide.website.name} take the route “${target.mode}”${localSite ? `, first at ${localSite.url}` : ''}. Written by a stand-in, which read only what the setup asks for.`,
   }));
   const { contextSignature } = guide;
   const saved = await changed('documents', { contextSignature, documents: drafts });
@@ -107,6 +118,16 @@ export async function setUpWorkflow(turn: Turn) {
     recovery: async () => held(await live('test -w "$HOME" && echo yes'), 'room for copies'),
     documents: async () =>
       saved.error ? ['fail', saved.error] : ['pass', `${drafts.length} documents are saved.`],
+    'local-separate': async () => onLocal(`It lies in ${localSite?.path}.`),
+    'local-content': async () => {
+      if (!localSite) return onLocal('');
+      // Its name may be known to Local alone.
+      const command = `curl -sI --connect-to ::127.0.0.1: '${localSite.url}'`;
+      const head = await turn.step({ kind: 'command', command }, false);
+      return [/^HTTP\S* 200/.test(head ?? '') ? 'pass' : 'fail', `${localSite.url}: ${head}`];
+    },
+    'local-source': async () => onLocal('The app takes the assessment only when it lies there.'),
+    'local-closed': async () => onLocal('The app keeps it from sending mail.'),
     'staging-separate': async () =>
       stagingProblem
         ? ['fail', stagingProblem]
@@ -142,6 +163,7 @@ export async function setUpWorkflow(turn: Turn) {
     previousAssessmentId: guide.setup.assessment?.id ?? null,
     outcome: isReady ? 'ready' : 'needs_user',
     criteria,
+    ...(localSite && { local: { provider: 'local', siteId: localSite.id } }),
   });
   if (recorded.error) return turn.say(recorded.error);
   if (!isReady) return turn.say('\nThis route is not ready. The checks above say what is missing.');

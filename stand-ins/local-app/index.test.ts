@@ -77,9 +77,8 @@ test.runIf(canRun)(
     );
     app = await start();
     onTestFinished(() => app.close());
-    expect(await statuses()).toEqual(['halted']);
+    expect(await statuses()).toEqual(['starting']);
     const [{ id }] = (await ask('sites')).data.sites;
-    await ask('startSite', { id });
     expect(await ask('stopSite', { id })).toHaveProperty('errors');
     await expect.poll(statuses).toEqual(['running']);
     appendFileSync(join(path, 'app/public/memory.php'), "<?= ini_get( 'memory_limit' );");

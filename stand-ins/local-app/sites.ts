@@ -38,6 +38,8 @@ interface Site {
   databasePassword: string;
   /** Until its WordPress stands; a crash must not lose it. */
   adding?: { job: string; user: string; password: string; email: string };
+  /** There is no window in which the person could start it again after a restart. */
+  runs?: boolean;
 }
 
 export interface LocalAppPlaces {
@@ -54,7 +56,7 @@ export interface LocalAppPlaces {
 /** A refusal that the caller is told. */
 export class Refusal extends Error {}
 
-/** The websites of the app and what can be asked about them. After a restart all of them are halted. */
+/** The websites of the app and what can be asked about them. Those that ran before start again. */
 export function openSites(places: LocalAppPlaces, restartRouter: Router['restart']) {
   const { home, localApp, wordpress, sources } = places;
   const { data, sites: file } = dataPlaces(home);
@@ -84,19 +86,21 @@ export function openSites(places: LocalAppPlaces, restartRouter: Router['restart
     return site;
   };
   /** Goes on by itself; the answer only says that it has begun. */
-  const begin = (site: Site, status: Status, task: () => Promise<Status>) => {
-    states.set(site.id, status);
-    const task_ = task()
-      .catch((error: Error): Status => {
+  const begin = (site: Site, status: Status, change: () => Promise<Status>) => {
+    const finish = async () => {
+      const next = await change().catch((error: Error): Status => {
         console.error(`${site.name}: ${error.message}`);
         return 'halted';
-      })
-      .then((next) => {
-        states.set(site.id, next);
-        restartRouter();
-      })
-      .finally(() => work.delete(task_));
-    work.add(task_);
+      });
+      states.set(site.id, next);
+      site.runs = next === 'running';
+      save();
+      restartRouter();
+    };
+    states.set(site.id, status);
+    const finished = finish();
+    work.add(finished);
+    void finished.finally(() => work.delete(finished));
   };
   const serve = async (site: Site): Promise<Status> => {
     const { domain, databasePassword } = site;
@@ -141,7 +145,10 @@ export function openSites(places: LocalAppPlaces, restartRouter: Router['restart
     });
   };
   mkdirSync(data, { recursive: true, mode: 0o700 });
-  for (const site of sites) if (site.adding) add(site, site.adding);
+  for (const site of sites) {
+    if (site.adding) add(site, site.adding);
+    else if (site.runs) begin(site, 'starting', () => serve(site));
+  }
 
   const control = (site: Site, wanted: 'running' | 'halted') => {
     const status = statusOf(site);
