@@ -46,8 +46,9 @@ try {
     key: env.TRELLANE_SERVER_KEY,
     instanceAddress: addressIn(env.TRELLANE_INSTANCE_ADDRESS),
     outsideClients: {
-      ...clientNamed('google', env.TRELLANE_GOOGLE_CLIENT_ID, env.TRELLANE_GOOGLE_CLIENT_SECRET),
-      ...clientNamed('figma', env.TRELLANE_FIGMA_CLIENT_ID, env.TRELLANE_FIGMA_CLIENT_SECRET),
+      ...clientNamed('google'),
+      ...clientNamed('figma'),
+      ...clientNamed('contentsquare'),
     },
     prepare: prepareFirstUse,
   });
@@ -71,7 +72,9 @@ function addressIn(text: string | undefined) {
   return { host, port: Number(port) };
 }
 
-function clientNamed(service: 'google' | 'figma', id?: string, secret?: string) {
+function clientNamed(service: 'google' | 'figma' | 'contentsquare') {
+  const name = `TRELLANE_${service.toUpperCase()}_CLIENT`;
+  const { [`${name}_ID`]: id, [`${name}_SECRET`]: secret } = env;
   return id && secret ? { [service]: { id, secret } } : {};
 }
 

@@ -149,6 +149,52 @@ test('a list that cannot be read leaves the last one; the first 2,000 of many ar
   services.haveBadDay(undefined);
 }, 30_000);
 
+test('Contentsquare and Figma are a person’s own, and Contentsquare is only read', async () => {
+  const { org } = place;
+  const ask = {
+    figma: () => person.ask(connectorRequests.personalFigma, { org }),
+    contentsquare: () => person.ask(connectorRequests.personalContentsquare, { org }),
+  };
+  const connect = async (
+    row: typeof connectorRequests.connectFigma | typeof connectorRequests.connectContentsquare,
+  ) => services.signIn((await person.ask(row, { org })).url, robin.name);
+  const read = (tool: string) =>
+    person.send(connectorRequests.readContentsquare, { org, body: { tool, arguments: {} } });
+
+  expect(await ask.contentsquare()).toEqual({ provider: 'hotjar', status: 'disconnected' });
+  const { url } = await person.ask(connectorRequests.connectContentsquare, { org });
+  await person.ask(connectorRequests.cancelContentsquare, { org });
+  expect(await services.signIn(url, robin.name)).toBe('This page has expired');
+  await connect(connectorRequests.connectContentsquare);
+  expect(await ask.contentsquare()).toMatchObject({ status: 'connected', account: robin.email });
+  const { tools } = await person.ask(connectorRequests.contentsquareTools, { org });
+  expect(tools.map(({ name }) => name)).toEqual(['list-projects', 'get-site-metrics']);
+  expect(await read('list-projects')).toMatchObject({
+    content: [{ text: expect.stringContaining('Harbor Bakery') }],
+  });
+  expect(await read('create-segment')).toMatchObject({ status: 400 });
+
+  await connect(connectorRequests.connectFigma);
+  expect(await person.ask(connectorRequests.checkFigma, { org })).toMatchObject({
+    status: 'connected',
+    account: robin.email,
+  });
+  // Nobody else may choose it for a website.
+  const shared = (await person.ask(connectorRequests.accounts, { org })).connectors;
+  expect(shared.find((connector) => connector.provider === 'figma')?.accounts).toEqual([]);
+
+  services.withdraw(robin.id);
+  expect(await read('list-projects')).toMatchObject({ status: 409 });
+  expect(await ask.contentsquare()).toMatchObject({ status: 'reconnect' });
+  expect(await person.send(connectorRequests.checkFigma, { org })).toMatchObject({
+    error: 'Reconnect Figma to renew your access.',
+  });
+  await connect(connectorRequests.connectFigma);
+  expect(await ask.figma()).toMatchObject({ status: 'connected' });
+  await person.ask(connectorRequests.disconnectFigma, { org });
+  expect(await ask.figma()).toEqual({ provider: 'figma', status: 'disconnected' });
+}, 30_000);
+
 /** As if an hour had passed: the service takes the token no longer, and we know it. */
 async function endAccess(accountId: string) {
   const { tokens } = await cloud.database

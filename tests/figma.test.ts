@@ -35,7 +35,7 @@ test('a person signs in to Figma through Codex, reads a design, and signs out fo
     figma.handle({ orgId, provider: 'figma', action, ...more }) as Promise<ServiceConnectorStatus>;
   const signIn = async (choice: string) => {
     expect(await ask('connect')).toEqual({ provider: 'figma', status: 'connecting' });
-    await services.signIn(opened.at(-1) ?? '', choice, /127\.0\.0\.1:\d+\/callback/);
+    await services.signIn(opened.at(-1) ?? '', choice);
     while ((await ask('status')).status === 'connecting') await pause(50);
     return (await ask('status')).status;
   };

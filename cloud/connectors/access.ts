@@ -36,29 +36,51 @@ export const tokensFrom = (answer: TokenEndpointResponse, former?: Tokens): Toke
 export const sealedTokens = ({ secrets }: Services, tokens: Tokens) =>
   secrets.seal(JSON.stringify(tokens));
 
+/** An outside service has refused a request for a reason of its own. */
+export class OutsideFailure extends Error {
+  readonly status: number;
+
+  constructor(address: string | URL, status: number) {
+    super(`${new URL(address).host} answered ${status}.`);
+    this.status = status;
+  }
+}
+
 /**
- * Reads from an outside service in the name of a workspace's account. When the service has ended the account's access,
- * this is where it is noticed: the account waits to be connected again from then on.
+ * Fetches from an outside service in the name of an account. When the service has ended the account's access, this is
+ * where it is noticed: the account waits to be connected again from then on.
  */
-export const readerOf =
-  (services: Services, accountId: string, signal: AbortSignal): ReadOutside =>
-  async (address) => {
-    const send = (token: string) =>
-      fetch(address, { headers: { Authorization: `Bearer ${token}` }, signal });
+export const fetcherOf =
+  (services: Services, accountId: string) =>
+  async (address: string | URL, request: RequestInit = {}): Promise<Response> => {
+    const send = (token: string) => {
+      const headers = new Headers(request.headers);
+      headers.set('Authorization', `Bearer ${token}`);
+      return fetch(address, { ...request, headers });
+    };
     const { access, endsAt } = await openTokens(services, accountId);
     const token = endsAt - SOON > Date.now() ? access : await renewed(services, accountId, access);
-    let response = await send(token);
-    if (response.status === 401) {
-      const next = await renewed(services, accountId, token);
-      response = await send(next);
-      if (response.status === 401) {
-        await forgetTokens(services, accountId, next);
-        throw needsReconnect();
-      }
-    }
-    if (!response.ok) throw new Error(`${new URL(address).host} answered ${response.status}.`);
+    const response = await send(token);
+    if (response.status !== 401) return response;
+    const next = await renewed(services, accountId, token);
+    const second = await send(next);
+    if (second.status !== 401) return second;
+    await forgetTokens(services, accountId, next);
+    throw needsReconnect();
+  };
+
+export const readerOf = (
+  services: Services,
+  accountId: string,
+  signal: AbortSignal,
+): ReadOutside => {
+  const fetchOutside = fetcherOf(services, accountId);
+  return async (address) => {
+    const response = await fetchOutside(address, { signal });
+    if (!response.ok) throw new OutsideFailure(address, response.status);
     return response.json();
   };
+};
 
 /** Where a refresh token works once, a second renewal at the same time would end the access. */
 const renewed = (services: Services, accountId: string, ended: string) =>

@@ -1,11 +1,22 @@
+export { contentsquareTools, readContentsquare } from './contentsquare.ts';
 export type { OutsideClients } from './outside-services.ts';
+export {
+  cancelOwn,
+  checkOwnFigma,
+  connectOwn,
+  disconnectOwn,
+  ownConnection,
+} from './own-connections.ts';
 export { refreshResources, resourcesOf } from './resources.ts';
 export { connectorPages } from './return-page.ts';
 export { beginSignIn, cancelAttempt, endInterruptedAttempts, readAttempt } from './sign-in.ts';
-export { saveConnectorSettings, websiteConnectors } from './website-connectors.ts';
+export {
+  accountToChooseFrom,
+  saveConnectorSettings,
+  websiteConnectors,
+} from './website-connectors.ts';
 export {
   accountCatalogue,
-  accountOf,
   disconnectAccount,
   websitesOfAccount,
 } from './workspace-accounts.ts';

@@ -6,6 +6,7 @@ import {
 } from 'oauth4webapi';
 import { z } from 'zod';
 import type { ConnectorResource } from '../../shared/cloud/index.ts';
+import { CONTENTSQUARE, FIGMA, GOOGLE_ACCOUNTS } from '../../shared/outside-origins.ts';
 
 /** By what an outside service knows ours. */
 export interface OutsideClient {
@@ -13,7 +14,7 @@ export interface OutsideClient {
   secret: string;
 }
 /** Without its client an outside service offers no connection. */
-export type OutsideClients = Partial<Record<'figma' | 'google', OutsideClient>>;
+export type OutsideClients = Partial<Record<'figma' | 'google' | 'contentsquare', OutsideClient>>;
 
 /** Reads an address in the name of an account, and answers its JSON. */
 export type ReadOutside = (address: string) => Promise<unknown>;
@@ -37,8 +38,8 @@ const google = (scope: string): Omit<OutsideService, 'resources'> => ({
   client: 'google',
   proof: ClientSecretPost,
   server: {
-    issuer: 'https://accounts.google.com',
-    authorization_endpoint: 'https://accounts.google.com/o/oauth2/v2/auth',
+    issuer: GOOGLE_ACCOUNTS,
+    authorization_endpoint: `${GOOGLE_ACCOUNTS}/o/oauth2/v2/auth`,
     token_endpoint: 'https://oauth2.googleapis.com/token',
   },
   scope: `openid email https://www.googleapis.com/auth/${scope}`,
@@ -47,13 +48,13 @@ const google = (scope: string): Omit<OutsideService, 'resources'> => ({
 });
 
 /** The services whose accounts a workspace shares, in the order in which a website shows them. */
-export const OUTSIDE_SERVICES: Readonly<Record<string, OutsideService>> = {
+export const SHARED_SERVICES: Readonly<Record<string, OutsideService>> = {
   figma: {
     client: 'figma',
     proof: ClientSecretBasic,
     server: {
-      issuer: 'https://www.figma.com',
-      authorization_endpoint: 'https://www.figma.com/oauth',
+      issuer: FIGMA,
+      authorization_endpoint: `${FIGMA}/oauth`,
       token_endpoint: 'https://api.figma.com/v1/oauth/token',
     },
     renewal: 'https://api.figma.com/v1/oauth/refresh',
@@ -66,6 +67,22 @@ export const OUTSIDE_SERVICES: Readonly<Record<string, OutsideService>> = {
   },
   'google-analytics': { ...google('analytics.readonly'), resources: analyticsProperties },
   'google-search-console': { ...google('webmasters.readonly'), resources: searchProperties },
+};
+
+/** All of them. Each person connects their own Contentsquare. */
+const OUTSIDE_SERVICES: Readonly<Record<string, OutsideService>> = {
+  ...SHARED_SERVICES,
+  hotjar: {
+    client: 'contentsquare',
+    proof: ClientSecretPost,
+    server: {
+      issuer: CONTENTSQUARE,
+      authorization_endpoint: `${CONTENTSQUARE}/authorize`,
+      token_endpoint: `${CONTENTSQUARE}/token`,
+    },
+    scope: 'openid email mcp',
+    parameters: {},
+  },
 };
 
 const figmaPerson = z.object({ id: z.string().min(1), email: z.string().min(1) });

@@ -3,7 +3,7 @@ import { Refusal } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
 import { beginAlone, isUnderWay } from '../one-at-a-time.ts';
 import { readerOf } from './access.ts';
-import { OUTSIDE_SERVICES, type ReadOutside } from './outside-services.ts';
+import { type ReadOutside, SHARED_SERVICES } from './outside-services.ts';
 
 interface Account {
   id: string;
@@ -68,7 +68,7 @@ const fetchOf = (accountId: string) => `list of account ${accountId}`;
 
 /** One fetch at a time for each account, shared by all who want it. */
 function beginFetch(services: Services, account: Account) {
-  const offered = OUTSIDE_SERVICES[account.provider]?.resources;
+  const offered = SHARED_SERVICES[account.provider]?.resources;
   if (!offered)
     throw new Refusal(
       400,

@@ -22,7 +22,10 @@ export const connectorPages = (services: Services) => (app: Hono) => {
           ? 'Nothing was connected'
           : 'The sign-in did not finish';
     return context.html(
-      plainPage(title, html`<p>You can close this page and return to Trellane.</p>`),
+      plainPage(
+        title,
+        html`<p>You can close this page and return to the app, or <a href="/connectors?workspace=${outcome.workspaceId}">go on in the browser</a>.</p>`,
+      ),
     );
   });
 };

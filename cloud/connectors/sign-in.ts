@@ -13,7 +13,7 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, readAccess } from '../rights/index.ts';
 import { sealedTokens, tokensFrom } from './access.ts';
-import { connectable } from './outside-services.ts';
+import { connectable, SHARED_SERVICES } from './outside-services.ts';
 
 type Attempt = Row<'connector_attempts'>;
 type Outcome = Pick<Attempt, 'status'> & Partial<Pick<Attempt, 'code' | 'label'>>;
@@ -27,27 +27,47 @@ const PATIENCE = 20_000;
 export const unknownConnector = () =>
   new Refusal(400, 'Choose an available connector.', 'unknown_connector');
 
-/** Answers the address at which somebody adds an account, or connects one again. */
+interface Person {
+  userId: string;
+  access: Access;
+}
+
+/** Answers the address at which somebody adds an account for the workspace, or connects one again. */
 export async function beginSignIn(
   services: Services,
-  person: { userId: string; access: Access },
+  person: Person,
   { provider, accountId }: { provider: string; accountId: string | undefined },
 ): Promise<{ attemptId: string; url: string }> {
-  const { database, origin, outsideClients, secrets } = services;
-  const workspaceId = person.access.workspaceId;
-  const outside = connectable(outsideClients, provider);
-  if (!outside) throw unknownConnector();
+  if (!Object.hasOwn(SHARED_SERVICES, provider)) throw unknownConnector();
   const account = accountId
-    ? await database
-        .selectFrom('connector_accounts')
+    ? await services.database
+        .selectFrom('shared_accounts')
         .select(['id', 'label', 'revision'])
         .where('id', '=', accountId)
-        .where('workspace_id', '=', workspaceId)
+        .where('workspace_id', '=', person.access.workspaceId)
         .where('provider', '=', provider)
         .executeTakeFirst()
     : undefined;
   if (accountId && !account) throw new Refusal(404, 'Choose the account to reconnect.');
+  return beginAttempt(services, person, { provider, account, isOwn: false });
+}
 
+interface Aim {
+  provider: string;
+  /** The one to be connected again. */
+  account?: Pick<Row<'connector_accounts'>, 'id' | 'label' | 'revision'> | undefined;
+  /** For the person alone. */
+  isOwn: boolean;
+}
+
+export async function beginAttempt(
+  services: Services,
+  { userId, access }: Person,
+  { provider, account, isOwn }: Aim,
+): Promise<{ attemptId: string; url: string }> {
+  const { database, origin, outsideClients, secrets } = services;
+  const outside = connectable(outsideClients, provider);
+  if (!outside) throw unknownConnector();
   const state = generateRandomState();
   const verifier = generateRandomCodeVerifier();
   await database
@@ -57,14 +77,15 @@ export async function beginSignIn(
   const { id } = await database
     .insertInto('connector_attempts')
     .values({
-      workspace_id: workspaceId,
-      user_id: person.userId,
+      workspace_id: access.workspaceId,
+      user_id: userId,
       provider,
       account_id: account?.id ?? null,
       account_revision: account?.revision ?? null,
       state_hash: hashOf(state),
       verifier: secrets.seal(verifier),
       expires_at: new Date(Date.now() + LIFE),
+      is_own: isOwn,
     })
     .returning('id')
     .executeTakeFirstOrThrow();
@@ -150,7 +171,7 @@ export async function finishSignIn(services: Services, address: URL) {
       .where('id', '=', attempt.id)
       .where('status', '=', 'pending')
       .execute();
-  return outcome;
+  return { ...outcome, workspaceId: attempt.workspace_id };
 }
 
 async function outcomeOf(
@@ -205,10 +226,11 @@ const keepAccount = (database: Database, attempt: Attempt, account: SignedIn) =>
       .executeTakeFirst();
     if (!waits) return { status: 'cancelled' };
     const access = await readAccess(open, attempt.workspace_id, attempt.user_id);
-    if (!access?.connects) return { status: 'failed', code: 'manager_required' };
+    if (attempt.is_own && (!access || access.shared)) return { status: 'failed' };
+    if (!attempt.is_own && !access?.connects) return { status: 'failed', code: 'manager_required' };
     const fault = attempt.account_id
       ? await connectAgain(open, attempt, account)
-      : await addAccount(open, attempt, account);
+      : await (attempt.is_own ? connectOwn : addAccount)(open, attempt, account);
     if (fault) return { status: 'failed', code: fault };
     const outcome = { status: 'connected' as const, label: account.label };
     await open
@@ -230,10 +252,32 @@ async function addAccount(
     .insertInto('connector_accounts')
     .values({ workspace_id, provider, subject, ...access })
     .onConflict((conflict) =>
-      conflict.columns(['workspace_id', 'provider', 'subject']).doUpdateSet((known) => ({
-        ...access,
-        revision: known('connector_accounts.revision', '+', 1),
-      })),
+      conflict
+        .columns(['workspace_id', 'provider', 'subject'])
+        .where('user_id', 'is', null)
+        .doUpdateSet((known) => ({
+          ...access,
+          revision: known('connector_accounts.revision', '+', 1),
+        })),
+    )
+    .execute();
+}
+
+/** A person has one account of a service for themselves. */
+async function connectOwn(
+  open: Database,
+  { workspace_id, provider, user_id }: Attempt,
+  account: SignedIn,
+): Promise<undefined> {
+  const access = { ...account, connected_at: new Date(), checked_at: new Date() };
+  await open
+    .insertInto('connector_accounts')
+    .values({ workspace_id, provider, user_id, ...access })
+    .onConflict((conflict) =>
+      conflict
+        .columns(['workspace_id', 'user_id', 'provider'])
+        .where('user_id', 'is not', null)
+        .doUpdateSet(access),
     )
     .execute();
 }

@@ -8,9 +8,9 @@ import { answeredOnce } from '../answered-once.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type Access, atLeast, visibleSite, visibleSites } from '../rights/index.ts';
-import { OUTSIDE_SERVICES } from './outside-services.ts';
+import { SHARED_SERVICES } from './outside-services.ts';
 import { unknownConnector } from './sign-in.ts';
-import { statusOf } from './workspace-accounts.ts';
+import { accountOf, statusOf } from './workspace-accounts.ts';
 
 type Binding = Row<'connector_bindings'>;
 
@@ -44,13 +44,34 @@ async function mayChoose(
   return (await visibleSites(database, access)).length === Number(count);
 }
 
+/** The website, for somebody who may choose its accounts. */
+async function siteToChooseFor(database: Database, access: Access, siteId: string) {
+  const site = await visibleSite(database, access, siteId);
+  if (await mayChoose(database, access, site)) return site;
+  throw new Refusal(
+    403,
+    "Ask a workspace owner, admin or editor to change this website's connectors.",
+    'site_edit_required',
+  );
+}
+
+/** An account whose list somebody wants to choose from. It holds names of other websites, too. */
+export async function accountToChooseFrom(
+  database: Database,
+  access: Access,
+  { site, account, provider }: { site: string; account: string; provider: string },
+) {
+  await siteToChooseFor(database, access, site);
+  return accountOf(database, access.workspaceId, { accountId: account, provider });
+}
+
 async function entries(
   database: Database,
   workspaceId: string,
   siteId: string,
 ): Promise<SiteConnectorEntry[]> {
   const accounts = await database
-    .selectFrom('connector_accounts')
+    .selectFrom('shared_accounts')
     .select(['id', 'provider', 'label', 'tokens'])
     .where('workspace_id', '=', workspaceId)
     .orderBy('label')
@@ -71,7 +92,7 @@ async function entries(
     .where('site_id', '=', siteId)
     .execute();
 
-  return Object.entries(OUTSIDE_SERVICES).flatMap(([provider, { resources }]) => {
+  return Object.entries(SHARED_SERVICES).flatMap(([provider, { resources }]) => {
     const own = accounts
       .filter((account) => account.provider === provider)
       .map(({ id, label, tokens }) => ({ id, label, status: statusOf(tokens) }) as const);
@@ -126,14 +147,8 @@ export async function saveConnectorSettings(
   access: Access,
   { siteId, provider, userId, change }: Change,
 ): Promise<SiteConnectorEntry> {
-  if (!Object.hasOwn(OUTSIDE_SERVICES, provider)) throw unknownConnector();
-  const site = await visibleSite(database, access, siteId);
-  if (!(await mayChoose(database, access, site)))
-    throw new Refusal(
-      403,
-      "Ask a workspace owner, admin or editor to change this website's connectors.",
-      'site_edit_required',
-    );
+  if (!Object.hasOwn(SHARED_SERVICES, provider)) throw unknownConnector();
+  const site = await siteToChooseFor(database, access, siteId);
   if (site.status === 'disabled')
     throw new Refusal(
       409,
@@ -209,7 +224,7 @@ async function choiceOf(
     return { state, account_id, account_label, resource_id, resource_name };
   }
   const account = await open
-    .selectFrom('connector_accounts')
+    .selectFrom('shared_accounts')
     .select(['id', 'label', 'tokens'])
     .where('id', '=', accountId)
     .where('workspace_id', '=', workspaceId)
@@ -219,7 +234,7 @@ async function choiceOf(
   if (!account) throw new Refusal(409, 'This account is no longer connected.', 'account_not_found');
   if (!account.tokens) throw new Refusal(409, 'Choose a connected account.', 'account_reconnect');
   const chosen = { ...NOTHING, account_id: account.id, account_label: account.label };
-  const hasResources = OUTSIDE_SERVICES[provider]?.resources !== undefined;
+  const hasResources = SHARED_SERVICES[provider]?.resources !== undefined;
   if (!resourceId) return { ...chosen, state: hasResources ? 'needs-resource' : 'configured' };
   if (!hasResources)
     throw new Refusal(

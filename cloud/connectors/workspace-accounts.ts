@@ -3,7 +3,7 @@ import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
 import { type Access, visibleSites } from '../rights/index.ts';
-import { connectable, OUTSIDE_SERVICES } from './outside-services.ts';
+import { connectable, SHARED_SERVICES } from './outside-services.ts';
 
 const accountGone = () =>
   new Refusal(404, 'This account is no longer connected.', 'account_not_found');
@@ -15,14 +15,14 @@ export async function accountCatalogue(
 ): Promise<Sendable<WorkspaceAccountCatalogue>> {
   if (access.shared) return { canManage: false, connectors: [] };
   const accounts = await database
-    .selectFrom('connector_accounts')
+    .selectFrom('shared_accounts')
     .select(['id', 'provider', 'label', 'tokens', 'connected_at', 'revision'])
     .where('workspace_id', '=', access.workspaceId)
     .orderBy('label')
     .execute();
   return {
     canManage: access.connects,
-    connectors: Object.keys(OUTSIDE_SERVICES).map((provider) => ({
+    connectors: Object.keys(SHARED_SERVICES).map((provider) => ({
       provider,
       available: connectable(outsideClients, provider) !== undefined,
       accounts: accounts
@@ -45,11 +45,11 @@ export async function websitesOfAccount(database: Database, access: Access, acco
   const visible = await visibleSites(database, access);
   const websites = await database
     .selectFrom('connector_bindings')
-    .innerJoin('connector_accounts', 'connector_accounts.id', 'account_id')
+    .innerJoin('shared_accounts', 'shared_accounts.id', 'account_id')
     .innerJoin('websites', 'websites.id', 'site_id')
     .select(['websites.id', 'websites.name'])
     .where('account_id', '=', accountId)
-    .where('connector_accounts.workspace_id', '=', access.workspaceId)
+    .where('shared_accounts.workspace_id', '=', access.workspaceId)
     .orderBy('websites.name')
     .execute();
   return websites.filter(({ id }) => visible.includes(id));
@@ -62,12 +62,13 @@ export async function disconnectAccount(
   { accountId, revision }: { accountId: string; revision: number },
 ): Promise<void> {
   const ofWorkspace = database
-    .selectFrom('connector_accounts')
+    .selectFrom('shared_accounts')
     .where('id', '=', accountId)
     .where('workspace_id', '=', workspaceId);
   const gone = await database
     .deleteFrom('connector_accounts')
     .where('id', '=', accountId)
+    .where('user_id', 'is', null)
     .where('workspace_id', '=', workspaceId)
     .where('revision', '=', revision)
     .returning('id')
@@ -84,7 +85,7 @@ export async function accountOf(
   { accountId, provider }: { accountId: string; provider: string },
 ) {
   const account = await database
-    .selectFrom('connector_accounts')
+    .selectFrom('shared_accounts')
     .select(['id', 'provider', 'label', 'tokens'])
     .where('id', '=', accountId)
     .where('provider', '=', provider)

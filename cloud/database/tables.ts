@@ -515,7 +515,11 @@ export interface Tables {
     tokens: string | null;
     connected_at: Time;
     revision: Generated<number>;
+    user_id: string | null;
+    checked_at: Date | null;
   };
+  /** Those of `connector_accounts` that belong to nobody alone. */
+  shared_accounts: Tables['connector_accounts'];
   connector_attempts: {
     id: Generated<string>;
     workspace_id: string;
@@ -529,6 +533,7 @@ export interface Tables {
     code: AuthorizationAttempt['code'] | null;
     label: string | null;
     expires_at: Date;
+    is_own: Generated<boolean>;
   };
   connector_resources: {
     account_id: string;

@@ -505,6 +505,7 @@ const ofAccount = { org, account: entry };
 const ofWebsiteAccount = { ...ofAccount, site: otherSite, provider: 'google-analytics' };
 const membersAccounts = { guest: 403, stranger: 404 } as const;
 const accountManagers = { reviewer: 403, ...membersAccounts } as const;
+const choosers = { editor: 403, ...accountManagers } as const;
 const connectorSettings = {
   revision: 0,
   requestId: entry,
@@ -549,8 +550,21 @@ const PREPARATION_CASES: readonly Case[] = [
 ];
 
 const CONNECTOR_CASES: readonly Case[] = [
-  refusal(connectorRequests.personalFigma, membersAccounts, { org }),
-  refusal(connectorRequests.personalContentsquare, membersAccounts, { org }),
+  ...[
+    connectorRequests.personalFigma,
+    connectorRequests.connectFigma,
+    connectorRequests.checkFigma,
+    connectorRequests.disconnectFigma,
+    connectorRequests.personalContentsquare,
+    connectorRequests.connectContentsquare,
+    connectorRequests.cancelContentsquare,
+    connectorRequests.disconnectContentsquare,
+    connectorRequests.contentsquareTools,
+  ].map((row) => refusal(row, membersAccounts, { org })),
+  refusal(connectorRequests.readContentsquare, membersAccounts, {
+    org,
+    body: { tool: 'list-projects', arguments: {} },
+  }),
   refusal(connectorRequests.accounts, { stranger: 404 }, { org }),
   refusal(connectorRequests.signIn, accountManagers, { org, provider: 'figma', body: {} }),
   refusal(connectorRequests.attempt, membersAccounts, { org, attempt: entry }),
@@ -564,12 +578,15 @@ const CONNECTOR_CASES: readonly Case[] = [
     ...ofWebsiteAccount,
     body: connectorSettings,
   }),
-  // Who works on a part of the websites alone chooses none of the accounts that all of them use.
-  refusal(
-    connectorRequests.saveSettings,
-    { editor: 403, reviewer: 403, guest: 403, stranger: 404 },
-    { ...ofWebsiteAccount, site, body: connectorSettings },
-  ),
+  // Who works on a part of the websites alone chooses none of the accounts that all of them use, nor sees what those
+  // hold of other websites.
+  refusal(connectorRequests.saveSettings, choosers, {
+    ...ofWebsiteAccount,
+    site,
+    body: connectorSettings,
+  }),
+  refusal(connectorRequests.resources, choosers, { ...ofWebsiteAccount, site }),
+  refusal(connectorRequests.refreshResources, choosers, { ...ofWebsiteAccount, site }),
 ];
 
 const CASES: readonly Case[] = [

@@ -1,26 +1,61 @@
-import type { connectorRequests } from '../../shared/cloud/index.ts';
+import type { CloudRequest, connectorRequests } from '../../shared/cloud/index.ts';
 import {
   accountCatalogue,
-  accountOf,
+  accountToChooseFrom,
   beginSignIn,
   cancelAttempt,
+  cancelOwn,
+  checkOwnFigma,
+  connectOwn,
+  contentsquareTools,
   disconnectAccount,
+  disconnectOwn,
+  ownConnection,
   readAttempt,
+  readContentsquare,
   refreshResources,
   resourcesOf,
   saveConnectorSettings,
   websiteConnectors,
   websitesOfAccount,
 } from '../connectors/index.ts';
-import type { Routes } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import type { Answering, Routes, Services } from '../http/route.ts';
+import { type Access, inWorkspace } from '../rights/index.ts';
+
+/** What a member does with a connection that is theirs alone. */
+const own = <Row extends CloudRequest>(
+  answer: (
+    services: Services,
+    person: { userId: string; access: Access },
+  ) => ReturnType<Answering<Row, object>>,
+) =>
+  inWorkspace<Row>('belong', ({ access, user, ...services }) =>
+    answer(services, { userId: user.id, access }),
+  );
 
 export const connectorRoutes: Routes<typeof connectorRequests> = {
-  personalFigma: inWorkspace('belong', async () => ({ provider: 'figma', status: 'unavailable' })),
-  personalContentsquare: inWorkspace('belong', async () => ({
-    provider: 'hotjar',
-    status: 'unavailable',
-  })),
+  personalFigma: own((services, person) => ownConnection(services, person, 'figma')),
+  connectFigma: own((services, person) => connectOwn(services, person, 'figma')),
+  checkFigma: own(checkOwnFigma),
+  disconnectFigma: own(async ({ database }, person) => {
+    await disconnectOwn(database, person, 'figma');
+    return {};
+  }),
+
+  personalContentsquare: own((services, person) => ownConnection(services, person, 'hotjar')),
+  connectContentsquare: own((services, person) => connectOwn(services, person, 'hotjar')),
+  cancelContentsquare: own(async ({ database }, person) => {
+    await cancelOwn(database, person, 'hotjar');
+    return {};
+  }),
+  disconnectContentsquare: own(async ({ database }, person) => {
+    await disconnectOwn(database, person, 'hotjar');
+    return {};
+  }),
+  contentsquareTools: own(contentsquareTools),
+  readContentsquare: inWorkspace('belong', ({ access, user, body, ...services }) =>
+    readContentsquare(services, { userId: user.id, access }, body),
+  ),
 
   accounts: inWorkspace('see', ({ access, ...services }) => accountCatalogue(services, access)),
   signIn: inWorkspace('connect', ({ access, user, parts, body, ...services }) =>
@@ -51,23 +86,11 @@ export const connectorRoutes: Routes<typeof connectorRequests> = {
   ofWebsite: inWorkspace('see', ({ database, parts, access }) =>
     websiteConnectors(database, access, parts.site),
   ),
-  resources: inWorkspace('work', async ({ parts, ...services }) =>
-    resourcesOf(
-      services,
-      await accountOf(services.database, parts.org, {
-        accountId: parts.account,
-        provider: parts.provider,
-      }),
-    ),
+  resources: inWorkspace('work', async ({ access, parts, ...services }) =>
+    resourcesOf(services, await accountToChooseFrom(services.database, access, parts)),
   ),
-  refreshResources: inWorkspace('work', async ({ parts, ...services }) =>
-    refreshResources(
-      services,
-      await accountOf(services.database, parts.org, {
-        accountId: parts.account,
-        provider: parts.provider,
-      }),
-    ),
+  refreshResources: inWorkspace('work', async ({ access, parts, ...services }) =>
+    refreshResources(services, await accountToChooseFrom(services.database, access, parts)),
   ),
   saveSettings: inWorkspace('see', ({ database, access, user, parts, body }) =>
     saveConnectorSettings(database, access, {

@@ -1,30 +1,31 @@
 import type { ReactNode } from 'react';
-import type {
-  PersonalConnectionStatus,
-  WorkspaceAccountCatalogue,
-} from '../../shared/cloud/index.ts';
+import type { WorkspaceAccountCatalogue } from '../../shared/cloud/index.ts';
 import type { useRemote } from '../cloud/index.ts';
 import { Badge, Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { routeUrl } from '../routes/index.ts';
 import type { CatalogueEntry } from './catalogue.ts';
+import { ContentsquareDetails } from './contentsquare-details.tsx';
+import { Heading } from './heading.tsx';
+import { McpFigmaDetails } from './mcp-figma-details.tsx';
+import { type PersonalConnection, settled } from './personal-connection.ts';
+import { WebFigmaDetails } from './web-figma-details.tsx';
+import { WhatIsRead } from './what-is-read.tsx';
 import { WorkspaceAccounts } from './workspace-accounts.tsx';
 
-type Remote<Value> = ReturnType<typeof useRemote<Value>>;
 type ConnectorPageProps = {
   connector: CatalogueEntry;
-  accounts: Remote<WorkspaceAccountCatalogue>;
-  /** The person's own connection, where there is such a thing. */
-  personal: Remote<PersonalConnectionStatus> | undefined;
+  accounts: ReturnType<typeof useRemote<WorkspaceAccountCatalogue>>;
+  figma: PersonalConnection;
+  contentsquare: PersonalConnection;
 };
 
-/** One connector: what it offers, and the accounts that the workspace's websites share. */
-export function ConnectorPage({ connector, accounts, personal }: ConnectorPageProps) {
+/** One connector: the person's own connection, and the accounts that the workspace's websites share. */
+export function ConnectorPage({ connector, accounts, figma, contentsquare }: ConnectorPageProps) {
   const t = useT();
-  const { name, icon: Icon, category, description, provider } = connector;
+  const { provider } = connector;
   const shared = accounts.value?.connectors.find((entry) => entry.provider === provider);
   const hasAccounts = shared !== undefined && (shared.available || shared.accounts.length > 0);
-  const isPlanned = connector.plans !== undefined && !hasAccounts;
 
   return (
     <>
@@ -33,25 +34,9 @@ export function ConnectorPage({ connector, accounts, personal }: ConnectorPagePr
           {t('connections.ConnectorsPanelConnectors')}
         </a>
         <span aria-hidden>/</span>
-        <span aria-current="page">{name}</span>
+        <span aria-current="page">{connector.name}</span>
       </nav>
-      <header className="flex flex-wrap items-center gap-3">
-        <Icon aria-hidden />
-        <h2 tabIndex={-1} className="font-semibold text-strong text-title">
-          {name}
-        </h2>
-        <span className="me-auto text-muted">{ownedCopy(category)}</span>
-        {connector.id === 'clarity' && (
-          <Badge variant="outline">{t('connections.ConnectorsPanelInDevelopment')}</Badge>
-        )}
-        {isPlanned && <Badge variant="outline">{t('connections.ConnectorsPanelPlanned')}</Badge>}
-        {personal?.value?.status === 'unavailable' && (
-          <Badge variant="outline">{t('connections.ConnectorsPanelNotAvailable')}</Badge>
-        )}
-      </header>
-      <p>{t(description)}</p>
-      {contentOf(connector.id)}
-      {isPlanned && <Plans items={connector.plans ?? []} />}
+      {own()}
       {hasAccounts && (
         <WorkspaceAccounts
           connector={shared}
@@ -69,34 +54,61 @@ export function ConnectorPage({ connector, accounts, personal }: ConnectorPagePr
     </>
   );
 
-  function contentOf(id: string): ReactNode {
-    if (id === 'clarity')
-      return (
-        <>
-          <p>{t('connections.ConnectorsPanelClaritySCurrentConnectionRequiresProject')}</p>
-          <p>{t('connections.ConnectorsPanelConnectYourOwnAccountWhenThis')}</p>
-        </>
-      );
-    if (id === 'figma' && personal?.value?.status === 'unavailable')
-      return <p>{t('connections.ConnectorsPanelTrellaneSFigmaConnectionStillNeeds')}</p>;
-    if (id === 'hotjar' && personal?.value?.status === 'unavailable')
-      return <p>{t('connections.ContentsquareDetailsContentsquareSignInIsNotAvailable')}</p>;
-    return null;
+  function own(): ReactNode {
+    switch (connector.id) {
+      case 'figma':
+        return window.trellane ? (
+          <McpFigmaDetails
+            connector={connector}
+            onStatus={(status) => figma.report(settled(status))}
+          />
+        ) : (
+          <WebFigmaDetails connector={connector} connection={figma} />
+        );
+      case 'hotjar':
+        return (
+          <>
+            <Heading connector={connector} />
+            <p>{t(connector.description)}</p>
+            <ContentsquareDetails connection={contentsquare} />
+          </>
+        );
+      case 'clarity':
+        return (
+          <>
+            <Heading connector={connector}>
+              <Badge variant="outline">{t('connections.ConnectorsPanelInDevelopment')}</Badge>
+            </Heading>
+            <p>{t(connector.description)}</p>
+            <p>{t('connections.ConnectorsPanelClaritySCurrentConnectionRequiresProject')}</p>
+            <p>{t('connections.ConnectorsPanelConnectYourOwnAccountWhenThis')}</p>
+          </>
+        );
+      default:
+        return <Analytics connector={connector} isPlanned={!hasAccounts} />;
+    }
   }
 }
 
-function Plans({ items }: { items: readonly string[] }) {
+/** A service with nothing but the workspace's accounts, which may be still to come. */
+function Analytics({ connector, isPlanned }: { connector: CatalogueEntry; isPlanned: boolean }) {
   const t = useT();
   return (
-    <section className="flex flex-col gap-2">
-      <p>{t('connections.ConnectorsPanelThisConnectorIsNotAvailableYet')}</p>
-      <h3 className="text-strong">{t('connections.ConnectorsPanelWhatItWillBringToTrellane')}</h3>
-      <ul className="list-disc ps-5">
-        {items.map((item) => (
-          <li key={item}>{ownedCopy(item)}</li>
-        ))}
-      </ul>
-      <p className="text-muted">{t('connections.ConnectorsPanelReadOnlyAccess')}</p>
-    </section>
+    <>
+      <Heading connector={connector}>
+        {isPlanned && <Badge variant="outline">{t('connections.ConnectorsPanelPlanned')}</Badge>}
+      </Heading>
+      <p>{t(connector.description)}</p>
+      {isPlanned && (
+        <>
+          <p>{t('connections.ConnectorsPanelThisConnectorIsNotAvailableYet')}</p>
+          <WhatIsRead
+            heading={t('connections.ConnectorsPanelWhatItWillBringToTrellane')}
+            items={(connector.plans ?? []).map(ownedCopy)}
+            limits={[t('connections.ConnectorsPanelReadOnlyAccess')]}
+          />
+        </>
+      )}
+    </>
   );
 }

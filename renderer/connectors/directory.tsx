@@ -14,21 +14,23 @@ import {
   EmptyDescription,
   EmptyHeader,
   EmptyTitle,
+  Failure,
   Input,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { routeUrl } from '../routes/index.ts';
 import { useNavigation } from '../window/index.ts';
 import { type CatalogueEntry, catalog } from './catalogue.ts';
+import type { PersonalConnection } from './personal-connection.ts';
 
 type Remote<Value> = ReturnType<typeof useRemote<Value>>;
 type DirectoryProps = {
   accounts: Remote<WorkspaceAccountCatalogue>;
-  figma: Remote<PersonalConnectionStatus>;
-  contentsquare: Remote<PersonalConnectionStatus>;
+  figma: PersonalConnection;
+  contentsquare: PersonalConnection;
 };
 
-const PERSONAL: Record<PersonalConnectionStatus['status'], LabelKey> = {
+const STATES: Record<PersonalConnectionStatus['status'], LabelKey> = {
   connected: 'connections.ConnectorsPanelConnected',
   reconnect: 'connections.ConnectorsPanelReconnectNeeded',
   disconnected: 'connections.ConnectorsPanelNotConnected',
@@ -45,20 +47,20 @@ export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
 
   const stateOf = ({ id, provider }: CatalogueEntry): LabelKey => {
     if (id === 'clarity') return 'connections.ConnectorsPanelInDevelopment';
-    const personal = { figma, hotjar: contentsquare }[id];
+    const own = { figma, hotjar: contentsquare }[id];
+    if (own?.status) return STATES[own.status.status];
+    if (own)
+      return own.failure
+        ? 'connections.ConnectorsPanelStatusUnavailable'
+        : 'connections.ConnectorsPanelChecking';
     const shared = accounts.value?.connectors.find((entry) => entry.provider === provider);
-    if (shared?.accounts.length && personal?.value?.status !== 'connected')
-      return shared.accounts.some(({ status }) => status === 'connected')
-        ? PERSONAL.connected
-        : PERSONAL.reconnect;
-    if (!personal)
-      return shared?.available ? PERSONAL.disconnected : 'connections.ConnectorsPanelPlanned';
-    if (personal.value) return PERSONAL[personal.value.status];
-    return personal.error === undefined
-      ? 'connections.ConnectorsPanelChecking'
-      : 'connections.ConnectorsPanelStatusUnavailable';
+    if (!shared?.accounts.length)
+      return shared?.available ? STATES.disconnected : 'connections.ConnectorsPanelPlanned';
+    return shared.accounts.some(({ status }) => status === 'connected')
+      ? STATES.connected
+      : STATES.reconnect;
   };
-  const connected = catalog.filter((entry) => stateOf(entry) === PERSONAL.connected);
+  const connected = catalog.filter((entry) => stateOf(entry) === STATES.connected);
   const shown = (onlyConnected ? connected : catalog).filter(({ name, category, description }) =>
     [name, ownedCopy(category), t(description)].join(' ').toLowerCase().includes(wanted),
   );
@@ -97,6 +99,7 @@ export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
           </Button>
         ))}
       </fieldset>
+      <Failure text={figma.failure} />
       <ul className="grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-3">
         {shown.map((entry) => {
           const { id, name, icon: Icon, category, description } = entry;
@@ -115,8 +118,8 @@ export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
                 <span className="grow text-muted">{t(description)}</span>
                 <span className="flex items-center justify-between gap-2 text-small">
                   <span className="text-muted">{ownedCopy(category)}</span>
-                  <Badge variant={state === PERSONAL.connected ? 'default' : 'outline'}>
-                    {state === PERSONAL.connected && <Check aria-hidden />}
+                  <Badge variant={state === STATES.connected ? 'default' : 'outline'}>
+                    {state === STATES.connected && <Check aria-hidden />}
                     {t(state)}
                   </Badge>
                 </span>

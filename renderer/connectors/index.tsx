@@ -2,7 +2,6 @@ import { useEffect, useRef } from 'react';
 import {
   connectorRequests,
   filled,
-  type PersonalConnectionStatus,
   type WorkspaceAccountCatalogue,
 } from '../../shared/cloud/index.ts';
 import { useRemote } from '../cloud/index.ts';
@@ -10,6 +9,7 @@ import { useNavigation, useWorkspace } from '../window/index.ts';
 import { catalog } from './catalogue.ts';
 import { ConnectorPage } from './connector-page.tsx';
 import { Directory } from './directory.tsx';
+import { usePersonalConnection } from './personal-connection.ts';
 
 export { WebsiteConnectorList } from './website-connector-list.tsx';
 export { WebsiteConnectors } from './website-connectors.tsx';
@@ -26,12 +26,8 @@ function ConnectorsPanel() {
   const accounts = useRemote<WorkspaceAccountCatalogue>(
     filled(connectorRequests.accounts, { org }).path,
   );
-  const figma = useRemote<PersonalConnectionStatus>(
-    filled(connectorRequests.personalFigma, { org }).path,
-  );
-  const contentsquare = useRemote<PersonalConnectionStatus>(
-    filled(connectorRequests.personalContentsquare, { org }).path,
-  );
+  const figma = usePersonalConnection(org, 'figma');
+  const contentsquare = usePersonalConnection(org, 'hotjar');
   const selected = catalog.find(({ id }) => id === route.section);
   const followed = useRef<string>(undefined);
   const page = useRef<HTMLDivElement>(null);
@@ -54,9 +50,8 @@ function ConnectorsPanel() {
           key={selected.id}
           connector={selected}
           accounts={accounts}
-          personal={
-            selected.id === 'figma' ? figma : selected.id === 'hotjar' ? contentsquare : undefined
-          }
+          figma={figma}
+          contentsquare={contentsquare}
         />
       ) : (
         <Directory accounts={accounts} figma={figma} contentsquare={contentsquare} />

@@ -8,7 +8,7 @@ import { ask } from '../cloud/index.ts';
 import { Badge, Button, Failure, formatDate } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useOperation, useWorkspace } from '../window/index.ts';
-import { accountAuthorizationUrl, attemptMessage } from './authorization.ts';
+import { accountAuthorizationUrl, attemptMessage, openAuthorization } from './authorization.ts';
 import { DisconnectAccount } from './disconnect-account.tsx';
 
 type WorkspaceAccountsProps = {
@@ -51,7 +51,7 @@ export function WorkspaceAccounts({ connector, canManage, onChanged }: Workspace
       const address = accountAuthorizationUrl(provider, answer.url);
       if (!isOpen.current) return;
       setPending({ attempt: answer.attemptId, account });
-      window.open(address, '_blank', 'noopener,noreferrer');
+      openAuthorization(address);
     });
   const cancel = () =>
     begin(async () => {

@@ -41,6 +41,9 @@ const personalConnectionStatus = z.object({
 });
 export type PersonalConnectionStatus = z.output<typeof personalConnectionStatus>;
 
+/** Where a person signs in to an outside service. */
+const signInPage = z.object({ url: z.url() });
+
 const connectorBinding = z.object({
   state: z.enum(['configured', 'needs-resource', 'detached']),
   accountId: z.string().nullable(),
@@ -122,15 +125,27 @@ const settingsChange = z.object({
 export type ConnectorSettingsChange = z.input<typeof settingsChange>;
 
 const WORKSPACE = '/api/workspaces/{org}';
+const OWN_FIGMA = `${WORKSPACE}/connectors/figma` as const;
+const OWN_CONTENTSQUARE = `${WORKSPACE}/connectors/hotjar` as const;
 const WEBSITE = `${WORKSPACE}/sites/{site}/connectors` as const;
 const RESOURCES = `${WEBSITE}/{provider}/accounts/{account}/resources` as const;
 
 export const connectorRequests = {
-  personalFigma: request('GET', `${WORKSPACE}/connectors/figma`, {
-    answer: personalConnectionStatus,
+  personalFigma: request('GET', OWN_FIGMA, { answer: personalConnectionStatus }),
+  connectFigma: request('POST', `${OWN_FIGMA}/connect`, { answer: signInPage }),
+  checkFigma: request('POST', `${OWN_FIGMA}/check`, { answer: personalConnectionStatus }),
+  disconnectFigma: request('DELETE', OWN_FIGMA),
+
+  personalContentsquare: request('GET', OWN_CONTENTSQUARE, { answer: personalConnectionStatus }),
+  connectContentsquare: request('POST', `${OWN_CONTENTSQUARE}/connect`, { answer: signInPage }),
+  cancelContentsquare: request('POST', `${OWN_CONTENTSQUARE}/cancel`),
+  disconnectContentsquare: request('DELETE', OWN_CONTENTSQUARE),
+  contentsquareTools: request('GET', `${OWN_CONTENTSQUARE}/tools`, {
+    answer: z.object({ tools: z.array(z.looseObject({ name: z.string() })) }),
   }),
-  personalContentsquare: request('GET', `${WORKSPACE}/connectors/hotjar`, {
-    answer: personalConnectionStatus,
+  readContentsquare: request('POST', `${OWN_CONTENTSQUARE}/read`, {
+    body: z.object({ tool: z.string().max(100), arguments: z.record(z.string(), z.unknown()) }),
+    answer: z.looseObject({}),
   }),
 
   accounts: request('GET', `${WORKSPACE}/connectors`, { answer: accountCatalogue }),

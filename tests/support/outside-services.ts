@@ -1,8 +1,6 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium } from 'playwright-core';
-import { browserSwitches } from '../../stand-ins/browser-switches.ts';
 import { freePort } from '../../stand-ins/free-port.ts';
 import { startOutsideServices } from '../../stand-ins/services/index.ts';
 import { leadNames, type Names } from '../../stand-ins/website-server/index.ts';
@@ -10,7 +8,7 @@ import { leadNames, type Names } from '../../stand-ins/website-server/index.ts';
 const names: Names = {};
 leadNames(() => names);
 
-/** The outside services, with what a cloud in the test's own process needs to know them, and a browser that finds them. */
+/** The outside services, with what a cloud in the test's own process needs to know them, and people who sign in. */
 export async function startServicesForCloud() {
   const port = await freePort();
   const folder = mkdtempSync(join(tmpdir(), 'services-'));
@@ -25,29 +23,27 @@ export async function startServicesForCloud() {
   writeFileSync(process.env.TRELLANE_EXAMPLE_NAMES, JSON.stringify(services.names));
   // Node reads further authorities only when it starts.
   process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
-  const browser = await chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
-    args: browserSwitches(services),
-  });
-  return {
-    ...services,
-    options: { port, outsideClients: services.clients },
+  return { ...services, options: { port, outsideClients: services.clients }, signIn };
+}
 
-    /** Follows the link of a sign-in, chooses on the service's page, and answers what the last page says. */
-    async signIn(url: string, choice: string, returnsTo = /connector-sign-in/) {
-      // Each time like somebody who is not signed in there yet.
-      const context = await browser.newContext();
-      const page = await context.newPage();
-      await page.goto(url);
-      await page.getByRole('button', { name: choice }).click();
-      await page.waitForURL(returnsTo);
-      const title = await page.title();
-      await context.close();
-      return title;
-    },
-    async close() {
-      await browser.close();
-      await services.close();
-    },
-  };
+/** Follows the link of a sign-in, chooses on the service's page, and answers what the last page says. */
+async function signIn(link: string, choice: string): Promise<string> {
+  // Each time like somebody who is not signed in there yet.
+  const cookies = new Map<string, string>();
+  async function visit(address: string, request: RequestInit = {}) {
+    const cookie = [...cookies].map((pair) => pair.join('=')).join('; ');
+    const answer = await fetch(address, { ...request, headers: { cookie }, redirect: 'manual' });
+    for (const set of answer.headers.getSetCookie()) {
+      const [, name = '', value = ''] = /^([^=]+)=([^;]*)/.exec(set) ?? [];
+      cookies.set(name, value);
+    }
+    const next = answer.headers.get('location');
+    if (next) return visit(new URL(next, address).href);
+    return { address, page: await answer.text() };
+  }
+  const { address, page } = await visit(link);
+  const [, account] = new RegExp(`value="(\\d*)">${choice}`).exec(page) ?? [];
+  if (account === undefined) throw new Error(`There is no "${choice}" on this page: ${page}`);
+  const last = await visit(address, { method: 'POST', body: new URLSearchParams({ account }) });
+  return /<title>(.*)<\/title>/.exec(last.page)?.[1] ?? last.page;
 }

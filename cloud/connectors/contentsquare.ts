@@ -1,0 +1,63 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { CONTENTSQUARE_TOOLS } from '../../shared/outside-origins.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import type { Access } from '../rights/index.ts';
+import { fetcherOf } from './access.ts';
+import { ownAccount } from './own-connections.ts';
+
+type Person = { userId: string; access: Access };
+
+/** The desktop waits for 20 seconds. */
+const PATIENCE = 18_000;
+
+/** What Contentsquare lets the person read. Tools that change something there don't exist for us. */
+export const contentsquareTools = (services: Services, person: Person) =>
+  connected(services, person, async (client, options) => ({
+    tools: await readingTools(client, options),
+  }));
+
+export const readContentsquare = (
+  services: Services,
+  person: Person,
+  { tool, arguments: args }: { tool: string; arguments: Record<string, unknown> },
+) =>
+  connected(services, person, async (client, options) => {
+    if (!(await readingTools(client, options)).some(({ name }) => name === tool))
+      throw new Refusal(400, 'This connector tool is not allowed.');
+    return client.callTool({ name: tool, arguments: args }, undefined, options);
+  });
+
+interface Options {
+  signal: AbortSignal;
+}
+
+async function readingTools(client: Client, options: Options) {
+  const { tools } = await client.listTools({}, options);
+  return tools.filter(({ annotations }) => annotations?.readOnlyHint === true);
+}
+
+async function connected<Result>(
+  services: Services,
+  person: Person,
+  work: (client: Client, options: Options) => Promise<Result>,
+): Promise<Result> {
+  const account = await ownAccount(services.database, person, 'hotjar');
+  if (!account) throw new Refusal(409, 'Connect Contentsquare first.');
+  const client = new Client({ name: 'trellane', version: '1.0.0' });
+  const transport = new StreamableHTTPClientTransport(new URL(CONTENTSQUARE_TOOLS), {
+    fetch: fetcherOf(services, account.id),
+  });
+  const options = { signal: AbortSignal.timeout(PATIENCE) };
+  try {
+    await client.connect(transport, options);
+    return await work(client, options);
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
+    console.error('Contentsquare:', error instanceof Error ? error.message : '');
+    throw new Refusal(503, 'Contentsquare could not answer. Try again later.');
+  } finally {
+    await client.close();
+  }
+}

@@ -1,0 +1,70 @@
+import { useCallback, useState } from 'react';
+import type { ServiceConnectorRequest, ServiceConnectorStatus } from '../../shared/bridge/index.ts';
+import {
+  connectorRequests,
+  filled,
+  type PersonalConnectionStatus,
+} from '../../shared/cloud/index.ts';
+import { ask, keepAnswer, keptAnswer } from '../cloud/index.ts';
+import { useLoad } from '../window/index.ts';
+import { connectorError } from './connector-error.ts';
+
+/** How the person's own connection to a service stands, as far as anything is known. */
+export interface PersonalConnection {
+  status: PersonalConnectionStatus | undefined;
+  /** The first question got no answer. */
+  failure: string;
+  /** Its page learned something newer. */
+  report(status: PersonalConnectionStatus): void;
+}
+
+/** On the desktop Codex keeps the person's access to Figma, and elsewhere the cloud service. */
+export const askFigma = async (
+  orgId: string,
+  action: ServiceConnectorRequest['action'],
+): Promise<ServiceConnectorStatus> =>
+  (await window.trellane?.serviceConnector({
+    orgId,
+    provider: 'figma',
+    action,
+  })) as ServiceConnectorStatus;
+
+/** What counts for everybody who doesn't watch the sign-in. */
+export const settled = ({ status, account }: ServiceConnectorStatus): PersonalConnectionStatus => ({
+  provider: 'figma',
+  status: status === 'connecting' ? 'disconnected' : status,
+  ...(account && { account }),
+});
+
+export function usePersonalConnection(
+  org: string,
+  provider: 'figma' | 'hotjar',
+): PersonalConnection {
+  const row =
+    provider === 'figma'
+      ? connectorRequests.personalFigma
+      : connectorRequests.personalContentsquare;
+  const { path } = filled(row, { org });
+  const [status, setStatus] = useState(
+    () => keptAnswer(path) as PersonalConnectionStatus | undefined,
+  );
+  const [failure, setFailure] = useState('');
+  const report = useCallback(
+    (next: PersonalConnectionStatus) => {
+      keepAnswer(path, next);
+      setStatus(next);
+      setFailure('');
+    },
+    [path],
+  );
+  useLoad(async (isWanted) => {
+    try {
+      const isHere = provider === 'figma' && window.trellane !== undefined;
+      const next = isHere ? settled(await askFigma(org, 'status')) : await ask(row, { org });
+      if (isWanted()) report(next);
+    } catch (reason) {
+      if (isWanted()) setFailure(connectorError(reason));
+    }
+  }, path);
+  return { status, failure, report };
+}
