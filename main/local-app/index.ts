@@ -21,6 +21,7 @@ export {
   type LocalSite,
   localRuntime,
   localSite,
+  localSitePath,
 } from './runtime.ts';
 export { boundedJson } from './small-json.ts';
 export {

@@ -45,6 +45,10 @@ export interface LocalRuntimeEnvironment {
 
 const SERVICES = { php: ['php'], db: ['mysql', 'mariadb'] } as const;
 
+/** The whole path of a website's folder, which the Local app may shorten by the person's home folder. */
+export const localSitePath = (home: string, path: string): string =>
+  resolve(path.replace(/^~\//, () => `${home}/`));
+
 /** Finds them, and fails unless the website is still the selected one and each of them stands in its own place. */
 export async function localRuntime(
   home: string,
@@ -61,7 +65,7 @@ export async function localRuntime(
     throw new Error('Provider selection changed');
 
   const data = localDataFolder(home);
-  const wordpress = join(resolve(site.path.replace(/^~\//, `${home}/`)), 'app/public');
+  const wordpress = join(localSitePath(home, site.path), 'app/public');
   const run = join(data, 'run', site.id);
   const conf = join(run, 'conf');
   const { paths, services } = site;

@@ -1,1 +1,2 @@
-export { preparedFileDigest } from './prepared-digest.ts';
+export { type ProvisioningParts, provisionLocalWordPress } from './provision.ts';
+export type { RuntimeStart } from './site-steps.ts';
