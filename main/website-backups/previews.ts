@@ -41,7 +41,7 @@ export class CopyPreviews {
 
   /** Does what was asked for, and answers how the copy stands as a website; nothing where no route begins with it. */
   async answer(
-    { request: { action }, signal, check }: BackupCall,
+    call: BackupCall,
     copy: {
       site: string;
       key: string;
@@ -50,16 +50,17 @@ export class CopyPreviews {
     },
     { localFirst }: { localFirst: boolean },
   ): Promise<SiteCopyView['local']> {
+    const { action } = call.request;
     const { site, key, receipt, runtime } = copy;
     if (!localFirst) {
       if (LOCAL_ACTIONS.includes(action)) throw new Error(CONTEXT_CHANGED);
       return;
     }
     const php = await this.#options.native.php();
-    check();
+    call.check();
     if (action === 'prepare-local') {
       if (!receipt || !runtime || !php) throw new Error(NO_LOCAL);
-      await this.#show(site, key, { receipt, runtime, php }, signal);
+      await this.#show(site, key, { receipt, runtime, php }, call);
     } else if (LOCAL_ACTIONS.includes(action)) {
       if (!receipt) throw new Error(CONTEXT_CHANGED);
       if (action === 'install-local') this.#options.installLocal();
@@ -81,15 +82,15 @@ export class CopyPreviews {
   }
 
   /** Goes on with one that starts or runs; one that has failed is begun anew. */
-  async #show(site: string, copy: string, order: Order, caller: AbortSignal | undefined) {
+  async #show(site: string, copy: string, order: Order, call: BackupCall) {
     const state = this.#of(site)?.state;
     if (state && state !== 'failed') return;
     await this.end(site);
+    // Nobody would end what begins after the person has left.
+    call.check();
     const ending = new AbortController();
     const { signal } = ending;
-    const stop = () => ending.abort();
-    caller?.addEventListener('abort', stop, { once: true });
-    if (caller?.aborted) stop();
+    call.signal?.addEventListener('abort', () => ending.abort(), { once: true });
     const entry: Entry = { copy, ending, state: 'starting', settled: Promise.resolve() };
     this.#entries.set(site, entry);
     entry.settled = this.#options.native.startPreview({ ...order, signal }).then(

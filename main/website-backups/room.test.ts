@@ -25,6 +25,7 @@ function diskOf(gigabytes: number) {
     jobs: {
       ended: async () => copies,
       async remove(scope: CopyScope) {
+        if (scope.sourceRevision === 'locked') throw new Error('Another process may still own it.');
         copies = copies.filter((copy) => copy.scope !== scope);
         return true;
       },
@@ -65,8 +66,9 @@ test('only copies of ended Actions make room, and not while there is enough', as
 
 test('a tenth of the disk stays free after a copy and its backup', async () => {
   const disk = diskOf(100);
+  disk.add('locked', 1);
   disk.add('old', 44 * GIB);
   disk.add('newest', GIB);
   expect(await disk.hasRoom(GIB)).toBe(true);
-  expect(disk.kept()).toEqual(['newest']);
+  expect(disk.kept()).toEqual(['locked', 'newest']);
 });

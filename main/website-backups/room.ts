@@ -29,7 +29,8 @@ export async function hasRoom(room: Room, bytes: number): Promise<boolean> {
   let space = await room.space();
   if (!suffices(space))
     for (const scope of await removable(room)) {
-      if (await room.jobs.remove(scope)) await room.removed(scope);
+      // One that can't be removed must not keep the others, or the new copy.
+      if (await room.jobs.remove(scope).catch(() => false)) await room.removed(scope);
       space = await room.space();
       if (suffices(space)) break;
     }

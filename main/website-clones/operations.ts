@@ -48,7 +48,7 @@ const refused = (error: string) => ({ error });
 /** Does what the agent asks for; whatever holds an `error` is a refusal that it reads. */
 export function cloneOperations({ store, proof, native, forChat }: Options) {
   async function status({ record, source, live }: Work) {
-    const measuredOnThisLaptop = await store.measure(record, true);
+    const { exportedBytes: _, ...measuredOnThisLaptop } = await store.measure(record, true);
     await proof.reconcile(record, live);
     const isReady = await proof.isReady(record, source, live);
     const { verification } = record;

@@ -228,13 +228,13 @@ export class CloneProof {
   async #show(record: CloneRecord, receipt: SiteCopyReceipt) {
     const live = this.#store.live(record.key);
     if (live.preview && live.preview.state !== 'failed') return;
+    const { lifetime } = this.#store;
     const runtime = this.#store.runtime ?? (await this.#native.runtime());
     const php = await this.#native.php();
-    if (!runtime || !php) return;
+    if (!runtime || !php || lifetime.aborted) return;
     const ending = new AbortController();
     const { signal } = ending;
-    const stop = () => ending.abort();
-    this.#store.lifetime.addEventListener('abort', stop, { once: true });
+    lifetime.addEventListener('abort', () => ending.abort(), { once: true });
     const preview: NonNullable<LiveClone['preview']> = {
       ending,
       state: 'starting',

@@ -55,6 +55,8 @@ export interface Measured {
   databaseBytes: number;
   inventoryBytes: number;
   transferBytes: number;
+  /** Of an export that is on its way; it gets its place when it is whole. */
+  exportedBytes: number;
 }
 
 const SOURCE_KEPT = 30_000;
@@ -199,11 +201,12 @@ export class CloneStore {
         website: size.catch(() => before?.website ?? { bytes: 0, files: 0 }),
       };
     }
-    const [size, moving, databaseBytes, inventoryBytes] = await Promise.all([
+    const [size, moving, databaseBytes, inventoryBytes, exportedBytes] = await Promise.all([
       live.walk?.website ?? { bytes: 0, files: 0 },
       stagedTree(transfer, lifetime).catch(() => ({ bytes: 0 })),
       sizeOf(database),
       sizeOf(inventory),
+      sizeOf(join(transfer, 'database.sql')),
     ]);
     return {
       websiteBytes: size.bytes,
@@ -211,6 +214,7 @@ export class CloneStore {
       databaseBytes,
       inventoryBytes,
       transferBytes: moving.bytes,
+      exportedBytes,
     };
   }
 

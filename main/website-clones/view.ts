@@ -140,7 +140,10 @@ function tracksOf(
       : { received: measured.websiteBytes, expected: expected.fileBytes };
   const database = hasPassed
     ? { received: proven('databaseBytes'), expected: proven('databaseBytes') }
-    : { received: measured.databaseBytes, expected: expected.databaseBytes };
+    : {
+        received: measured.databaseBytes || measured.exportedBytes,
+        expected: expected.databaseBytes,
+      };
 
   live.samples.push({ at: now, files: files.received, database: database.received });
   while (live.samples.length > MOST_SAMPLES || now - (live.samples[0]?.at ?? now) > SAMPLES_KEPT)

@@ -133,11 +133,14 @@ test('a download becomes a proven copy, which stays one after a restart', async 
   download();
   const expected = { fileBytes: 9, fileCount: 2 };
   await tool({ operation: 'checkpoint', stage: 'files-transferring', expected });
-  expect((await ask('status', {})).files).toMatchObject({
-    state: 'transferring',
-    receivedFiles: 2,
-    expectedBytes: 9,
+  writeFileSync(join(destination.root, 'transfer/database.sql'), 'CREATE');
+  renameSync(destination.database, `${destination.database}.later`);
+  expect(await ask('status', {})).toMatchObject({
+    files: { state: 'transferring', receivedFiles: 2, expectedBytes: 9 },
+    // The export that is still on its way.
+    database: { receivedBytes: 6 },
   });
+  renameSync(`${destination.database}.later`, destination.database);
 
   const { status } = await tool({ operation: 'verify' });
   expect(status).toMatchObject({

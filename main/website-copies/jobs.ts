@@ -172,15 +172,15 @@ export class SiteCopyJobs {
     const root = await this.#folder();
     const names = await readdir(root);
     for (const name of names)
-      if (name.endsWith(REMOVED)) await finishRemoval(root, name.slice(0, 64));
+      if (name.endsWith(REMOVED)) await finishRemoval(root, name.slice(0, 64)).catch(() => {});
     const found: (KnownCopy & { at: number })[] = [];
     for (const name of names.filter((entry) => /^[0-9a-f]{64}\.json$/.test(entry))) {
       const key = name.slice(0, 64);
       if (this.#running.has(key)) continue;
       const record = await readRecord(root, key).catch(() => undefined);
-      if (record?.deviceId !== this.#options.deviceId) continue;
+      const at = (await standingAt(join(root, name)))?.mtimeMs;
+      if (record?.deviceId !== this.#options.deviceId || at === undefined) continue;
       const { scope, receipt } = record;
-      const { mtimeMs: at } = await lstat(join(root, name));
       const isLeft = record.status.state === 'running';
       const status = isLeft ? { ...record.status, state: 'interrupted' as const } : record.status;
       found.push({ scope, status, at, ...(receipt && { capturedAt: receipt.capturedAt }) });

@@ -32,6 +32,8 @@ interface WebsiteStepsProps {
   site: Website;
   step: Step;
   hasGitHub: boolean;
+  /** Each number has the copy looked at anew. */
+  copyReading: number;
   suggestion: Extract<SetupSuggestion, { step: 'workflow' }> | undefined;
   /** Nothing until all of it is known. */
   onProgress: (progress: WebsiteProgress | undefined) => void;
@@ -39,7 +41,7 @@ interface WebsiteStepsProps {
 
 /** The steps that a connected website goes through. They stay at work while another one is shown. */
 export function WebsiteSteps(props: WebsiteStepsProps) {
-  const { site, step, hasGitHub, suggestion, onProgress } = props;
+  const { site, step, hasGitHub, copyReading, suggestion, onProgress } = props;
   const { data } = useWorkspace();
   const repository = useRepository(site.id, hasGitHub);
   const delivery = useDelivery(site.id, {
@@ -94,6 +96,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
       <>
         <div hidden={step !== 'copy'}>
           <CopyStep
+            key={copyReading}
             siteId={site.id}
             showConversation={step === 'copy'}
             onReady={setCopied}

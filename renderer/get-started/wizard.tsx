@@ -49,6 +49,8 @@ export function SetupWizard() {
   const { isBusy, failure, operate } = useOperation();
   const [isFinished, setFinished] = useState(false);
   const [isAddingHosting, setAddingHosting] = useState(false);
+  /** Of the copy on this computer; a new one makes it prove itself again. */
+  const [copyReading, setCopyReading] = useState(0);
   const [told, setTold] = useState<WebsiteProgress>();
   const [suggestions, setSuggestions] = useState<readonly SetupSuggestion[]>([]);
   const panel = useContext(SetupPanelContext);
@@ -102,8 +104,27 @@ export function SetupWizard() {
     update({ siteId, step: 'website' });
   };
   function visit(place: Place) {
+    if (place === 'study') return void operate(visitStudy);
     setFinished(place === 'ready');
     if (place !== 'ready') update({ step: place });
+  }
+  /** What was proven once may have changed since: nobody studies a website on the word of an old look. */
+  async function visitStudy() {
+    if (!site || !window.trellane) return;
+    const asked = { orgId, siteId: site.id, action: 'status', fresh: true } as const;
+    const copy = await window.trellane.siteClone(asked).catch(() => undefined);
+    if (!copy?.ready) {
+      setCopyReading(copyReading + 1);
+      throw new Error(
+        t(
+          copy
+            ? 'onboarding.WebsiteOnboardingTheWebsiteCloneAndItsBackup'
+            : 'onboarding.WebsiteOnboardingTheWebsiteCloneNeedsToBe',
+        ),
+      );
+    }
+    setFinished(false);
+    update({ step: 'study' });
   }
 
   // Whoever has just chosen a route over a staging website goes on there.
@@ -209,6 +230,7 @@ export function SetupWizard() {
             site={site}
             step={step}
             hasGitHub={hasGitHub}
+            copyReading={copyReading}
             suggestion={ofWorkflow}
             onProgress={setTold}
           />
