@@ -1,5 +1,6 @@
 // Puts the programs of the stand-in for the Local app where that has them, and finds it a home. `node scripts/local-app.mjs FOLDER`
 // does it by hand.
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
   chmodSync,
@@ -56,6 +57,12 @@ export function placeLocalApp(folder) {
   writeFileSync(join(resources, 'bin/wp-cli/config.yaml'), 'color: false\n');
   return true;
 }
+
+/** Runs the app that was placed there. It ends with this process. */
+export const openLocalApp = (folder) =>
+  spawn(process.execPath, [join(root, 'dist/stand-ins/local-app.js'), localHome(), folder, root], {
+    stdio: ['pipe', 'inherit', 'inherit'],
+  });
 
 /** The example's WP-CLI as one file, as the real one is: the sandbox lets PHP read no other. */
 function wpCli() {

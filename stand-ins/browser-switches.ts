@@ -7,10 +7,15 @@ export interface PlayedServer {
   cert: string;
 }
 
+/** The Local app leads its websites' names to its router. */
+const LOCAL_WEBSITES = ['*.local', '127.0.0.1'];
+
 /** With these a Chromium finds what is played here. */
 export const browserSwitches = (...servers: readonly PlayedServer[]) => [
-  `--host-resolver-rules=${servers
-    .flatMap(({ names }) => Object.entries(names))
+  `--host-resolver-rules=${[
+    ...servers.flatMap(({ names }) => Object.entries(names)),
+    LOCAL_WEBSITES,
+  ]
     .map(([name, place]) => `MAP ${name} ${place}`)
     .join(',')}`,
   `--ignore-certificate-errors-spki-list=${servers.map(({ cert }) => fingerprintOf(cert)).join(',')}`,

@@ -62,8 +62,10 @@ export async function startRouter(port: number, placeOf: (host: string) => strin
 const HTML = { 'Content-Type': 'text/html; charset=utf-8' };
 
 function forward(socketPath: string, request: IncomingMessage, response: ServerResponse) {
-  const { method, url, headers } = request;
-  const passed = ask({ socketPath, method, path: url, headers }, (answer) => {
+  const { method, headers } = request;
+  // A browser that takes the router for a proxy writes the whole address.
+  const path = request.url?.replace(/^http:\/\/[^/?]*\/?/i, '/');
+  const passed = ask({ socketPath, method, path, headers }, (answer) => {
     response.writeHead(answer.statusCode ?? 502, answer.headers);
     answer.pipe(response);
   });
