@@ -39,15 +39,20 @@ const sides = {
     'electron-updater',
   ]),
   cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }),
-  'stand-ins': nodeProgram('stand-ins', {
-    claude: join(root, 'stand-ins/ai/claude.ts'),
-    codex: join(root, 'stand-ins/ai/codex.ts'),
-    'example-servers': join(root, 'stand-ins/website-server/program.ts'),
-    'example-names': join(root, 'stand-ins/example-names.ts'),
-    'local-app': join(root, 'stand-ins/local-app/program.ts'),
-    'ship-it': join(root, 'stand-ins/mac-app/ship-it.ts'),
-    wp: join(root, 'stand-ins/website-server/wp.ts'),
-  }),
+  // The AI tools are asked for their version at every turn.
+  'stand-ins': nodeProgram(
+    'stand-ins',
+    {
+      claude: join(root, 'stand-ins/ai/claude.ts'),
+      codex: join(root, 'stand-ins/ai/codex.ts'),
+      'example-servers': join(root, 'stand-ins/website-server/program.ts'),
+      'example-names': join(root, 'stand-ins/example-names.ts'),
+      'local-app': join(root, 'stand-ins/local-app/program.ts'),
+      'ship-it': join(root, 'stand-ins/mac-app/ship-it.ts'),
+      wp: join(root, 'stand-ins/website-server/wp.ts'),
+    },
+    ['zod'],
+  ),
   // Node alone finds it as the package `electron` of the main process; Electron itself brings its own.
   shell: {
     ...nodeProgram('node_modules/electron', { index: join(root, 'stand-ins/shell/index.ts') }),

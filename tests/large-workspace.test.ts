@@ -118,16 +118,15 @@ test('what is selected over many messages is copied whole', async () => {
     .getByText(first, { exact: true })
     .click({ modifiers: ['Shift'], position: { x: 0, y: 9 } });
   expect(await drawn()).toBeLessThan(100);
-  const copied = page.evaluate(
-    () =>
-      new Promise<string>((resolve) =>
-        document.addEventListener('copy', () => resolve(String(getSelection())), { once: true }),
-      ),
-  );
+  // The keys would overtake a page that is still busy: it listens first.
+  const copy = await page.evaluateHandle(() => ({
+    text: new Promise<string>((resolve) =>
+      document.addEventListener('copy', () => resolve(String(getSelection())), { once: true }),
+    ),
+  }));
   await page.keyboard.press('Control+C');
-  const numbers = [...(await copied).matchAll(/(?:Question|Answer) (\d+)/g)].map(([, it]) =>
-    Number(it),
-  );
+  const copied = await copy.evaluate(({ text }) => text);
+  const numbers = [...copied.matchAll(/(?:Question|Answer) (\d+)/g)].map(([, it]) => Number(it));
   expect(numbers).toEqual(
     Array.from({ length: 1998 - at - (at % 2) }, (_, index) => at + (at % 2) + index),
   );
