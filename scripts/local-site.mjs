@@ -10,6 +10,7 @@ import { root } from './set-up.mjs';
 
 const [action = 'list', name = ''] = process.argv.slice(2);
 const home = localHome();
+const CLOSED = 'The Local app does not run. Run "npm start" or "npm run local -- open" first.';
 if (action === 'open') {
   const app = openLocalApp(join(root, '.trellane/Local.app'));
   await new Promise((resolve) => app.on('exit', resolve));
@@ -23,7 +24,7 @@ async function ask(query, variables) {
     method: 'POST',
     headers: { Authorization: `Bearer ${authToken}` },
     body: JSON.stringify({ query, variables }),
-  });
+  }).catch(() => fail(CLOSED));
   const { data, errors } = await answer.json();
   if (errors?.length) fail(errors[0].message);
   return data;
@@ -34,7 +35,7 @@ function connection() {
   try {
     return JSON.parse(readFileSync(file, 'utf8'));
   } catch {
-    return fail('The Local app does not run. Run "npm start" first.');
+    return fail(CLOSED);
   }
 }
 

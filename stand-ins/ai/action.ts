@@ -36,7 +36,8 @@ export async function workOnAction(
     if (word === 'limit') return 'usage-limit';
     if (word === 'report') report = rest;
     else if (word === 'deploy') say(reviewed ? await deploy(turn, reviewed, rest) : '');
-    else if (word !== 'edit' || !reviewed) await follow({ ...turn, say }, instruction);
+    else if (word !== 'edit' || !reviewed)
+      await follow({ ...turn, say, step: inWorkingCopy(turn, action) }, instruction);
   }
   let question = said ? undefined : WITHOUT_ORDER;
   if (action.phase === 'execute' && !reviewed)
@@ -52,6 +53,14 @@ export async function workOnAction(
   turn.say(`\n\n${report ?? JSON.stringify({ summary, checks, ...asks })}`);
   return 'complete';
 }
+
+/** What is changed in the folder "source" lies in the working copy, where the Action names one. */
+const inWorkingCopy =
+  ({ step }: Turn, { workingCopy }: Action): Turn['step'] =>
+  (work, asks) =>
+    work.kind === 'edit' && workingCopy && work.file.startsWith('source/')
+      ? step({ ...work, file: work.file.slice('source/'.length), folder: workingCopy }, asks)
+      : step(work, asks);
 
 const REFUSED = 'You refused the command. May I run it?';
 const NOTHING_DONE = 'No AI model is at work here, so nothing was changed.';

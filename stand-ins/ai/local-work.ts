@@ -4,14 +4,15 @@ import { dirname, isAbsolute, relative, resolve } from 'node:path';
 
 export type LocalWork =
   | { kind: 'command'; command: string }
-  /** The file lies in the working folder. */
-  | { kind: 'edit'; file: string; line: string };
+  /** The file lies in the working folder, or in another one that is named. */
+  | { kind: 'edit'; file: string; line: string; folder?: string };
 
 const LONGEST_OUTPUT = 4_000;
 
 /** Runs the command or changes the file, and says what came of it. */
-export async function perform(work: LocalWork, folder: string): Promise<string> {
-  if (work.kind === 'command') return commandOutput(work.command, folder);
+export async function perform(work: LocalWork, workingFolder: string): Promise<string> {
+  if (work.kind === 'command') return commandOutput(work.command, workingFolder);
+  const { folder = workingFolder } = work;
   const file = resolve(folder, work.file);
   const way = relative(folder, file);
   if (way.startsWith('..') || isAbsolute(way)) return `${work.file} lies outside this folder.`;
