@@ -4,11 +4,15 @@ import { standingAt } from '../files/index.ts';
 /** The folder of the services' programs for this processor, as the Local app names it. */
 export const architecture = () => (process.arch === 'arm64' ? 'darwin-arm64' : 'darwin');
 
+/** The folder in which the Local app brings its programs. */
+export const localResources = (localApp: string) =>
+  join(localApp, 'Contents/Resources/extraResources');
+
 export type LocalPrograms = ReturnType<typeof localPrograms>;
 
 /** The programs that the Local app brings, by which copies are checked and shown; each only where it is installed. */
 export function localPrograms(localApp: string) {
-  const resources = join(localApp, 'Contents/Resources/extraResources');
+  const resources = localResources(localApp);
   const program = (service: string, name: string) =>
     join(resources, 'lightning-services', service, 'bin', architecture(), 'bin', name);
   const wpCli = join(resources, 'bin/wp-cli/wp-cli.phar');

@@ -64,12 +64,14 @@ export function composeDesktopPlatform(
   switch (systemName) {
     case 'darwin': {
       const sandboxLauncher = places.sandboxLauncher ?? '/usr/bin/sandbox-exec';
+      const localApp = places.localApp || '/Applications/Local.app';
       return {
         os: 'macos',
         terminalShell: places.terminalShell ?? '/bin/zsh',
         sandboxLauncher,
         localWordPress: macosLocalWordPress({
           home: places.localHome ?? homedir(),
+          localApp,
           sandboxLauncher,
         }),
         browserBridge: parts.browserBridge ?? unavailableBrowserBridge('macos'),
@@ -83,10 +85,7 @@ export function composeDesktopPlatform(
         },
         signIn: { persistent: true },
         localSsh: posixLocalSsh,
-        siteCopyNative: macosSiteCopyNative(
-          places.localApp || '/Applications/Local.app',
-          sandboxLauncher,
-        ),
+        siteCopyNative: macosSiteCopyNative(localApp, sandboxLauncher),
         localWorkspace: { createRepositories: createLocalRepositories },
         providerRuntime: macosProviderRuntime,
         executionIsolation: macosExecutionIsolation(sandboxLauncher),
