@@ -51,7 +51,8 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
   const [isStudied, setStudied] = useState<boolean>();
   const { route } = delivery;
   const store = useWindowStore();
-  const [isCopied, setCopied] = useState<boolean>();
+  /** The look at the copy that found it proven. */
+  const [provenIn, setProvenIn] = useState<number>();
   const staging = stagingWebsite(data.sites, site.id, route.stagingSiteId);
   const state = stagingState(staging, route);
   const isKnown = delivery.isKnown && (!hasGitHub || repository.bound !== undefined);
@@ -63,7 +64,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
         isRouteReady: delivery.isReady,
         isStagingReady: state === 'prepared',
         isStudied: isStudied ?? false,
-        isCopied: isCopied ?? false,
+        isCopied: provenIn === copyReading,
       }
     : undefined;
   const tell = useEffectEvent(() => onProgress(progress));
@@ -99,7 +100,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
             key={copyReading}
             siteId={site.id}
             showConversation={step === 'copy'}
-            onReady={setCopied}
+            onReady={(isReady) => setProvenIn(isReady ? copyReading : undefined)}
             onConversation={() => void store.refresh().catch(() => {})}
           />
         </div>
