@@ -62,6 +62,7 @@ export class WebsiteExports {
   readonly #options: Options;
   readonly #running = new Map<string, Running>();
   #isTidying = false;
+  #shallTidy = false;
 
   constructor(options: Options) {
     this.#options = options;
@@ -96,13 +97,17 @@ export class WebsiteExports {
 
   /** Removes what nobody may have any longer, what nobody wants, and what a sudden end has left behind. */
   tidy() {
+    this.#shallTidy = true;
     if (this.#isTidying) return;
     this.#isTidying = true;
-    void this.#tidy()
-      .catch((error) => console.error('Exports of websites:', error))
-      .finally(() => {
-        this.#isTidying = false;
-      });
+    void (async () => {
+      // Whoever lost an access meanwhile may have been looked at already.
+      while (this.#shallTidy) {
+        this.#shallTidy = false;
+        await this.#tidy().catch((error) => console.error('Exports of websites:', error));
+      }
+      this.#isTidying = false;
+    })();
   }
 
   async close() {

@@ -30,6 +30,9 @@ export function useKeptFocus(isBusy: boolean) {
     }
     const element = holder.current;
     holder.current = null;
-    if (document.activeElement === document.body && element instanceof HTMLElement) element.focus();
+    if (document.activeElement !== document.body || !(element instanceof HTMLElement)) return;
+    if (element.isConnected) element.focus();
+    // What was pressed is gone with the state that it ended: the person reads on from the heading.
+    else focusShown('main h2[tabindex="-1"]');
   }, [isBusy]);
 }
