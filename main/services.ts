@@ -197,6 +197,7 @@ export function createServices(place: Place) {
     waitingEdits,
     processes: aiProcesses,
     hostingBrowser,
+    readService: (request) => serviceConnectors.handle(request),
     setups: workflowSetups,
     clones: {
       forChat: async (...chat) => (await copies.clones.get()).forChat(...chat),

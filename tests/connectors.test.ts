@@ -5,10 +5,13 @@ import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
 import { signInCookie, type TestCloud } from '../cloud/test-cloud.ts';
 import { connectorIndex } from '../main/workspaces/connector-index.ts';
 import { connectorRequests } from '../shared/cloud/index.ts';
-import { SERVICE_ACCOUNTS } from '../stand-ins/services/index.ts';
+import { EXAMPLE_DESIGN, SERVICE_ACCOUNTS } from '../stand-ins/services/index.ts';
+import { placeAiTools } from './support/ai-tools.ts';
 import { startServicesForCloud } from './support/outside-services.ts';
-import { startSignedIn } from './support/signed-in-app.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
+import { talkIn } from './support/talk.ts';
 
+const { folder } = placeAiTools();
 let services: Awaited<ReturnType<typeof startServicesForCloud>>;
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 let cloud: TestCloud;
@@ -16,7 +19,7 @@ let person: ReturnType<TestCloud['caller']>;
 let place: { org: string; site: string };
 beforeAll(async () => {
   services = await startServicesForCloud();
-  started = await startSignedIn({}, services.options);
+  started = await startSignedIn({ TRELLANE_AI_TOOLS: folder }, services.options);
   cloud = started.cloud;
   person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const site = await cloud.database
@@ -147,6 +150,7 @@ test('a list that cannot be read leaves the last one; the first 2,000 of many ar
   const many = await refreshed(accountId);
   expect([many.items.length, many.complete, many.error]).toEqual([2000, false, null]);
   services.haveBadDay(undefined);
+  expect(await refreshed(accountId)).toMatchObject({ items, error: null });
 }, 30_000);
 
 test('Contentsquare and Figma are a person’s own, and Contentsquare is only read', async () => {
@@ -250,3 +254,35 @@ test('a person connects an account on its own sign-in page, and their website’
     `- Account: "${robin.email}"\n- Property: "harborbakery.example"`,
   );
 });
+
+test('an agent sees the design that its person shares, and chooses an account together with them', async () => {
+  const { page, opened } = started.app;
+  await connectAiTool(page, 'ChatGPT');
+  await page.getByRole('button', { name: 'Connectors', exact: true }).click();
+  await page.getByRole('link', { name: 'Figma' }).click();
+  const before = opened().length;
+  await page.getByRole('button', { name: 'Connect Figma' }).click();
+  await expect.poll(() => opened().length, { timeout: 15_000 }).toBe(before + 1);
+  await services.signIn(opened().at(-1) ?? '', robin.name);
+  await page.getByText('Figma is connected for you in this workspace.').waitFor();
+
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  const { say, savedReply } = talkIn(() => started);
+  const answerTo = async (message: string) => {
+    await say(message);
+    return (await savedReply(message)).content;
+  };
+  const link = `https://www.figma.com/design/${EXAMPLE_DESIGN.key}/Home?node-id=12-34`;
+  const described = await answerTo(`What is on ${link}`);
+  expect(described).toContain('Fresh bread from six');
+  expect(described).toContain('I see it 320 by 200 pixels large.');
+
+  expect(await answerTo('Set up Google Analytics')).toBe(
+    `I propose ${robin.email} with Harbor Bakery website. Shall I save that?`,
+  );
+  await answerTo('Yes');
+  expect((await ofWebsite())?.binding).toMatchObject({
+    resourceName: 'Harbor Bakery website',
+    notes: 'Since May',
+  });
+}, 60_000);

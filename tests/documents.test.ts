@@ -4,12 +4,21 @@ import { describe, expect, test } from 'vitest';
 import { readToolDefinitions } from '../cloud/actions/read-tools.ts';
 import { bundle } from '../content/index.ts';
 import { english } from '../locales/index.ts';
-import { trellaneTools } from '../main/agent-tools/index.ts';
+import {
+  serviceConnectorTools,
+  siteConnectorTools,
+  trellaneTools,
+} from '../main/agent-tools/index.ts';
 import { upgradeTools } from '../main/context-upgrade/tools.ts';
 import { isObject } from '../shared/parsed.ts';
 
 /** Stands for whatever a group of tools is given: only its definitions are looked at. */
 const anything: never = new Proxy(() => anything, { get: () => anything }) as never;
+
+const nobody = {
+  ...{ api: anything, signal: anything },
+  ...{ orgId: '', chatId: '', userId: '', incidentId: '' },
+};
 
 /** Every tool that the app offers, with the words of its `operation`. */
 const tools = new Map(
@@ -17,6 +26,8 @@ const tools = new Map(
     trellaneTools(anything),
     upgradeTools(anything, anything).group,
     { definitions: readToolDefinitions() },
+    siteConnectorTools({ ...nobody, siteId: null }),
+    serviceConnectorTools({ ...nobody, mcp: anything }),
   ].flatMap(({ definitions }) =>
     definitions.map(({ name, inputSchema }) => [name, operationsOf(inputSchema)] as const),
   ),
@@ -45,9 +56,6 @@ const isSaid = (sentence: string) =>
  * says what to take off when it is there.
  */
 const NOT_BUILT: Record<string, string> = {
-  connector_confirm_binding: '',
-  connector_propose_binding: '',
-  connector_status: '',
   trellane_hosting_browser: 'start observe click prepare install verify finish',
   trellane_local_runtime: '',
   trellane_setup_suggestion: '',

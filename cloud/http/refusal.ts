@@ -14,8 +14,8 @@ export class Refusal extends Error {
   }
 }
 
-export const notFound = (what: string) =>
-  new Refusal(404, `This ${what} is not available. It may have been removed.`);
+export const notFound = (what: string, code?: string) =>
+  new Refusal(404, `This ${what} is not available. It may have been removed.`, code);
 
 /** The record was changed elsewhere since the caller read it. */
 export const changedElsewhere = (what: string) =>

@@ -52,7 +52,7 @@ export const inWorkspace = <Row extends CloudRequest>(
     const user = userOf(visit);
     const { org = '', site, hosting, chat, task, skill } = visit.parts;
     const access = await readAccess(visit.database, org, user.id);
-    if (!access) throw notFound('workspace');
+    if (!access) throw notFound('workspace', 'access_required');
     let level: AccessLevel = 'operate';
     if (site) level = access.toSite(await visibleSite(visit.database, access, site));
     else if (hosting) level = await hostingLevel(visit, access, hosting);
@@ -108,7 +108,8 @@ export async function visibleSite(database: Database, access: Access, id: string
     .where('id', '=', id)
     .where('workspace_id', '=', access.workspaceId)
     .executeTakeFirst();
-  if (!site || !atLeast(access.toSite(site), 'view')) throw notFound('website');
+  if (!site || !atLeast(access.toSite(site), 'view'))
+    throw new Refusal(404, 'This website is not available to you.', 'site_not_found');
   return site;
 }
 

@@ -10,6 +10,7 @@ import { questionTool } from './question.ts';
 import { projectTools, scheduleTools } from './workflow.ts';
 
 export { currentExploration } from './app/index.ts';
+export { serviceConnectorTools, siteConnectorTools } from './connectors/index.ts';
 export type { AgentToolOptions } from './options.ts';
 
 /** The tools that the app itself offers to the agent of a reply. One instance serves one reply. */

@@ -1,5 +1,10 @@
 import { filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
-import { type AgentToolOptions, trellaneTools } from '../agent-tools/index.ts';
+import {
+  type AgentToolOptions,
+  serviceConnectorTools,
+  siteConnectorTools,
+  trellaneTools,
+} from '../agent-tools/index.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
 import { studyDevice } from '../device-id/index.ts';
 import { SafeToolError } from '../errors/index.ts';
@@ -12,6 +17,14 @@ import type { Run } from './run.ts';
 /** What the reply's agent can do by way of the app. */
 export async function replyTools(run: Run, prepared: PreparedReply, api: CloudCall) {
   const tools = await toolOptions(run, prepared, api);
+  return combineTools(
+    await toolsOfKind(run, prepared, tools),
+    serviceConnectorTools({ ...tools, mcp: run.options.readService }),
+    siteConnectorTools(tools),
+  );
+}
+
+async function toolsOfKind(run: Run, prepared: PreparedReply, tools: AgentToolOptions) {
   const own = combineTools(trellaneTools(tools), run.options.hostingBrowser.tools(tools));
   if (!run.access) return own;
   if (prepared.kind.clonesWebsite) {

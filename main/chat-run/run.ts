@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { ServiceConnectorRequest } from '../../shared/bridge/index.ts';
 import { actionRequests } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
@@ -52,6 +53,8 @@ export interface ChatRunOptions {
   clones: CloneReplies;
   processes: Pick<AiProcesses, 'forChat'>;
   hostingBrowser: Pick<HostingBrowser, 'tools'>;
+  /** Reads the person's own connections on this computer, such as Figma. */
+  readService(request: ServiceConnectorRequest): Promise<unknown>;
 }
 
 /** What replies need of the clones, which are there only once somebody is signed in. */

@@ -1,7 +1,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import { defines, isRefusal, type ToolGroup } from '../tools/index.ts';
+import { defines, isRefusal, partsOf, type ToolGroup, type ToolPicture } from '../tools/index.ts';
 
 const LARGEST_BODY = 2_000_000;
 const PATH = '/mcp';
@@ -130,7 +130,8 @@ async function replyTo(body: string, tools: ToolGroup): Promise<Reply | undefine
       case 'tools/call': {
         if (!defines(tools, params.name)) throw new Error('Unknown tool.');
         const result = await tools.call(params.name, params.arguments);
-        return { id, result: toolResult(JSON.stringify(result ?? null), isRefusal(result)) };
+        const { said, pictures } = partsOf(result);
+        return { id, result: toolResult(JSON.stringify(said ?? null), isRefusal(said), pictures) };
       }
       default:
         return { id, error: { code: -32601, message: 'Unsupported project method.' } };
@@ -140,7 +141,10 @@ async function replyTo(body: string, tools: ToolGroup): Promise<Reply | undefine
   }
 }
 
-const toolResult = (text: string, isError: boolean) => ({
+const toolResult = (text: string, isError: boolean, pictures: readonly ToolPicture[] = []) => ({
   isError,
-  content: [{ type: 'text', text }],
+  content: [
+    { type: 'text', text },
+    ...pictures.map(({ data, mimeType }) => ({ type: 'image', data, mimeType })),
+  ],
 });

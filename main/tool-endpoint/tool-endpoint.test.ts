@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import type { ToolGroup } from '../tools/index.ts';
+import { Pictured, type ToolGroup } from '../tools/index.ts';
 import { projectMcp } from './index.ts';
 
 const FAILED = 'The project operation could not complete. Check website access and retry.';
@@ -8,6 +8,7 @@ const tools = (...names: string[]): ToolGroup => ({
   definitions: names.map(definition),
   async call(name, args) {
     if (name === 'broken') throw new Error('a secret reason');
+    if (name === 'drawn') return new Pictured('Home', [{ data: 'iVBO', mimeType: 'image/png' }]);
     return name === 'refused' ? { error: 'Not now.' } : { given: args };
   },
 });
@@ -65,6 +66,16 @@ test('a call gets its tool’s result, a refusal as such, and never the text of 
   expect(unreadable).toMatchObject({ id: null, result: { isError: true } });
   const other = await (await send({ id: 'a', method: 'resources/list' })).json();
   expect(other.error).toEqual({ code: -32601, message: 'Unsupported project method.' });
+});
+
+test('what a tool shows is seen beside what it says', async () => {
+  const { send } = await endpoint('drawn');
+  const params = { name: 'drawn', arguments: {} };
+  const { result } = await (await send({ id: 1, method: 'tools/call', params })).json();
+  expect(result.content).toEqual([
+    { type: 'text', text: '"Home"' },
+    { type: 'image', data: 'iVBO', mimeType: 'image/png' },
+  ]);
 });
 
 test('app operations may take longer', async () => {

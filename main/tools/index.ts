@@ -19,6 +19,27 @@ export interface ToolGroup {
   call(name: string, args: unknown): Promise<unknown>;
 }
 
+export interface ToolPicture {
+  /** In Base64. */
+  data: string;
+  mimeType: string;
+}
+
+/** A result with pictures that the agent sees. */
+export class Pictured {
+  readonly said: unknown;
+  readonly pictures: readonly ToolPicture[];
+
+  constructor(said: unknown, pictures: readonly ToolPicture[]) {
+    this.said = said;
+    this.pictures = pictures;
+  }
+}
+
+/** What every result says, and what it shows. */
+export const partsOf = (result: unknown): Pictured =>
+  result instanceof Pictured ? result : new Pictured(result, []);
+
 /** Joins groups into one. The first group that defines a name answers its calls. */
 export function combineTools(...groups: ToolGroup[]): ToolGroup {
   return {

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { workOnAction } from './action.ts';
 import { answerFromFolder } from './answer.ts';
 import { clonesWebsite, cloneWebsite } from './clone.ts';
+import { chooseAccount, describeDesign } from './connectors.ts';
 import { exploreServer, exploresServer } from './exploration.ts';
 import { connectGoDaddy, goDaddyHosting } from './godaddy.ts';
 import { closeInput, stayWithoutInput } from './input.ts';
@@ -17,6 +18,13 @@ import {
   setUpWorkflow,
 } from './workflow-setup.ts';
 
+export interface ToolAnswer {
+  failed: boolean;
+  text: string;
+  /** In Base64. */
+  pictures?: string[];
+}
+
 /** One turn, whichever of the tools' protocols carries it. */
 export interface Turn {
   tool: 'Claude Code' | 'Codex';
@@ -30,7 +38,7 @@ export interface Turn {
   /** Adds to the answer. */
   say(piece: string): void;
   appTools(): Promise<string[]>;
-  callAppTool(name: string, args: unknown): Promise<{ failed: boolean; text: string }>;
+  callAppTool(name: string, args: unknown): Promise<ToolAnswer>;
   /**
    * Works on this computer as one of the tool's own steps, and answers with what came of it; nothing when
    * the person refuses. Where `asks` is false, it asks only when the session's permissions want it.
@@ -82,6 +90,8 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
     await setUpWorkflow(turn);
     return 'complete';
   }
+  if (!instructions.length && (await chooseAccount(turn, message))) return 'complete';
+  if (!instructions.length && (await describeDesign(turn, message))) return 'complete';
   for (const instruction of instructions) {
     if (instruction.word === 'limit') return 'usage-limit';
     await follow(turn, instruction);

@@ -11,6 +11,7 @@ export interface ThreadSettings {
   developerInstructions?: string;
   dynamicTools?: { name: string }[];
 }
+type ContentItem = { text?: string; imageUrl?: string };
 type Ending = { status: 'completed' | 'interrupted' } | { status: 'failed'; error: Json };
 
 const USAGE_LIMIT: Ending = {
@@ -96,8 +97,12 @@ export function createThread(lines: CodexLines, settings: ThreadSettings) {
       callAppTool: (tool, args) =>
         step({ type: 'dynamicToolCall', tool }, async (callId) => {
           const answer = await asks('item/tool/call', callId, { callId, tool, arguments: args });
-          const [content] = (answer.contentItems ?? []) as { text?: string }[];
-          return { failed: answer.success !== true, text: content?.text ?? '' };
+          const [content, ...rest] = (answer.contentItems ?? []) as ContentItem[];
+          return {
+            failed: answer.success !== true,
+            text: content?.text ?? '',
+            pictures: rest.flatMap(({ imageUrl }) => imageUrl?.split('base64,')[1] ?? []),
+          };
         }),
       step: (work, always) =>
         step({ type: work.kind === 'command' ? 'commandExecution' : 'fileChange' }, async (id) =>

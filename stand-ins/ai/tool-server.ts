@@ -18,7 +18,9 @@ const answer = z.object({
   result: z.looseObject({
     tools: z.array(z.looseObject({ name: z.string() })).optional(),
     isError: z.boolean().optional(),
-    content: z.array(z.looseObject({ text: z.string().optional() })).optional(),
+    content: z
+      .array(z.looseObject({ text: z.string().optional(), data: z.string().optional() }))
+      .optional(),
   }),
 });
 
@@ -59,7 +61,11 @@ export function toolServer(given: string | undefined) {
         name,
         arguments: args,
       });
-      return { failed: isError, text: content.map((item) => item.text ?? '').join('\n') };
+      return {
+        failed: isError,
+        text: content.flatMap((item) => item.text ?? []).join('\n'),
+        pictures: content.flatMap((item) => item.data ?? []),
+      };
     },
   };
 }

@@ -1,4 +1,4 @@
-import { isRefusal } from '../../tools/index.ts';
+import { isRefusal, partsOf } from '../../tools/index.ts';
 import { imageLabel } from '../images.ts';
 import type { ProviderImage } from '../turn.ts';
 
@@ -12,7 +12,16 @@ export const codexInput = (prompt: string, images?: ProviderImage[]) => [
   ...codexImages(images),
 ];
 
-export const codexToolResult = (result: unknown) => ({
-  success: !isRefusal(result),
-  contentItems: [{ type: 'inputText', text: JSON.stringify(result) ?? 'null' }],
-});
+export function codexToolResult(result: unknown) {
+  const { said, pictures } = partsOf(result);
+  return {
+    success: !isRefusal(said),
+    contentItems: [
+      { type: 'inputText', text: JSON.stringify(said) ?? 'null' },
+      ...pictures.map(({ data, mimeType }) => ({
+        type: 'inputImage',
+        imageUrl: `data:${mimeType};base64,${data}`,
+      })),
+    ],
+  };
+}

@@ -1,0 +1,2 @@
+export { serviceConnectorTools } from './service-tools.ts';
+export { siteConnectorTools } from './website-tools.ts';
