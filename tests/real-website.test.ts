@@ -15,6 +15,9 @@ const [update = ''] = commandsOf(projectGuidePath);
 const themeGuidePath = 'system-skills/brightfen-git/providers/github/new-repository-from-theme.md';
 const themeGuide = bundle.files.find(({ path }) => path === themeGuidePath)?.text ?? '';
 const [makeChildTheme = ''] = commandsOf(themeGuidePath);
+const setUpGuide = 'system-skills/brightfen-add-website';
+const [saveDraft = '', removeDraft = ''] = commandsOf(`${setUpGuide}/verify-production-draft.md`);
+const [writeFile = ''] = commandsOf(`${setUpGuide}/verify-production-file.md`);
 const [backUp = ''] = commandsOf('trellane-website-template/.trellane/backup.md');
 
 describe.skipIf(!hasRealWebsite)('a real website', () => {
@@ -140,6 +143,26 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await look()).toEqual(before);
     expect(await wp('theme activate harbor')).toMatchObject({ code: 0 });
     expect(await look()).toEqual(before);
+  });
+
+  test('proves that content and code can be written, and keeps nothing of it', async () => {
+    const says = (code: number, sentence: string) => ({
+      code,
+      [code ? 'errors' : 'output']: expect.stringContaining(sentence),
+    });
+    const saved = await run(saveDraft);
+    expect(saved).toMatchObject(says(0, 'is saved, and visitors do not see it.'));
+    const draft = /\d+/.exec(saved.output)?.[0] ?? '';
+    await wp(`post update ${draft} --post_content=Mine`);
+    expect(await run(removeDraft)).toMatchObject(
+      says(1, `Somebody has written in draft ${draft}.`),
+    );
+    await wp(`post update ${draft} --post_content=`);
+    expect(await run(removeDraft)).toMatchObject(says(0, 'No draft of this check is left.'));
+
+    const files = await run('ls -A wp-content');
+    expect(await run(writeFile)).toMatchObject(says(0, 'A file was written, seen at its address'));
+    expect(await run('ls -A wp-content')).toEqual(files);
   });
 
   test('gives its theme to the working folder', async () => {
