@@ -106,8 +106,11 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
             ? t('onboarding.getStartedWebsite', { name: website.name })
             : t('onboarding.getStarted')}
         </h2>
-        <SetupProgress progress={progress} current={step} hidden={staging ? [] : ['staging']} />
-        {isChecking && <p role="status">{t('onboarding.checkingConnections')}</p>}
+        {isChecking ? (
+          <p role="status">{t('onboarding.checkingConnections')}</p>
+        ) : (
+          <SetupProgress progress={progress} current={step} hidden={staging ? [] : ['staging']} />
+        )}
         <div hidden={isChecking} className="flex flex-col gap-5">
           {step === 'ai' && (
             <AiConnections embedded providers={ai.providers} refresh={ai.refreshProvider} />
