@@ -28,6 +28,13 @@ export function useStudy(site: Website, isSetup: boolean) {
   const [isStarting, setStarting] = useState(false);
   /** The last revision for which the workspace was read. */
   const known = useRef(site.study_revision);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
 
   useLoad(async (isWanted) => {
     while (isWanted()) {
@@ -85,7 +92,8 @@ export function useStudy(site: Website, isSetup: boolean) {
         });
         setConversation(begun);
         await store.refresh({ silent: true });
-        show(begun);
+        // Whoever has gone elsewhere meanwhile stays there.
+        if (isShown.current) show(begun);
       } catch (reason) {
         setFailure(studyStartError(reason, data.sites, site.id));
       }
