@@ -302,6 +302,7 @@ export interface Tables {
     receipt: Generated<string>;
     onboarding: Generated<boolean>;
     basic_run_id: string | null;
+    update_run_id: string | null;
   };
   workflow_setups: {
     id: string;

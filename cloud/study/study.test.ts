@@ -159,6 +159,24 @@ test('a later update goes through all documents again, also those that people ha
   expect((await progress()).coverage).toMatchObject({ purpose: 'update', cursor: 1 });
 });
 
+test('a website that was studied by an earlier method begins a whole Study when it is updated', async () => {
+  await cloud.database
+    .updateTable('websites')
+    .set({ study_method: 'site-investigation-v1' })
+    .where('id', '=', place.site)
+    .execute();
+  const { basic, full, read } = await reply();
+  expect(await read(true)).toMatchObject({ purpose: 'study', phase: 'basic' });
+  await basic();
+  expect(await read(true)).toMatchObject({ purpose: 'study', phase: 'full' });
+  const another = await reply();
+  await expect(another.read(true)).rejects.toThrow('Finish this website’s Study');
+  await read(true);
+  await full();
+  expect(await read(true)).toMatchObject({ purpose: 'study', phase: 'complete' });
+  expect(await another.read(true)).toMatchObject({ purpose: 'update', phase: 'full' });
+});
+
 test('on another server the website is studied anew, and what people wrote stays', async () => {
   const { database } = cloud;
   const servers = await Promise.all(

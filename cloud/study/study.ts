@@ -37,19 +37,34 @@ export async function prepareStudy(
   await assertRun(store.database, place, runId);
   return withStudy(store, place, async (open, found, documents) => {
     let study = found;
-    if (update && study.purpose !== 'update' && study.phase !== 'complete')
-      throw new Refusal(409, 'Finish this website’s Study before you update its documentation.');
-    if (update && study.phase === 'complete')
-      study = {
-        ...study,
-        purpose: 'update',
-        phase: 'full',
-        documents: study.documents.map((document) => ({ ...document, updated: false })),
-      };
+    // Read again by the same reply, the update goes on, or has come to its end.
+    if (update && study.update_run_id !== runId) {
+      const isUnfinished = study.purpose !== 'update' && study.phase !== 'complete';
+      if (isUnfinished && !(await wasStudiedOtherwise(open, place.siteId)))
+        throw new Refusal(409, 'Finish this website’s Study before you update its documentation.');
+      study = { ...(study.phase === 'complete' ? begunAnew(study) : study), update_run_id: runId };
+    }
     const receipt = randomUUID();
     await save(open, study, { ...study, receipt });
     return { receipt, ...answer(study, documents, runId) };
   });
+}
+
+const begunAnew = (study: Study): Study => ({
+  ...study,
+  purpose: 'update',
+  phase: 'full',
+  documents: study.documents.map((document) => ({ ...document, updated: false })),
+});
+
+/** By an earlier method, which has left no coverage to bring up to date. The first update is a whole Study instead. */
+async function wasStudiedOtherwise(open: Database, siteId: string) {
+  const { study_method } = await open
+    .selectFrom('websites')
+    .select('study_method')
+    .where('id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  return study_method !== null && !study_method.startsWith('native-study-');
 }
 
 /** Counts what the agent has written, if the website's context holds exactly that. */
