@@ -8,6 +8,7 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   writeFileSync,
 } from 'node:fs';
@@ -35,7 +36,7 @@ export function localHome() {
   const here = join(root, '.trellane/local');
   if (Buffer.byteLength(here) <= LONGEST_HOME) return here;
   const mark = createHash('sha256').update(root).digest('hex').slice(0, 6);
-  return join(homedir(), `.trellane-local-${mark}`);
+  return join(realpathSync(homedir()), `.trellane-local-${mark}`);
 }
 
 /** Tells whether it stands: the programs that it is made of may be missing. */

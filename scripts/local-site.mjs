@@ -74,5 +74,5 @@ if (action === 'new') {
 const isSettled = ({ status }) => status === 'running' || status === 'halted';
 while (action !== 'list' && !(await sites()).every(isSettled)) await pause(500);
 for (const { name, status, url, path } of await sites())
-  console.log(`${name}: ${status}, ${url}, ${path}`);
+  console.log(`${name}: ${status}, ${url}, ${path.replace('~', home)}`);
 if (password) console.log(`Sign in as admin, password ${password}`);
