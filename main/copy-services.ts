@@ -94,6 +94,7 @@ export function createCopyServices(options: Options) {
     build: async () =>
       createWebsiteClones({
         ...(await place()),
+        space: (await backups.get()).space,
         api,
         processes: options.processes,
         isAnswering: options.isAnswering,

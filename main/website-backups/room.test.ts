@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CopyScope, KnownCopy } from '../website-copies/index.ts';
-import { hasRoom } from './room.ts';
+import { hasRoom, possibleRoom } from './room.ts';
 
 const GIB = 1024 ** 3;
 
@@ -11,7 +11,7 @@ function diskOf(gigabytes: number) {
     const scope = { accountId: 'robin', siteId: 'bakery', sourceRevision: name, ...more };
     copies.push({
       scope: scope as CopyScope,
-      status: {} as KnownCopy['status'],
+      status: { bytesCopied: bytes } as KnownCopy['status'],
       ...(isWhole && { capturedAt: name }),
       bytes,
     });
@@ -34,7 +34,12 @@ function diskOf(gigabytes: number) {
     removed: async () => {},
   };
   const kept = () => copies.map(({ scope }) => scope.sourceRevision);
-  return { add, kept, hasRoom: (bytes: number) => hasRoom(room, bytes) };
+  return {
+    add,
+    kept,
+    hasRoom: (bytes: number) => hasRoom(room, bytes),
+    possible: () => possibleRoom(room),
+  };
 }
 
 test('ten Actions in a row each have their backup on a small disk', async () => {
@@ -69,6 +74,7 @@ test('a tenth of the disk stays free after a copy and its backup', async () => {
   disk.add('locked', 1);
   disk.add('old', 44 * GIB);
   disk.add('newest', GIB);
+  expect(Math.round((await disk.possible()) / GIB)).toBe(98);
   expect(await disk.hasRoom(GIB)).toBe(true);
   expect(disk.kept()).toEqual(['locked', 'newest']);
 });

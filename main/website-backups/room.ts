@@ -1,5 +1,5 @@
 import { statfs } from 'node:fs/promises';
-import type { CopyScope, SiteCopyJobs } from '../website-copies/index.ts';
+import type { CopyScope, KnownCopy, SiteCopyJobs } from '../website-copies/index.ts';
 
 const GIB = 1024 ** 3;
 
@@ -9,7 +9,15 @@ export interface DiskSpace {
   disk: number;
 }
 
-interface Room {
+/** The disk for those who copy websites in another way. */
+export interface CopySpace {
+  /** Counts what old copies would leave. */
+  possible(): Promise<number>;
+  /** Removes old copies as `makeRoom` does. */
+  make(wanted: number, kept: number): Promise<number>;
+}
+
+export interface Room {
   space(): Promise<DiskSpace>;
   jobs: Pick<SiteCopyJobs, 'ended' | 'remove'>;
   actor: string;
@@ -18,23 +26,36 @@ interface Room {
   removed(scope: CopyScope): Promise<void>;
 }
 
-/**
- * Looks whether a copy of so many bytes fits beside its backup and the checks of both. Copies are kept for as long as
- * there is room for a new one, and the oldest ones of ended Actions go first. Of each website the newest stays.
- */
+/** Looks whether a copy of so many bytes fits beside its backup and the checks of both. */
 export async function hasRoom(room: Room, bytes: number): Promise<boolean> {
   const wanted = 4 * bytes + GIB;
-  if (!Number.isSafeInteger(wanted)) return false;
-  const suffices = ({ free, disk }: DiskSpace) => free >= wanted && free - 2 * bytes >= disk / 10;
+  return Number.isSafeInteger(wanted) && (await makeRoom(room, wanted, 2 * bytes)) >= wanted;
+}
+
+/**
+ * Answers what is free, if need be after removing old copies: until so much is, and a tenth of the disk stays when `kept`
+ * of it is taken. Copies are kept for as long as that is so, and the oldest ones of ended Actions go first.
+ */
+export async function makeRoom(room: Room, wanted: number, kept: number): Promise<number> {
+  const suffices = ({ free, disk }: DiskSpace) => free >= wanted && free - kept >= disk / 10;
   let space = await room.space();
   if (!suffices(space))
-    for (const scope of await removable(room)) {
+    for (const { scope } of await removable(room)) {
       // One that can't be removed must not keep the others, or the new copy.
       if (await room.jobs.remove(scope).catch(() => false)) await room.removed(scope);
       space = await room.space();
       if (suffices(space)) break;
     }
-  return space.free >= wanted;
+  return space.free;
+}
+
+/** What could be free for a new copy. */
+export async function possibleRoom(room: Room): Promise<number> {
+  const { free } = await room.space();
+  const sizes = (await removable(room)).map(
+    ({ status, capturedAt }) => status.bytesCopied * (capturedAt ? 2 : 1),
+  );
+  return sizes.reduce((sum, bytes) => sum + bytes, free);
 }
 
 export async function spaceOf(folder: string): Promise<DiskSpace> {
@@ -42,19 +63,22 @@ export async function spaceOf(folder: string): Promise<DiskSpace> {
   return { free: bavail * bsize, disk: blocks * bsize };
 }
 
-async function removable({ jobs, actor, isNeeded }: Room): Promise<CopyScope[]> {
+/** Of each website the newest stays. */
+async function removable({ jobs, actor, isNeeded }: Room): Promise<KnownCopy[]> {
   const own = (await jobs.ended()).filter(({ scope }) => scope.accountId === actor);
   // The later ones take the earlier ones' places.
   const newest = new Map(
     own.filter(({ capturedAt }) => capturedAt).map(({ scope }) => [scope.siteId, scope]),
   );
-  const found: CopyScope[] = [];
-  for (const { scope } of own)
+  const found: KnownCopy[] = [];
+  for (const copy of own) {
+    const { scope } = copy;
     if (
       !scope.sourceRevision.startsWith('clone:') &&
       newest.get(scope.siteId) !== scope &&
       !(await isNeeded(scope))
     )
-      found.push(scope);
+      found.push(copy);
+  }
   return found;
 }

@@ -29,7 +29,7 @@ import { CONTEXT_CHANGED, type CopyRequest } from './copy-request.ts';
 import { backupOrder } from './order.ts';
 import { CopyPreviews, type PreviewOptions } from './previews.ts';
 import { releaseExport } from './release.ts';
-import { hasRoom, spaceOf } from './room.ts';
+import { type CopySpace, hasRoom, makeRoom, possibleRoom, type Room, spaceOf } from './room.ts';
 
 export interface WebsiteBackupsOptions extends PreviewOptions {
   /** Holds what all copies of this computer are known by. */
@@ -56,6 +56,11 @@ const IN_SETUP: readonly Action[] = ['status', 'start', 'resume', 'refresh'];
 
 /** Keeps proven copies of websites on this computer, which the cloud service reads for it. */
 export class WebsiteBackups {
+  /** On the disk that all copies share. */
+  readonly space: CopySpace = {
+    possible: () => possibleRoom(this.#room()),
+    make: (wanted, kept) => makeRoom(this.#room(), wanted, kept),
+  };
   readonly #options: WebsiteBackupsOptions;
   readonly #inOrder = exclusiveQueue();
   readonly #previews: CopyPreviews;
@@ -223,7 +228,8 @@ export class WebsiteBackups {
   async #start(copy: Copy, installed: CopyDatabaseRuntime | undefined): Promise<CopyJobStatus> {
     const { native, jobs } = this.#options;
     const { operationId } = copy.known;
-    if (!(await this.#hasRoom(copy, 0)))
+    const room = this.#room(copy.scope);
+    if (!(await hasRoom(room, 0)))
       throw new Error('Free at least 1 GB before preparing the website backup.');
     this.#faults.delete(operationId);
     return jobs.start(
@@ -233,37 +239,35 @@ export class WebsiteBackups {
         native,
         runtime: async (signal) =>
           installed ?? this.#runtime ?? (await this.#prepareRuntime(copy, signal)),
-        hasRoom: (bytes) => this.#hasRoom(copy, bytes),
+        hasRoom: (bytes) => hasRoom(room, bytes),
         onExport: (progress) => this.#exports.set(operationId, progress),
         onFault: (sentence) => this.#faults.set(operationId, sentence),
       }),
     );
   }
 
-  #hasRoom({ call: { actor }, scope: own }: Copy, bytes: number): Promise<boolean> {
+  /** The signed-in person's, for a copy that may be theirs already in part. */
+  #room(own?: CopyScope): Room {
     const { root, jobs } = this.#options;
-    return hasRoom(
-      {
-        space: () => spaceOf(root),
-        jobs,
-        actor,
-        isNeeded: async (scope) => {
-          const [binding = '', operationId = ''] = scope.sourceRevision.split(':');
-          if (operationId === this.#inUse || scope.sourceRevision === own.sourceRevision)
-            return true;
-          const { orgId, siteId } = scope;
-          const key = this.#keyOf({ actor, orgId, siteId, binding, attempt: null });
-          // One that can't be read may be the setup's.
-          return readCatalogue(root, key).then(
-            (known) => known?.operationId === operationId,
-            () => true,
-          );
-        },
-        removed: ({ sourceRevision }) =>
-          removeCatalogueOf(root, sourceRevision.split(':')[1] ?? ''),
+    const actor = this.#options.actor() ?? '';
+    return {
+      space: () => spaceOf(root),
+      jobs,
+      actor,
+      isNeeded: async (scope) => {
+        const [binding = '', operationId = ''] = scope.sourceRevision.split(':');
+        if (operationId === this.#inUse || scope.sourceRevision === own?.sourceRevision)
+          return true;
+        const { orgId, siteId } = scope;
+        const key = this.#keyOf({ actor, orgId, siteId, binding, attempt: null });
+        // One that can't be read may be the setup's.
+        return readCatalogue(root, key).then(
+          (known) => known?.operationId === operationId,
+          () => true,
+        );
       },
-      bytes,
-    );
+      removed: ({ sourceRevision }) => removeCatalogueOf(root, sourceRevision.split(':')[1] ?? ''),
+    };
   }
 
   async #prepareRuntime({ call, known: { operationId } }: Copy, own: AbortSignal) {

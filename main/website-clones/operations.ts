@@ -2,7 +2,6 @@ import { z } from 'zod';
 import { localRoute } from '../../shared/cloud/index.ts';
 import type { ProcessRecord } from '../ai-processes/index.ts';
 import type { SiteCopyNative } from '../platform/index.ts';
-import { spaceOf } from '../website-backups/index.ts';
 import { cloneGuide } from './guide.ts';
 import { CLONE_BLOCKERS, CLONE_PROBLEMS } from './problems.ts';
 import type { CloneProof } from './proof.ts';
@@ -91,7 +90,7 @@ export function cloneOperations({ store, proof, native, forChat }: Options) {
       },
       destination: {
         ...destinationOf(staging),
-        freeBytes: (await spaceOf(store.options.root)).free,
+        freeBytes: await store.options.space.possible(),
       },
       ...cloneGuide(),
       status: await status(work),
@@ -104,8 +103,12 @@ export function cloneOperations({ store, proof, native, forChat }: Options) {
     const { websiteFiles, databaseBytes } = await store.measure(record, true);
     if (stage === 'source-verified' && expected.fileBytes !== undefined) {
       const requiredBytes = expected.fileBytes * 4 + GIB;
-      const { free: freeBytes } = await spaceOf(store.options.root);
-      if (!Number.isSafeInteger(requiredBytes) || freeBytes < requiredBytes) {
+      const isSafe = Number.isSafeInteger(requiredBytes);
+      const { space } = store.options;
+      const freeBytes = await (isSafe
+        ? space.make(requiredBytes, 2 * expected.fileBytes)
+        : space.possible());
+      if (!isSafe || freeBytes < requiredBytes) {
         record.blocker = 'disk-space';
         await store.save(record);
         return { ...refused(CLONE_PROBLEMS['disk-space']), freeBytes, requiredBytes };

@@ -6,7 +6,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { localRoute } from '../../shared/cloud/index.ts';
 import { standingAt } from '../files/index.ts';
 import type { SiteCopyNative } from '../platform/index.ts';
-import { spaceOf } from '../website-backups/index.ts';
 import {
   type CopySnapshotSource,
   databaseRestoreRecovery,
@@ -129,7 +128,7 @@ export class CloneProof {
   }
 
   async #prove(record: CloneRecord, signal: AbortSignal) {
-    const { jobs, root } = this.#store.options;
+    const { jobs, space } = this.#store.options;
     const { website, database, inventory } = destinationOf(this.#store.staging(record));
     const tree = await stagedTree(website, signal);
     const dump = await standingAt(database);
@@ -143,8 +142,9 @@ export class CloneProof {
     const { totals, examples, listed, hashed } = compared;
     if (totals.missing || totals.different || totals.extra)
       throw new Unproven('files-differ', { totals, examples });
-    const requiredBytes = (tree.bytes + dump.size) * 3 + GIB;
-    if ((await spaceOf(root)).free < requiredBytes)
+    const bytes = tree.bytes + dump.size;
+    const requiredBytes = bytes * 3 + GIB;
+    if ((await space.make(requiredBytes, bytes)) < requiredBytes)
       throw new Unproven('disk-space', { requiredBytes });
     const runtime = await this.#runtime(signal);
 
@@ -166,7 +166,7 @@ export class CloneProof {
         snapshotId: `${record.operationId}:${record.verification.attempt}`,
         revision: scope.sourceRevision,
         expectedFiles: tree.files.length,
-        expectedBytes: tree.bytes + dump.size,
+        expectedBytes: bytes,
         directories: inOrder(tree.directories),
         files: files(),
         database: () => createReadStream(database),

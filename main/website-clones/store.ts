@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { hashOf } from '../../shared/hash.ts';
 import type { CloudCall } from '../cloud-call/index.ts';
 import { keyedQueue, standingAt } from '../files/index.ts';
+import type { CopySpace } from '../website-backups/index.ts';
 import type {
   CopyDatabaseRuntime,
   CopyPreview,
@@ -23,6 +24,7 @@ export interface CloneStoreOptions {
   /** The signed-in person; nothing while they sign out. */
   actor(): string | undefined;
   api: CloudCall;
+  space: CopySpace;
 }
 
 /** What is known of a clone only while the app runs. */

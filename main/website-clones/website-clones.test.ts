@@ -37,7 +37,12 @@ async function clone() {
     },
     mode: 'production',
   };
-  const app = { person: 'robin', isAnswering: false, restores: async () => 'restored' };
+  const app = {
+    person: 'robin',
+    isAnswering: false,
+    restores: async () => 'restored',
+    room: 2 ** 40,
+  };
   let process: ProcessRecord | undefined;
   const processes = {
     read: async () => process,
@@ -65,6 +70,7 @@ async function clone() {
         const delivery = { mode: cloud.mode, stagingSiteId: null };
         return { settings: [{ site_id: siteId, delivery, delivery_revision: 1 }] };
       },
+      space: { possible: async () => app.room, make: async () => app.room },
       processes,
       isAnswering: () => app.isAnswering,
       startRun: unavailable,
@@ -209,6 +215,21 @@ test.each<[string, (clone: Clone) => void, object]>([
     ready: false,
     problem: { category: 'verification' },
   });
+});
+
+test('a website that finds no room here is not downloaded', async () => {
+  const { app, tool, ask, endReply } = await clone();
+  app.room = 9 * 2 ** 30;
+  const measured = { operation: 'checkpoint', stage: 'source-verified' };
+  const small = { expected: { fileBytes: 2 * 2 ** 30 } };
+  expect(await tool({ ...measured, ...small })).toMatchObject({ recorded: true });
+  const large = { expected: { fileBytes: 2 * 2 ** 30 + 1 } };
+  expect(await tool({ ...measured, ...large })).toMatchObject({
+    error: expect.stringContaining('not enough free space'),
+    requiredBytes: 9 * 2 ** 30 + 4,
+  });
+  endReply();
+  expect(await ask('status')).toMatchObject({ problem: { category: 'disk-space' } });
 });
 
 test('a clone ends with the access that it began with', async () => {
