@@ -109,8 +109,9 @@ export class CloneProof {
     if (!receipt) {
       const { attempt } = record.verification;
       record.verification = { state: 'failed', attempt, reason: 'receipt-invalid' };
-      delete record.checkpoints['recovery-verified'];
-      delete record.checkpoints['local-ready'];
+      // The download went when the copy was proven, so it begins anew.
+      const { 'source-verified': measured } = record.checkpoints;
+      record.checkpoints = measured ? { 'source-verified': measured } : {};
       delete live.receipt;
       await this.#store.save(record);
       return false;

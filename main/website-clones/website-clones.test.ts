@@ -169,6 +169,7 @@ test('a download becomes a proven copy, which stays one after a restart', async 
   renameSync(saved?.backupDirectory ?? '', join(jobs, 'away'));
   expect(await ask('status', { fresh: true })).toMatchObject({
     ready: false,
+    files: { state: 'pending' },
     problem: { category: 'verification' },
   });
   await expect(receipt()).resolves.toBeNull();
