@@ -141,14 +141,15 @@ async function inspect(tab: ProviderTab, fields: Record<string, unknown>) {
   if (await tab.asksToSignIn()) return { ...SIGNED_OUT, ...(target && { page: 'account' }) };
   if (!target) return inspectAccount(tab);
   if (await tab.isAt(TOOLS)) return inspectTools(tab, target, String(fields.keyName ?? ''));
-  const { actions, domains, view } = await inspectAccount(tab);
+  const { actions, domains, view, loading } = await inspectAccount(tab);
   const isListed = domains.includes(target);
   return {
     page: 'account',
     signedIn: true,
     view,
     domains,
-    actions: [...(isListed ? ['site-tools'] : []), ...actions],
+    // A list that is still empty does not show yet whether the website is on it.
+    actions: loading ? [] : [...(isListed ? ['site-tools'] : []), ...actions],
   };
 }
 
