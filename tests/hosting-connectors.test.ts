@@ -47,7 +47,7 @@ async function addHosting(provider: string, name: string) {
   const { page } = started.app;
   await button('Hostings').first().click();
   await button('Add hosting').click();
-  await page.getByLabel('Provider').click();
+  await page.getByLabel('Provider', { exact: true }).click();
   await page.getByRole('option', { name: provider }).click();
   await page.getByLabel('Hosting name').fill(name);
   await button('Continue').click();
@@ -94,9 +94,42 @@ test.skipIf(!hasSshServer)(
     await button('Connect tidemill.example').click();
     await button('tidemill.example').click({ timeout: 60_000 });
     await expectCommandRuns('Tide Mill');
+    await confirmDnsRecord();
   },
   120_000,
 );
+
+/** The AI asks for a change at the provider, and the person lets it happen on the hosting's page. */
+async function confirmDnsRecord() {
+  const { cloud, app } = started;
+  const { id: resourceId, workspace_id: workspaceId } = await cloud.database
+    .selectFrom('hostings')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Ukraine')
+    .executeTakeFirstOrThrow();
+  const record = {
+    domain: 'tidemill.example',
+    name: 'news',
+    type: 'CNAME',
+    value: 'mail.example.',
+  };
+  const asked = {
+    workspaceId,
+    requestId: randomUUID(),
+    operation: 'hosting.provider.request',
+    resourceId,
+    data: { tool: 'add_dns_record', arguments: record },
+  };
+  const message = `#tool trellane_app_operation ${JSON.stringify(asked)}`;
+  await say(message);
+  expect((await savedReply(message)).content).toContain('"pending"');
+  await button('Hostings').first().click();
+  await button('Open Ukraine hosting').click();
+  await app.page.getByRole('tab', { name: 'Connection', exact: true }).click();
+  await button('Confirm').click();
+  await app.page.getByText('Added DNS record news.tidemill.example (CNAME)').waitFor();
+  expect(providers.admTools.records().filter(({ name }) => name === 'news')).toHaveLength(1);
+}
 
 test.skipIf(!hasSshServer)(
   'a person signs in to Cloudways, and chooses the application for which they have placed the key',
@@ -138,6 +171,9 @@ test.skipIf(!hasSshServer)(
     await button('quayside.example').click({ timeout: 60_000 });
     const established = /^Hosting connected\. Server access for quayside\.example is established/;
     await page.getByText(established).waitFor({ timeout: 60_000 });
+    await page.getByRole('tab', { name: 'Servers' }).click();
+    await button('Test server access').click();
+    await said('Server access is established.');
     await page.getByRole('tab', { name: 'Websites & domains' }).click();
     await button('Connect quayside.example').click();
     await button('quayside.example').click();

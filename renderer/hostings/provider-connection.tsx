@@ -50,7 +50,7 @@ export function ProviderConnection({ place }: { place: Place }) {
           className="flex flex-col gap-3"
         >
           {waiting.map(({ requestId: request, tool, arguments: sent }) => (
-            <li key={request} className="flex flex-col gap-3 rounded-md border p-3">
+            <li key={request} className="flex flex-col gap-3 rounded-md border border-line p-3">
               <p className="wrap-anywhere">
                 {t('common.ProviderMcpConnectionAChatAsksToRun')} <strong>{tool}</strong>
               </p>
@@ -131,7 +131,10 @@ export function ProviderConnection({ place }: { place: Place }) {
         </form>
       )}
       {recent.length > 0 && (
-        <ul aria-label={t('common.ProviderMcpConnectionRecentRequests')} className="text-small">
+        <ul
+          aria-label={t('common.ProviderMcpConnectionRecentRequests')}
+          className="flex flex-col gap-1 text-small"
+        >
           {recent.map((line) => (
             <li key={line.key} className="wrap-anywhere">
               {!line.status && <Check className="mr-1 inline size-4 text-ok" />}

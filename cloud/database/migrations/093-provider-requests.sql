@@ -6,7 +6,8 @@ create table provider_requests (
   user_id uuid not null references users on delete cascade,
   request_id uuid not null,
   tool text not null,
-  arguments jsonb not null,
+  -- As they were asked for, also in their order.
+  arguments json not null,
   state text not null
     check (state in ('pending', 'running', 'done', 'failed', 'unknown', 'declined', 'expired')),
   error text,
