@@ -5,6 +5,7 @@ import enConnections from './en/connections.ts';
 import enNative from './en/native.ts';
 import enOnboarding from './en/onboarding.ts';
 import enSettings from './en/settings.ts';
+import enSpoken from './en/spoken.ts';
 import enSupport from './en/support.ts';
 import enWebsites from './en/websites.ts';
 import type { Messages } from './messages.ts';
@@ -15,6 +16,7 @@ import ukConnections from './uk/connections.ts';
 import ukNative from './uk/native.ts';
 import ukOnboarding from './uk/onboarding.ts';
 import ukSettings from './uk/settings.ts';
+import ukSpoken from './uk/spoken.ts';
 import ukSupport from './uk/support.ts';
 import ukWebsites from './uk/websites.ts';
 
@@ -37,6 +39,7 @@ export const english = {
   connections: enConnections,
   onboarding: enOnboarding,
   settings: enSettings,
+  spoken: enSpoken,
   support: enSupport,
   websites: enWebsites,
 };
@@ -57,6 +60,7 @@ export const catalogs: Readonly<Record<Locale, Readonly<Record<Namespace, Messag
     connections: ukConnections,
     onboarding: ukOnboarding,
     settings: ukSettings,
+    spoken: ukSpoken,
     support: ukSupport,
     websites: ukWebsites,
   },

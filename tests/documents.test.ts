@@ -35,7 +35,7 @@ const tools = new Map(
 
 const sourcesOf = (folder: string) =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts'))
+    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$/.test(file))
     .map((file) => readFileSync(join(folder, file), 'utf8'));
 
 /** The service names each app operation in its sources. */
@@ -43,9 +43,7 @@ const serviceSources = ['cloud', 'shared/cloud'].flatMap(sourcesOf);
 const isAppOperation = (name: string) =>
   serviceSources.some((source) => source.includes(`'${name}'`));
 /** A connection tells the person itself how it goes. */
-const spoken = [...serviceSources, ...sourcesOf('main/hosting-connectors')].map((source) =>
-  source.replace(/\$\{[^}]*\}/g, '…'),
-);
+const spoken = [...serviceSources, ...sourcesOf('main/hosting-connectors')].map(withoutValues);
 /** A whole sentence, such as the reason of a refusal. */
 const isSaid = (sentence: string) =>
   /[.…]$/.test(sentence) &&
@@ -205,6 +203,14 @@ describe('the documents for agents', () => {
   });
 });
 
+test('the window translates the sentences of others as they say them', () => {
+  const said = [...spoken, ...sourcesOf('renderer').map(withoutValues)];
+  const unsaid = Object.values(english.spoken).filter(
+    (sentence) => !said.some((source) => source.includes(sentence.replace(/\{\w+\}/g, '…'))),
+  );
+  expect(unsaid).toEqual([]);
+});
+
 describe('the starting context of a website', () => {
   const context = bundle.template.files.filter(({ path }) => path.startsWith('.trellane/context/'));
 
@@ -234,6 +240,11 @@ describe('the starting context of a website', () => {
     ]);
   });
 });
+
+/** As a template's text reads with any value in it. */
+function withoutValues(source: string): string {
+  return source.replace(/\$\{[^}]*\}/g, '…');
+}
 
 function operationsOf(schema: unknown): string[] {
   if (!isObject(schema)) return [];

@@ -1038,15 +1038,4 @@ export default {
   footnotes: 'Footnotes',
   footnoteBack: 'Back to the text of note {number}',
   label_declining: 'Declining',
-  providerErrorUnclear:
-    'ADM Tools did not say whether the change was made. Look there before you repeat it.',
-  providerErrorCutOff:
-    'Trellane was interrupted while it made this change. Look at the provider before you repeat it.',
-  providerErrorRefused:
-    'ADM Tools refused this change. Check the values, and what is there already.',
-  providerErrorNoRecord: 'No DNS record is exactly like this one. Nothing was deleted.',
-  providerErrorSeveralRecords: 'Several DNS records are like this one. Nothing was deleted.',
-  providerErrorUnreached: 'Trellane could not reach ADM Tools. Try again later.',
-  providerErrorDecided: 'This request does not wait any more.',
-  providerErrorNotUpdated: 'The provider connection could not be updated.',
 } as const;

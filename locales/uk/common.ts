@@ -1079,14 +1079,4 @@ export default {
   footnotes: 'Примітки',
   footnoteBack: 'Назад до тексту примітки {number}',
   label_declining: 'Відхиляється',
-  providerErrorUnclear:
-    'ADM Tools не повідомили, чи внесено зміну. Перевірте це там, перш ніж повторювати.',
-  providerErrorCutOff:
-    'Роботу Trellane було перервано під час цієї зміни. Перевірте її в провайдера, перш ніж повторювати.',
-  providerErrorRefused: 'ADM Tools відхилили цю зміну. Перевірте значення й те, що там уже є.',
-  providerErrorNoRecord: 'Жоден DNS-запис точно не збігається з цим. Нічого не видалено.',
-  providerErrorSeveralRecords: 'З цим збігаються кілька DNS-записів. Нічого не видалено.',
-  providerErrorUnreached: 'Trellane не вдалося зв’язатися з ADM Tools. Спробуйте пізніше.',
-  providerErrorDecided: 'Цей запит уже не очікує на рішення.',
-  providerErrorNotUpdated: 'Не вдалося оновити підключення провайдера.',
 } satisfies Translation<typeof en>;

@@ -90,6 +90,12 @@ test('a sentence written in English is shown by the last message that has it', (
   ]);
 });
 
+test('a sentence about a website is shown with its name, and no other is taken for it', () => {
+  const texts = ['Connecting tidemill.example…', 'Connecting to the server…', 'Connecting …'];
+  applyLanguage('ann', 'uk');
+  expect(texts.map(ownedCopy)).toEqual(['Підключаємо tidemill.example…', ...texts.slice(1)]);
+});
+
 test.each<[string, () => unknown, () => string]>([
   ['an empty text', () => '', () => ''],
   [

@@ -1,6 +1,6 @@
-import { catalogs } from '../../locales/index.ts';
+import { catalogs, english } from '../../locales/index.ts';
 import { pendingSignIn, userErrorMessage } from '../../shared/errors/index.ts';
-import { type LabelKey, translate } from '../../shared/texts/index.ts';
+import { type LabelKey, type MessageKey, translate } from '../../shared/texts/index.ts';
 import { t } from './store.ts';
 
 /** The message of each text without placeholders, in any language; the last one where several share it. */
@@ -16,11 +16,27 @@ const keys = new Map(
   ),
 );
 
+/** The spoken sentences that name something, such as a website. */
+const sentences = Object.entries(english.spoken)
+  .filter(([, message]) => message.includes('{'))
+  .map(([name, message]) => {
+    const [before = '', value = '', after = ''] = message.split(/[{}]/);
+    return { key: `spoken.${name}` as MessageKey, before, value, after };
+  });
+
 /** Shows a sentence that code or the cloud service writes in English in the current language, if known. */
-export function ownedCopy(text: string) {
+export function ownedCopy(text: string): string {
   const key = keys.get(text);
-  return key ? t(key) : text;
+  if (key) return t(key);
+  for (const { key, before, value, after } of sentences) {
+    if (!text.startsWith(before) || !text.endsWith(after)) continue;
+    const named = text.slice(before.length, text.length - after.length);
+    if (/^\S+$/.test(named)) return translateNamed(key, { [value]: named });
+  }
+  return text;
 }
+
+const translateNamed = t as (key: MessageKey, values: Record<string, string>) => string;
 
 /** One sentence for the person about any failure, in the current language where it is known. */
 export function errorText(failure: unknown) {

@@ -84,7 +84,7 @@ export function siteGround({ servers }: { servers: Servers }) {
           <script>
             setTimeout(() => {
               loading.replaceWith(document.querySelector('template').content);
-            }, 1500);
+            }, 700);
           </script>`,
       ),
     );

@@ -1,0 +1,132 @@
+// What the app's own service and the cloud say in English, so that the window can say it in the person's language.
+export default {
+  connectionCheckpoints: 'Connection checkpoints',
+  openConnectionChat: 'Open connection chat',
+  openingConnectionChat: 'Opening connection chat…',
+  openSecureSettings: 'Open secure connection settings',
+  openConnectionDetails: 'Open connection details',
+  stopBrowserConnection: 'Stop browser connection',
+  cloudwaysAuthorized: 'Cloudways API access is authorized.',
+  cloudwaysDisconnect: 'Disconnect my Cloudways API access',
+  cloudwaysNotDisconnected: 'Could not disconnect Cloudways API access.',
+  browserNotStopped: 'Could not stop the browser session. Try again.',
+  connectionNotStarted: 'Could not start the connection. Try again.',
+  chatNotOpened: 'Could not open the setup chat. Try again.',
+  openChatToContinue: 'Open the hosting connection chat to continue.',
+  connectionNotCompleted: 'The connection could not be completed.',
+  movingServerAddress: 'Moving server address',
+  addingWebsite: 'Adding website',
+  checkingSiteGroundServer: 'Checking SiteGround server',
+  alreadyRunning: 'A hosting connection is already running. Open Hostings to view or stop it.',
+  connectorNotStarted: 'The connector could not start. Check your hosting access and try again.',
+  chooseAi: 'Choose an AI for hosting setup.',
+  selectAi: 'Connect and select an available AI in Settings before starting.',
+  aiCouldNotContinue: 'The selected AI could not continue. Check its connection in Settings.',
+  waitingForExtension:
+    'Waiting for the browser extension. Keep Chrome open; an enabled extension reconnects automatically.',
+  browserConnected: 'Browser connected. Opening SiteGround…',
+  siteGroundSignInChrome: 'Sign in to SiteGround in Chrome. Trellane will continue automatically.',
+  siteGroundSignIn: 'Sign in to SiteGround. Trellane will continue automatically.',
+  siteGroundSignInAgain:
+    'SiteGround asked you to sign in again. Sign in in Chrome; Trellane continues.',
+  siteGroundNavigating: 'Waiting for SiteGround to finish navigating…',
+  siteGroundLoading: 'Waiting for SiteGround to finish loading…',
+  accountListLoading: 'Waiting for the account list to finish loading…',
+  discoveringWebsites: 'Discovering websites available through your hosting account…',
+  savingInventory: 'Saving the hosting account inventory…',
+  chooseServer:
+    'Choose the server to authorize. SiteGround provides a separate server account for each website.',
+  settingUpServer: 'Setting up server access…',
+  installingKey: 'Installing Trellane’s server access key…',
+  testingAccess: 'Testing the saved server access…',
+  checkingAccess: 'Checking the saved server access…',
+  checkingWordPress: 'Checking the exact WordPress installation…',
+  connectingWebsite: 'Connecting {website}…',
+  siteGroundConnected:
+    'Hosting connected. Server access for {website} is established. Add websites from the Websites tab.',
+  siteGroundEmpty:
+    'Hosting inventory saved: 0 websites found. No websites were added and no server access was changed.',
+  stoppedUnchanged: 'Connection stopped. No server access was changed.',
+  stoppedSaving:
+    'Discovery stopped after the inventory save started. Refresh hosting details to check its result. No server access was changed.',
+  stoppedPrepared:
+    'Connection stopped. Saved inventory and prepared access remain available for retry; an imported provider key may remain.',
+  siteGroundUnreadable:
+    'Trellane could not read the SiteGround page through the extension. Retry the connection.',
+  siteGroundChanged:
+    'The SiteGround page changed during discovery. Retry to read a fresh inventory.',
+  siteGroundUnexpected:
+    'SiteGround did not show the next expected account page. No inventory was saved.',
+  siteGroundRepeated:
+    'SiteGround repeated an inventory page. Refresh the account before trying again.',
+  siteGroundNoStep:
+    'SiteGround did not show the expected setup step. Prepared access was preserved for retry.',
+  siteGroundNoProgress:
+    'SiteGround setup could not confirm progress. Prepared access was preserved.',
+  siteGroundTimedOut: 'SiteGround setup timed out. Prepared access was preserved.',
+  siteGroundNotFound:
+    'Trellane could not open {website} from SiteGround’s website list. Leave the SiteGround tab alone and retry.',
+  siteGroundNoTools:
+    'Trellane could not confirm that SiteGround opened Site Tools for {website}. Open its Site Tools once in Chrome to check your access, then retry.',
+  siteGroundNoKeys:
+    'Trellane could not reach SSH Keys Manager in Site Tools for {website}. Check that your access includes Devs → SSH Keys Manager, then retry.',
+  siteGroundNoImport:
+    'SiteGround did not confirm the import of Trellane’s key for {website}. Prepared access was preserved for retry.',
+  siteGroundNoKey:
+    'Trellane could not read back its imported key in SSH Keys Manager for {website}. Prepared access was preserved for retry.',
+  siteGroundNoAccess:
+    'Trellane could not confirm the server access for {website}. Prepared access was preserved for retry.',
+  siteGroundNoSsh:
+    'Site Tools for {website} does not show Devs → SSH Keys Manager, so this website is likely shared with you without SSH access. Ask the owner to give SSH permission or connect it from the owner account.',
+  wordPressNotVerified: 'WordPress access could not be verified.',
+  cloudwaysOpening: 'Opening Cloudways…',
+  cloudwaysChecking: 'Checking Cloudways setup…',
+  cloudwaysWaitingForBridge: 'Waiting for Browser Bridge.',
+  cloudwaysSignIn: 'Cloudways is waiting for browser authentication.',
+  cloudwaysPage: 'Trellane is checking for the Cloudways authorization page.',
+  cloudwaysToken: 'Setting up limited Cloudways API access…',
+  cloudwaysFinding: 'Finding Cloudways applications…',
+  cloudwaysSsh: 'Checking Cloudways application SSH access…',
+  cloudwaysVerifying: 'Verifying the selected WordPress website…',
+  cloudwaysConnected: 'Cloudways is connected. WordPress access is verified.',
+  cloudwaysNoKey: 'Cloudways API access is saved. This website has no verified application key.',
+  cloudwaysDisabled:
+    'Cloudways has disabled API Integration for this account. An account owner can authorize this connection.',
+  cloudwaysSshDisabled: 'SSH access is disabled for this Cloudways application.',
+  cloudwaysNone: 'Cloudways returned no WordPress applications for this authorization.',
+  cloudwaysExpired: 'The Cloudways setup expired.',
+  admToolsFirst: 'Connect this hosting’s ADM Tools account first.',
+  admToolsToken:
+    'ADM Tools did not accept this API token (HTTP 401). Copy the active token from API → Access data and try again.',
+  admToolsDenied:
+    "ADM Tools denied access (HTTP 403). Check account permissions and whether its API IP restrictions allow the Trellane server. Requests come from Trellane's server, not your laptop.",
+  admToolsLimit: 'ADM Tools has reached its request limit. Try again later.',
+  admToolsUnreached: 'Trellane could not reach ADM Tools. Try again later.',
+  admToolsDiscovery:
+    "ADM Tools rejected Trellane's discovery request (HTTP {status}). The connector request needs checking; this does not establish that your token is invalid.",
+  admToolsConnection: 'ADM Tools could not complete the website connection (HTTP {status}).',
+  admToolsNoLogin:
+    'ADM Tools did not return a usable SSH login for this hosting account. The API connection alone does not grant server access.',
+  admToolsNotPrepared: 'ADM Tools could not prepare secure website access. Try again.',
+  admToolsNoMatch: 'Brightfen could not match this website to one exact ADM Tools site.',
+  admToolsGone: 'This website is no longer available in the connected ADM Tools account.',
+  admToolsNoFolder: 'ADM Tools did not return one exact server folder for this website.',
+  providerUnclear:
+    'ADM Tools did not say whether the change was made. Look there before you repeat it.',
+  providerCutOff:
+    'Trellane was interrupted while it made this change. Look at the provider before you repeat it.',
+  providerRefused: 'ADM Tools refused this change. Check the values, and what is there already.',
+  providerNoRecord: 'No DNS record is exactly like this one. Nothing was deleted.',
+  providerSeveralRecords: 'Several DNS records are like this one. Nothing was deleted.',
+  providerNoZone: 'ADM Tools does not keep the DNS records of {domain}.',
+  providerWebsiteExists: '{website} is a website at ADM Tools already.',
+  providerNoAccount: 'No single hosting account has the website {website}.',
+  providerDecided: 'This request does not wait any more.',
+  providerNotUpdated: 'The provider connection could not be updated.',
+  serverSilent: 'The server does not answer. Try again later.',
+  serverOtherKey: 'Another key was prepared for this server. Start the connection again.',
+  serverOtherIdentity:
+    'The server has another identity than before. Ask your host whether it was moved before you connect it again.',
+  serverRefusesKey:
+    'The website’s server did not accept Trellane’s saved access. Check it in the hosting’s settings.',
+} as const;
