@@ -13,10 +13,10 @@ const server = {
   },
 };
 
-/** Journeys can meet a service of several instances, which share a PostgreSQL server. */
-const severalInstances = process.env.TRELLANE_TEST_INSTANCES && {
+/** One journey, and on request all of them, meet a service of several instances, which share a PostgreSQL server. */
+const severalInstances = postgresPrograms() && {
   globalSetup: server.test.globalSetup,
-  setupFiles: server.test.setupFiles,
+  setupFiles: process.env.TRELLANE_TEST_INSTANCES ? server.test.setupFiles : [],
 };
 
 export default defineConfig({

@@ -37,6 +37,8 @@ try {
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     extensionFolder: fileURLToPath(new URL('../browser-extension', import.meta.url)),
     updateFolder: join(folder, 'updates'),
+    // Whoever builds the program again and again has nobody else's pages to serve.
+    pagesFolder: withParent ? undefined : join(folder, 'pages'),
     deliver,
     isRegistrationOpen: env.TRELLANE_OPEN_REGISTRATION === '1',
     gitFolder,

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { connectorPages, endInterruptedAttempts, type OutsideClients } from './connectors/index.ts';
 import { WebsiteExports } from './copies/index.ts';
@@ -43,6 +44,8 @@ export interface CloudOptions {
   extensionFolder: string;
   /** Where the released versions of the app lie. */
   updateFolder: string;
+  /** Keeps the files of the window's former and next versions for pages that ask for them. */
+  pagesFolder?: string;
   deliver: DeliverMail;
   /** Lets anybody make an account. Without it, only who is invited can. */
   isRegistrationOpen?: boolean;
@@ -68,8 +71,10 @@ export interface CloudOptions {
   onQuery?: (text: string) => void;
 }
 
-/** A command on a website's server gets so long to end when the service does. */
+/** Requests, and commands on websites' servers, get so long to end when the service does. */
 const LONGEST_WAIT = 60_000;
+/** A proxy finds out so late that it has to send people elsewhere. */
+const NOTICE = 10_000;
 
 export interface Cloud {
   origin: string;
@@ -129,7 +134,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       servers,
       exports,
     };
-    const health = { isDraining: false };
+    const health = { isDraining: false, requests: 0 };
     const app = createApp({
       services,
       signIn,
@@ -140,7 +145,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         repositoryAccessPages(services),
         connectorPages(services),
         websiteSourceProxy(services, signIn.user),
-        webBuild(options.webFolder),
+        webBuild(options.webFolder, options.pagesFolder),
         extensionPackages(options.extensionFolder),
         updateFiles(options.updateFolder),
         usagePage(services),
@@ -163,7 +168,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
           listen: options.instanceAddress ?? { host: '127.0.0.1', port: 0 },
           busySites: () => servers.busySites(),
           onNews: (news) => servers.hear(news),
-          onUpgrade: (request, socket, head) => servers.upgrade(request, socket, head),
+          onUpgrade: (request, socket, head) => servers.upgrade(request, socket, head, true),
         });
       exports.tidy();
       const hasOthers = Boolean((await instances?.others())?.length);
@@ -174,6 +179,12 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       const service = { database, origin, port, signIn, secrets, hasOthers };
       await inTurn(database, 'first use', async () => options.prepare?.(service));
     })();
+    server.on('request', (_, response) => {
+      health.requests++;
+      response.once('close', () => health.requests--);
+      // Whoever keeps a connection for the next request would find it ended.
+      if (health.isDraining) response.shouldKeepAlive = false;
+    });
     server.on(
       'request',
       getRequestListener(async (request, bindings) => {
@@ -193,9 +204,13 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       async drain() {
         health.isDraining = true;
         clearInterval(dueWork);
+        if ((await instances?.others())?.length) {
+          servers.beginNothing();
+          await pause(NOTICE);
+        }
         server.close();
-        server.closeIdleConnections();
-        await servers.idle(LONGEST_WAIT);
+        const end = Date.now() + LONGEST_WAIT;
+        while ((health.requests || servers.areBusy) && Date.now() < end) await pause(100);
       },
       async close() {
         clearInterval(dueWork);

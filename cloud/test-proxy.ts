@@ -1,4 +1,9 @@
-import { createServer, type IncomingMessage, request as send } from 'node:http';
+import {
+  createServer,
+  type IncomingMessage,
+  type ServerResponse,
+  request as send,
+} from 'node:http';
 import { type AddressInfo, connect, type Socket } from 'node:net';
 
 export interface TestProxy {
@@ -8,22 +13,33 @@ export interface TestProxy {
 
 /**
  * What stands before several instances of the service: it gives every request to the next one of them. One that
- * takes no connection is passed over.
+ * takes no connection is passed over, and one that ends before it has answered leaves only questions to the next.
  */
 export async function startTestProxy(port: number, instances: () => number[]): Promise<TestProxy> {
   let turn = 0;
+  /** Those that have said that they are about to end. */
+  const ending = new Set<number>();
+  const looking = setInterval(async () => {
+    for (const instance of instances()) {
+      const answer = await fetch(`http://127.0.0.1:${instance}/health`).catch(() => undefined);
+      if (answer?.status === 503) ending.add(instance);
+      else ending.delete(instance);
+    }
+  }, 1000).unref();
   async function next(): Promise<Socket | undefined> {
-    const ports = instances();
-    for (const _ of ports) {
-      const socket = await connected(ports[turn++ % ports.length] ?? 0);
+    const ports = instances().filter((instance) => !ending.has(instance));
+    const first = turn++;
+    for (const index of ports.keys()) {
+      const socket = await connected(ports[(first + index) % ports.length] ?? 0);
       if (socket) return socket;
     }
     return undefined;
   }
 
-  const server = createServer(async (request, response) => {
+  async function serve(request: IncomingMessage, response: ServerResponse, mayRepeat: boolean) {
+    const fail = () => response.writeHead(502).end('<html>Bad Gateway</html>');
     const socket = await next();
-    if (!socket) return response.writeHead(502).end();
+    if (!socket) return fail();
     const { method, url, headers } = request;
     const own = { ...headers, 'x-forwarded-for': addressesOf(request), connection: 'close' };
     const passed = send({ createConnection: () => socket, method, path: url, headers: own });
@@ -35,11 +51,16 @@ export async function startTestProxy(port: number, instances: () => number[]): P
     });
     passed.once('error', () => {
       if (response.headersSent) response.destroy();
-      else response.writeHead(502).end();
+      else if (mayRepeat) void serve(request, response, false);
+      else fail();
     });
     response.once('close', () => passed.destroy());
     request.pipe(passed);
-  });
+  }
+
+  const server = createServer((request, response) =>
+    serve(request, response, request.method === 'GET'),
+  );
   server.on('upgrade', async (request, desktop: Socket, head) => {
     desktop.on('error', () => {});
     const socket = await next();
@@ -60,6 +81,7 @@ export async function startTestProxy(port: number, instances: () => number[]): P
   return {
     port: (server.address() as AddressInfo).port,
     close() {
+      clearInterval(looking);
       server.close();
       server.closeAllConnections();
     },

@@ -1,4 +1,15 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import type { Hono } from 'hono';
@@ -23,8 +34,13 @@ const PAGES = [
   '/websites',
 ];
 
-/** Serves the window's web build from the folder it was built into. */
-export const webBuild = (folder: string) => (app: Hono) => {
+const MONTH = 30 * 24 * 60 * 60_000;
+
+/**
+ * Serves the window's web build from the folder it was built into. Its files are also kept in the other folder: during
+ * an update, and in a browser that was open before it, pages ask for those of another version.
+ */
+export const webBuild = (folder: string, keptFolder?: string) => (app: Hono) => {
   const page = readPage(folder);
   for (const path of PAGES)
     app.get(path, (context) => {
@@ -34,16 +50,37 @@ export const webBuild = (folder: string) => (app: Hono) => {
       return context.html(page.text);
     });
   if (!page) return;
-  app.get(
-    '/assets/*',
-    serveStatic({
-      root: folder,
-      // Their names change with their content.
-      onFound: (_, context) =>
-        context.header('Cache-Control', 'public, max-age=31536000, immutable'),
-    }),
-  );
+  if (keptFolder) keepFiles(join(folder, 'assets'), join(keptFolder, 'assets'));
+  for (const root of keptFolder ? [folder, keptFolder] : [folder])
+    app.get(
+      '/assets/*',
+      serveStatic({
+        root,
+        // Their names change with their content.
+        onFound: (_, context) =>
+          context.header('Cache-Control', 'public, max-age=31536000, immutable'),
+      }),
+    );
 };
+
+function keepFiles(from: string, to: string) {
+  mkdirSync(to, { recursive: true });
+  const now = new Date();
+  for (const name of readdirSync(from)) {
+    const kept = join(to, name);
+    if (!existsSync(kept)) {
+      // Another instance may hand it out at this moment, or place the same one.
+      const own = `${kept}.${randomUUID()}`;
+      copyFileSync(join(from, name), own);
+      renameSync(own, kept);
+    }
+    utimesSync(kept, now, now);
+  }
+  for (const name of readdirSync(to)) {
+    const kept = statSync(join(to, name), { throwIfNoEntry: false });
+    if (kept && +now - kept.mtimeMs > MONTH) rmSync(join(to, name), { force: true });
+  }
+}
 
 function readPage(folder: string): { text: string; policy: string } | undefined {
   const file = join(folder, 'index.html');

@@ -106,9 +106,10 @@ export class Instances {
   #living() {
     return this.#options.database
       .selectFrom('service_instances')
-      .select(['id', 'busy_sites'])
+      .select(['id', 'address', 'busy_sites'])
       .where('id', '!=', this.id)
       .where('seen_at', '>', new Date(Date.now() - SILENCE))
+      .orderBy('seen_at', 'desc')
       .execute();
   }
 
@@ -123,6 +124,11 @@ export class Instances {
       .where('seen_at', '>', new Date(Date.now() - SILENCE))
       .executeTakeFirst();
     return other?.address;
+  }
+
+  /** Of another instance that goes on when this one ends. */
+  async addressOfAny(): Promise<string | undefined> {
+    return (await this.#living())[0]?.address;
   }
 
   /** Hands a desktop's connection through to the instance that has its channel. */

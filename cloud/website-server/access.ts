@@ -37,7 +37,10 @@ interface Options {
   others: () => Others | undefined;
 }
 
-type Others = Pick<Instances, 'id' | 'tell' | 'addressOf' | 'handThrough' | 'areBusyOn'>;
+type Others = Pick<
+  Instances,
+  'id' | 'tell' | 'addressOf' | 'addressOfAny' | 'handThrough' | 'areBusyOn'
+>;
 
 type Parts = NonNullable<ReturnType<typeof sshChannelParts>>;
 
@@ -68,6 +71,7 @@ export class WebsiteServers {
   readonly #channels = new Map<string, OpenChannel>();
   readonly #agentCommands = new Map<AbortController, AgentCommand>();
   readonly #watchers: (() => void)[] = [];
+  #beginsNothing = false;
   readonly #sweep: NodeJS.Timeout;
   readonly #sockets = new WebSocketServer({
     noServer: true,
@@ -81,8 +85,11 @@ export class WebsiteServers {
     this.#sweep = setInterval(() => this.#lookForLapsed(), SWEEP).unref();
   }
 
-  /** Takes a request for a WebSocket. A browser's page of another website gets none. */
-  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
+  /**
+   * Takes a request for a WebSocket. A browser's page of another website gets none. What another instance has handed
+   * through goes no further.
+   */
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer, isHandedThrough = false) {
     const { origin } = request.headers;
     const parts = sshChannelParts(request.url ?? '');
     const foreign = origin && origin !== `${SCHEME}:/` && origin !== this.#options.origin;
@@ -96,8 +103,11 @@ export class WebsiteServers {
         this.#serve(connection, parts, headers),
       );
     const others = this.#options.others();
-    if (!others || this.#channels.has(parts.channel)) return serve();
-    others.addressOf(parts.channel).then(
+    if (!others || isHandedThrough || this.#channels.has(parts.channel)) return serve();
+    const elsewhere = async () =>
+      (await others.addressOf(parts.channel)) ??
+      (this.#beginsNothing ? others.addressOfAny() : undefined);
+    elsewhere().then(
       (address) => (address ? others.handThrough(address, request, socket, head) : serve()),
       () => socket.destroy(),
     );
@@ -200,11 +210,13 @@ export class WebsiteServers {
     return (await serverOf(this.#options, site.id)) ?? NO_SERVER;
   }
 
-  /** Resolves when nothing runs any more, or when it has been waited for long enough. */
-  async idle(longest: number) {
-    const end = Date.now() + longest;
-    while (this.#channels.size + this.#agentCommands.size && Date.now() < end)
-      await new Promise((resolve) => setTimeout(resolve, 100));
+  /** Leaves new commands to the other instances from now on. */
+  beginNothing() {
+    this.#beginsNothing = true;
+  }
+
+  get areBusy(): boolean {
+    return this.#channels.size + this.#agentCommands.size > 0;
   }
 
   close() {

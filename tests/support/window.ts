@@ -7,7 +7,7 @@ import { signInCookie, type TestCloud } from '../../cloud/test-cloud.ts';
  */
 export async function openWindow(
   browser: Browser,
-  cloud: TestCloud,
+  cloud: Pick<TestCloud, 'origin'>,
   size: { width: number; height: number } = { width: 1240, height: 840 },
 ): Promise<{ context: BrowserContext; page: Page }> {
   const context = await browser.newContext({ viewport: size });
@@ -20,7 +20,7 @@ export async function openWindow(
 /** The account is the window's from now on, as after a sign-in in the browser. */
 export async function signInWindow(
   { context, page }: { context: BrowserContext; page: Page },
-  cloud: TestCloud,
+  cloud: Pick<TestCloud, 'origin'>,
   email: string,
 ) {
   const cookies = (await signInCookie(cloud.origin, email)).split('; ').map((pair) => {
