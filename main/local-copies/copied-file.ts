@@ -6,7 +6,7 @@ import { standingAt } from '../files/index.ts';
 import { boundedJson, LocalPreparationError } from '../local-app/index.ts';
 import { type CopyEntry, writeNewFile } from '../website-copies/index.ts';
 import { newFile } from './new-file.ts';
-import { contentOf, openPlain } from './prepared-digest.ts';
+import { contentOf, openPlain } from './plain-file.ts';
 import { ownFolder } from './step.ts';
 
 export interface Destination {

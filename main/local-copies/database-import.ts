@@ -9,7 +9,7 @@ import type { DatabaseIntent, DatabasePlaces, ImportFailure } from './database-r
 import { checkTables, listTables, tablePrefix } from './database-tables.ts';
 import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
-import { openPlain } from './prepared-digest.ts';
+import { openPlain } from './plain-file.ts';
 import { ownFolder, type RuntimeStep } from './step.ts';
 
 const RIGHTS =

@@ -15,11 +15,15 @@ export const listTables = async (
 
 const linesOf = (output: string) => output.split('\n').filter(Boolean);
 
-/** What stands before the names of the tables of the one WordPress website in a database. */
+/** What stands before the names of each website's tables. */
+export const tablePrefixes = (tables: readonly string[]): string[] =>
+  tables.flatMap((name) => /^(\w*_)options$/.exec(name)?.[1] ?? []);
+
+/** The same for a database that has to hold one website, and all of it. */
 export function tablePrefix(tables: readonly string[]): string {
   if (!tables.length || tables.some((name) => !/^\w+$/.test(name)))
     throw new Error('The backup contains no supported tables.');
-  const [prefix, ...others] = tables.flatMap((name) => /^(\w*_)options$/.exec(name)?.[1] ?? []);
+  const [prefix, ...others] = tablePrefixes(tables);
   const isWhole = ['posts', 'users', 'usermeta', 'postmeta'].every((name) =>
     tables.includes(`${prefix}${name}`),
   );

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { standingAt } from '../files/index.ts';
 import { LocalPreparationError } from '../local-app/index.ts';
 import type { CopyEntry } from '../website-copies/index.ts';
-import { isUnchanged } from './prepared-digest.ts';
+import { isUnchanged } from './plain-file.ts';
 
 /** What a host puts into WordPress for its own servers. WordPress loads them by itself. */
 const LOADERS = ['db.php', 'object-cache.php', 'advanced-cache.php', 'sunrise.php'];

@@ -1,2 +1,1 @@
-export { type ProvisioningParts, provisionLocalWordPress } from './provision.ts';
-export type { RuntimeStart } from './site-steps.ts';
+export { provisionLocalWordPress } from './provision.ts';

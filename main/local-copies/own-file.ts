@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { standingAt } from '../files/index.ts';
 import { LocalPreparationError } from '../local-app/index.ts';
 import { newFile } from './new-file.ts';
-import { isUnchanged } from './prepared-digest.ts';
+import { isUnchanged } from './plain-file.ts';
 
 /** A file that the app makes for a prepared website. */
 export interface OwnFile {

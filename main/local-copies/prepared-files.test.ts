@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { link, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -101,8 +102,9 @@ test.for<[string, (made: Awaited<ReturnType<typeof started>>) => Promise<unknown
   expect(await filesIn(made.step.site.path)).toEqual({});
 });
 
-test('a backup without WordPress is refused before anything is copied', async () => {
-  const { prepare, target } = await started({ files: { 'index.php': '' } });
+test('a backup without WordPress takes no place from a whole one', async () => {
+  const { prepare, step } = await started({ files: { 'index.php': '' } });
   await expect(prepare()).rejects.toThrow('The backup is not a complete WordPress tree.');
-  expect(await readdir(target)).toEqual(['.trellane-preparation.json']);
+  expect(await readdir(join(step.site.path, 'app'))).toEqual(['public']);
+  expect(existsSync(step.records)).toBe(false);
 });

@@ -13,7 +13,7 @@ import { journalFile } from './configuration-journal.ts';
 import { copyFile, type Destination, endInterruptedCopy, placeOf } from './copied-file.ts';
 import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
-import { preparedFileDigest } from './prepared-digest.ts';
+import { preparedFileDigest } from './plain-file.ts';
 import { ownFolder, type PreparationStep, preparedFolder, verifiedCopy } from './step.ts';
 
 const MARKER = '.trellane-preparation.json';
@@ -41,6 +41,9 @@ export async function prepareLocalFiles(step: PreparationStep): Promise<Prepared
       'This copy already has Local configuration. Continue local-configure instead of restoring production files over it.',
     );
   const copy = await verifiedCopy(step);
+  const files = copy.files.filter(isKept);
+  if (!REQUIRED.every((path) => files.some((file) => file.path === `website/${path}`)))
+    throw new LocalPreparationError('The backup is not a complete WordPress tree.');
   const app = join(site.path, 'app');
   if ((await realpath(app)) !== app)
     throw new LocalPreparationError('The Local destination is linked.');
@@ -51,9 +54,6 @@ export async function prepareLocalFiles(step: PreparationStep): Promise<Prepared
   await ownFolder(journal, 'The preparation journal is linked.');
   await claim(target, join(journal, 'intent.json'), JSON.stringify(owner));
 
-  const files = copy.files.filter(isKept);
-  if (!REQUIRED.every((path) => files.some((file) => file.path === `website/${path}`)))
-    throw new LocalPreparationError('The backup is not a complete WordPress tree.');
   const destination = { target, pending: join(journal, 'pending.json') };
   await endInterruptedCopy(destination, files);
   await checkSpace(app, destination, files);

@@ -11,7 +11,7 @@ export const WORDPRESS = {
 };
 
 interface Website {
-  files?: Record<string, string | Uint8Array>;
+  files?: Record<string, string>;
   directories?: string[];
   database?: string;
 }
@@ -47,7 +47,7 @@ export async function preparation({
       files: listed(
         Object.entries(files).map(([path, text]) => ({
           path,
-          bytes: typeof text === 'string' ? Buffer.from(text) : text,
+          bytes: Buffer.from(text),
         })),
       ),
       database: () => Buffer.from(database),

@@ -15,7 +15,7 @@ const PASSWORD = 'odd "pass\\word" #1';
 
 const folder = await mkdtemp(join(tmpdir(), 'app-'));
 execFileSync(process.execPath, ['scripts/local-app.mjs', join(folder, 'Local.app')]);
-export const programs = localPrograms(join(folder, 'Local.app'));
+const programs = localPrograms(join(folder, 'Local.app'));
 const database = await programs.database();
 const php = await programs.php();
 /** PHP and MariaDB may be missing on a computer. */

@@ -12,7 +12,7 @@ import {
   saveJournal,
   startJournal,
 } from './placement-journal.ts';
-import { openPlain } from './prepared-digest.ts';
+import { openPlain } from './plain-file.ts';
 import { ownFolder } from './step.ts';
 
 const MOST_STYLE_BYTES = 1024 * 1024;

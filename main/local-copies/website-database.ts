@@ -6,7 +6,8 @@ import {
   readImportRecord,
   socketArgument,
 } from './database-records.ts';
-import { openPlain } from './prepared-digest.ts';
+import { tablePrefixes } from './database-tables.ts';
+import { openPlain } from './plain-file.ts';
 import type { RuntimeStep } from './step.ts';
 
 const MOST_OPTIONS = 4096;
@@ -32,9 +33,8 @@ export async function openWebsiteDatabase(step: RuntimeStep): Promise<WebsiteDat
   const socket = socketArgument(runtime);
   if (!isOf(site, socket, identity)) throw new Error('The database belongs to another website.');
 
-  const prefixes = tableNames.flatMap((name) => /^(\w*_)options$/.exec(name)?.[1] ?? []);
-  const [prefix = ''] = prefixes;
-  if (prefixes.length !== 1 || (recorded ?? prefix) !== prefix)
+  const [prefix, ...others] = tablePrefixes(tableNames);
+  if (!prefix || others.length || (recorded ?? prefix) !== prefix)
     throw new LocalPreparationError('The imported WordPress table prefix could not be verified.');
   return {
     jobId: identity.jobId,
