@@ -199,6 +199,33 @@ test('Contentsquare and Figma are a person’s own, and Contentsquare is only re
   expect(await ask.figma()).toEqual({ provider: 'figma', status: 'disconnected' });
 }, 30_000);
 
+test('a website’s Figma account tells which designs it can open, and what they are called', async () => {
+  const { org } = place;
+  const signIn = await person.ask(connectorRequests.signIn, { org, provider: 'figma', body: {} });
+  await services.signIn(signIn.url, robin.name);
+  const [account] = (await person.ask(connectorRequests.accounts, { org })).connectors.flatMap(
+    (connector) => (connector.provider === 'figma' ? connector.accounts : []),
+  );
+  const add = (link: string) =>
+    person.ask(connectorRequests.addReference, { ...place, body: { link } });
+  const design = `https://www.figma.com/design/${EXAMPLE_DESIGN.key}`;
+  await add(`${design}?node-id=12-34`);
+  const change = { resourceId: null, notes: '', requestId: randomUUID(), revision: 0 };
+  await person.ask(connectorRequests.saveSettings, {
+    ...place,
+    provider: 'figma',
+    body: { ...change, accountId: account?.id ?? '' },
+  });
+  await add('https://www.figma.com/design/elsewhere');
+  await add(design);
+  const items = async () => (await person.ask(connectorRequests.references, place)).items;
+  await expect.poll(items).toMatchObject([
+    { title: EXAMPLE_DESIGN.name, verification: 'verified', nodeId: null },
+    { title: null, verification: 'unavailable' },
+    { title: 'Home, desktop', verification: 'verified', nodeId: '12:34' },
+  ]);
+});
+
 /** As if an hour had passed: the service takes the token no longer, and we know it. */
 async function endAccess(accountId: string) {
   const { tokens } = await cloud.database
@@ -243,6 +270,12 @@ test('a person connects an account on its own sign-in page, and their website’
   const beside = page.locator('.inspector');
   await beside.getByRole('tab', { name: 'Connectors' }).click();
   await beside.getByText(`harborbakery.example · ${robin.email}`).waitFor();
+  await page.getByLabel('Figma file or frame link').fill('https://www.figma.com/design/menu');
+  await page.getByRole('button', { name: 'Add Figma link' }).click();
+  await page.getByText('Added.', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Remove Whole file' }).first().click();
+  await page.getByRole('button', { name: 'Undo' }).click();
+  await page.getByText('Restored with its notes.').waitFor();
   await card.getByLabel('Notes for this website').fill('Ask Robin first');
   // Typed just before the card goes away.
   await page.getByRole('button', { name: 'Manage workspace accounts' }).first().click();
@@ -276,6 +309,10 @@ test('an agent sees the design that its person shares, and chooses an account to
   const described = await answerTo(`What is on ${link}`);
   expect(described).toContain('Fresh bread from six');
   expect(described).toContain('I see it 320 by 200 pixels large.');
+
+  const { references = [] } =
+    (await person.ask(connectorRequests.ofWebsite, place)).figmaReferences ?? {};
+  expect(references[0]?.title).toBe('Home, desktop');
 
   expect(await answerTo('Set up Google Analytics')).toBe(
     `I propose ${robin.email} with Harbor Bakery website. Shall I save that?`,

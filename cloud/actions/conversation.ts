@@ -4,6 +4,7 @@ import type {
   attemptRequests,
   TaskActivityFeed,
 } from '../../shared/cloud/index.ts';
+import { rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
@@ -102,6 +103,7 @@ export const writeToWorker = (
         writer_id: userId,
       })
       .execute();
+    await rememberShared(open, task.site_id, words.text);
     await open
       .insertInto('task_inputs')
       .values({ message_id: words.id, attempt_id: attempt.id })

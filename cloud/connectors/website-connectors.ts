@@ -7,9 +7,13 @@ import type {
 import { answeredOnce } from '../answered-once.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { type Access, atLeast, visibleSite, visibleSites } from '../rights/index.ts';
+import type { Services } from '../http/route.ts';
+import { type Access, visibleSite } from '../rights/index.ts';
+import { checkFigmaLinks, forgetChecks } from './figma-checks.ts';
+import { toldReferences } from './figma-references.ts';
 import { SHARED_SERVICES } from './outside-services.ts';
 import { unknownConnector } from './sign-in.ts';
+import { mayChoose, siteDisabled, siteToChooseFor } from './who-chooses.ts';
 import { accountOf, statusOf } from './workspace-accounts.ts';
 
 type Binding = Row<'connector_bindings'>;
@@ -25,34 +29,8 @@ export async function websiteConnectors(
     canEdit: await mayChoose(database, access, site),
     disabled: site.status === 'disabled',
     connectors: await entries(database, access.workspaceId, siteId),
+    figmaReferences: await toldReferences(database, siteId),
   };
-}
-
-/** Accounts belong to the whole workspace, so an editor who sees only a part of it chooses none. */
-async function mayChoose(
-  database: Database,
-  access: Access,
-  site: { id: string; hosting_id: string },
-): Promise<boolean> {
-  if (!access.edits || !atLeast(access.toSite(site), 'operate')) return false;
-  if (access.everywhere === 'operate') return true;
-  const { count } = await database
-    .selectFrom('websites')
-    .select((all) => all.fn.countAll<string>().as('count'))
-    .where('workspace_id', '=', access.workspaceId)
-    .executeTakeFirstOrThrow();
-  return (await visibleSites(database, access)).length === Number(count);
-}
-
-/** The website, for somebody who may choose its accounts. */
-async function siteToChooseFor(database: Database, access: Access, siteId: string) {
-  const site = await visibleSite(database, access, siteId);
-  if (await mayChoose(database, access, site)) return site;
-  throw new Refusal(
-    403,
-    "Ask a workspace owner, admin or editor to change this website's connectors.",
-    'site_edit_required',
-  );
 }
 
 /** An account whose list somebody wants to choose from. It holds names of other websites, too. */
@@ -143,20 +121,16 @@ interface Change {
 
 /** Saves what a website uses of a connector, and answers how that stands then. */
 export async function saveConnectorSettings(
-  database: Database,
+  services: Services,
   access: Access,
   { siteId, provider, userId, change }: Change,
 ): Promise<SiteConnectorEntry> {
+  const { database } = services;
   if (!Object.hasOwn(SHARED_SERVICES, provider)) throw unknownConnector();
   const site = await siteToChooseFor(database, access, siteId);
-  if (site.status === 'disabled')
-    throw new Refusal(
-      409,
-      'This website is disabled. Restore it under Connections to change its connectors.',
-      'site_disabled',
-    );
+  if (site.status === 'disabled') throw siteDisabled();
   const { requestId } = change;
-  return transaction(database, (open) =>
+  const entry = await transaction(database, (open) =>
     answeredOnce(open, { requestId, userId }, async () => {
       const saved = await open
         .selectFrom('connector_bindings')
@@ -194,9 +168,13 @@ export async function saveConnectorSettings(
         (candidate) => candidate.provider === provider,
       );
       if (!entry) throw unknownConnector();
+      if (provider === 'figma' && saved?.account_id !== values.account_id)
+        await forgetChecks(open, siteId);
       return entry;
     }),
   );
+  if (provider === 'figma') await checkFigmaLinks(services, siteId);
+  return entry;
 }
 
 type Choice = Pick<

@@ -12,6 +12,7 @@ import type {
   CopyManifest,
   Delivery,
   ExplorationStep,
+  FigmaReference,
   HostingConnection,
   HostingProvider,
   KnownModels,
@@ -554,6 +555,23 @@ export interface Tables {
     notes: Generated<string>;
     revision: Generated<number>;
   };
+  figma_references: {
+    id: Generated<string>;
+    site_id: string;
+    file_key: string;
+    node_id: string;
+    title: string | null;
+    notes: Generated<string>;
+    notes_in_document: Generated<boolean>;
+    verification: Generated<FigmaReference['verification']>;
+    verified_at: Date | null;
+    source: FigmaReference['source'];
+    first_seen_at: Time;
+    position: Generated<string>;
+    removed: Generated<boolean>;
+    revision: Generated<number>;
+  };
+  figma_captures: { site_id: string; found: number; kept: number; at: Time };
   answered_requests: { id: string; user_id: string; answer: Json<unknown>; created_at: Time };
   task_inputs: { message_id: string; attempt_id: string; received: Generated<boolean> };
   project_runs: {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { MOST_FILES, MOST_OBJECTS, type RepositoryFile } from '../../shared/cloud/index.ts';
 import { createTakenNames, safeName } from '../../shared/git/index.ts';
+import { rememberDocument } from '../connectors/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type Document, type DocumentPlan, planDocuments } from './documents.ts';
@@ -181,6 +182,7 @@ async function saveDocuments(open: Database, documents: readonly Document[]) {
       .values({ id, site_id: document.site_id, ...changes })
       .onConflict((conflict) => conflict.column('id').doUpdateSet(changes))
       .execute();
+    await rememberDocument(open, document.site_id, document.content);
   }
 }
 

@@ -505,6 +505,7 @@ const ofAccount = { org, account: entry };
 const ofWebsiteAccount = { ...ofAccount, site: otherSite, provider: 'google-analytics' };
 const membersAccounts = { guest: 403, stranger: 404 } as const;
 const accountManagers = { reviewer: 403, ...membersAccounts } as const;
+const ofReference = { org, site, reference: entry };
 const choosers = { editor: 403, ...accountManagers } as const;
 const connectorSettings = {
   revision: 0,
@@ -587,6 +588,14 @@ const CONNECTOR_CASES: readonly Case[] = [
   }),
   refusal(connectorRequests.resources, choosers, { ...ofWebsiteAccount, site }),
   refusal(connectorRequests.refreshResources, choosers, { ...ofWebsiteAccount, site }),
+  refusal(connectorRequests.references, ownerOnly, { org, site: otherSite }),
+  refusal(connectorRequests.referencesAfter, ownerOnly, { ...ofReference, site: otherSite }),
+  refusal(connectorRequests.addReference, choosers, { org, site, body: { link: 'x' } }),
+  refusal(connectorRequests.saveReferenceNotes, choosers, {
+    ...ofReference,
+    body: { revision: 1, requestId: entry, notes: '' },
+  }),
+  refusal(connectorRequests.removeReference, choosers, ofReference),
 ];
 
 const CASES: readonly Case[] = [

@@ -9,6 +9,7 @@ import {
 import { isValidTitle } from '../../shared/conversation-title.ts';
 import { assertAsked } from '../agent-workflow/index.ts';
 import { answeredOnce } from '../answered-once.ts';
+import { checkFigmaLinks, rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../get-started.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -144,21 +145,24 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     };
   }),
 
-  saveMessage: inWorkspace('speak', async ({ database, user, access, parts, body: message }) => {
+  saveMessage: inWorkspace('speak', async ({ user, access, parts, body: message, ...services }) => {
+    const { database } = services;
     checkImages(message);
-    if (message.role === 'user') {
-      const { site_id } = await database
-        .selectFrom('chats')
-        .select('site_id')
-        .where('id', '=', parts.chat)
-        .executeTakeFirstOrThrow();
-      if (site_id) await siteInUse(database, access, site_id);
-    }
-    const holder = await transaction(database, (open) =>
-      save(open, { chatId: parts.chat, writerId: user.id }, message),
-    );
+    const { site_id } = await database
+      .selectFrom('chats')
+      .select('site_id')
+      .where('id', '=', parts.chat)
+      .executeTakeFirstOrThrow();
+    const site = message.role === 'user' ? site_id : null;
+    if (site) await siteInUse(database, access, site);
+    const { holder, hasDesigns } = await transaction(database, async (open) => {
+      const saved = await save(open, { chatId: parts.chat, writerId: user.id }, message);
+      const designs = saved.isNew && site && (await rememberShared(open, site, message.content));
+      return { ...saved, hasDesigns: designs };
+    });
     if (holder !== parts.chat)
       throw new Refusal(409, 'This message belongs to another conversation.');
+    if (site && hasDesigns) await checkFigmaLinks(services, site);
     return { id: message.id };
   }),
 
@@ -222,12 +226,12 @@ function checkImages({ images }: NewMessage): void {
     throw new Refusal(400, 'Attach each image once.');
 }
 
-/** Saves a message that is new, and answers the conversation that holds the message with this id. */
+/** Saves a message that is new. The holder is the conversation with the message of this id. */
 async function save(
   open: Database,
   { chatId, writerId }: { chatId: string; writerId: string },
   message: NewMessage,
-): Promise<string> {
+): Promise<{ holder: string; isNew: boolean }> {
   const { id, role, content, images, provider, model = null, status } = message;
   const saved = await open
     .insertInto('messages')
@@ -247,7 +251,7 @@ async function save(
     .executeTakeFirst();
   if (!saved) {
     const known = open.selectFrom('messages').select('chat_id').where('id', '=', id);
-    return (await known.executeTakeFirstOrThrow()).chat_id;
+    return { holder: (await known.executeTakeFirstOrThrow()).chat_id, isNew: false };
   }
   if (images.length)
     await open
@@ -264,5 +268,5 @@ async function save(
         })),
       )
       .execute();
-  return saved.chat_id;
+  return { holder: saved.chat_id, isNew: true };
 }

@@ -2,6 +2,7 @@ import type { CloudRequest, connectorRequests } from '../../shared/cloud/index.t
 import {
   accountCatalogue,
   accountToChooseFrom,
+  addReference,
   beginSignIn,
   cancelAttempt,
   cancelOwn,
@@ -13,9 +14,12 @@ import {
   ownConnection,
   readAttempt,
   readContentsquare,
+  referencePage,
   refreshResources,
+  removeReference,
   resourcesOf,
   saveConnectorSettings,
+  saveReferenceNotes,
   websiteConnectors,
   websitesOfAccount,
 } from '../connectors/index.ts';
@@ -92,12 +96,34 @@ export const connectorRoutes: Routes<typeof connectorRequests> = {
   refreshResources: inWorkspace('work', async ({ access, parts, ...services }) =>
     refreshResources(services, await accountToChooseFrom(services.database, access, parts)),
   ),
-  saveSettings: inWorkspace('see', ({ database, access, user, parts, body }) =>
-    saveConnectorSettings(database, access, {
+  saveSettings: inWorkspace('see', ({ access, user, parts, body, ...services }) =>
+    saveConnectorSettings(services, access, {
       siteId: parts.site,
       provider: parts.provider,
       userId: user.id,
       change: body,
     }),
   ),
+
+  references: inWorkspace('see', ({ access, parts, ...services }) =>
+    referencePage(services, access, { siteId: parts.site }),
+  ),
+  referencesAfter: inWorkspace('see', ({ access, parts, ...services }) =>
+    referencePage(services, access, { siteId: parts.site, after: parts.reference }),
+  ),
+  addReference: inWorkspace('see', ({ access, parts, body, ...services }) =>
+    addReference(services, access, { siteId: parts.site, link: body.link }),
+  ),
+  saveReferenceNotes: inWorkspace('see', ({ database, access, user, parts, body }) =>
+    saveReferenceNotes(database, access, {
+      siteId: parts.site,
+      id: parts.reference,
+      userId: user.id,
+      change: body,
+    }),
+  ),
+  removeReference: inWorkspace('see', async ({ database, access, parts }) => {
+    await removeReference(database, access, { siteId: parts.site, id: parts.reference });
+    return {};
+  }),
 };

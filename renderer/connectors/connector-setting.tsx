@@ -1,11 +1,13 @@
 import { useState } from 'react';
 import type { SiteConnectorEntry } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, Badge, Button, TextareaField } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { useT } from '../language/index.ts';
 import { connectorInfo } from './catalogue.ts';
+import { FigmaReferences } from './figma-references.tsx';
 import { PropertyChoice } from './property-choice.tsx';
+import { SaveStatus } from './save-status.tsx';
 import { connectorSummary } from './summary.ts';
-import { type Place, type SaveState, useSettings } from './use-settings.ts';
+import { type Place, useSettings } from './use-settings.ts';
 
 type ConnectorSettingProps = {
   place: Place;
@@ -18,11 +20,7 @@ type ConnectorSettingProps = {
 export function ConnectorSetting(props: ConnectorSettingProps) {
   const { place, initial, canEdit, onConflict } = props;
   const t = useT();
-  const { entry, save, notes, change, retry, saveNotes, typeNotes } = useSettings(
-    place,
-    initial,
-    onConflict,
-  );
+  const { entry, state, notes, change, retry } = useSettings(place, initial, onConflict);
   const [picked, setPicked] = useState<string>();
   const { provider, binding, accounts, settings, suggestedAccountId } = entry;
   const info = connectorInfo(provider);
@@ -119,20 +117,26 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
             <TextareaField
               label={t('connections.siteConnectorsNotes')}
               maxLength={4000}
-              value={notes}
-              onChange={(event) => typeNotes(event.target.value)}
-              onBlur={saveNotes}
+              value={notes.text}
+              onChange={(event) => notes.type(event.target.value)}
+              onBlur={notes.saveNow}
             />
           )}
           <footer className="flex items-center gap-3">
-            <SaveStatus state={save} onRetry={retry} />
+            <SaveStatus state={state} onRetry={retry} />
             {isUsed && (
               <Button
                 variant="ghost"
                 className="ms-auto"
                 onClick={() => {
                   setPicked(undefined);
-                  change({ accountId: null, resourceId: null, notes, detach: true });
+                  notes.drop();
+                  change({
+                    accountId: null,
+                    resourceId: null,
+                    notes: notes.text,
+                    detach: true,
+                  });
                 }}
               >
                 {t('connections.siteConnectorsStopUsing')}
@@ -141,30 +145,7 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
           </footer>
         </>
       )}
+      {provider === 'figma' && <FigmaReferences org={place.org} site={place.site} />}
     </section>
-  );
-}
-
-type SaveStatusProps = {
-  state: SaveState;
-  onRetry: (body: Extract<SaveState, { kind: 'failed' }>['body']) => void;
-};
-
-function SaveStatus({ state, onRetry }: SaveStatusProps) {
-  const t = useT();
-  if (state.kind === 'failed')
-    return (
-      <p role="alert" className="text-danger">
-        {t('connections.siteConnectorsNotSaved', { reason: errorText(state.reason) })}{' '}
-        <Button variant="link" onClick={() => onRetry(state.body)}>
-          {t('connections.siteConnectorsTryAgain')}
-        </Button>
-      </p>
-    );
-  return (
-    <p role="status" className="text-muted">
-      {state.kind === 'saving' && t('connections.siteConnectorsSaving')}
-      {state.kind === 'saved' && t('connections.siteConnectorsSaved')}
-    </p>
   );
 }

@@ -5,6 +5,7 @@ import { Button, Failure } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useLoad, useNavigation } from '../window/index.ts';
 import { ConnectorSetting } from './connector-setting.tsx';
+import { FigmaReferences } from './figma-references.tsx';
 
 /** Which accounts and properties a website uses. Give it a key of workspace and website. */
 export function WebsiteConnectors({ orgId, siteId }: { orgId: string; siteId: string }) {
@@ -60,6 +61,9 @@ export function WebsiteConnectors({ orgId, siteId }: { orgId: string; siteId: st
           }}
         />
       ))}
+      {!view.connectors.some(({ provider }) => provider === 'figma') && (
+        <FigmaReferences org={orgId} site={siteId} isAlone />
+      )}
       <Button variant="link" className="self-start" onClick={() => navigate('connectors')}>
         {t('connections.siteConnectorsManageAccounts')}
       </Button>

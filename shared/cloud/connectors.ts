@@ -64,6 +64,8 @@ const siteConnectorEntry = z.object({
 });
 export type SiteConnectorEntry = z.output<typeof siteConnectorEntry>;
 
+const verification = z.enum(['unverified', 'verified', 'unavailable']);
+
 const rememberedReference = z.object({
   url: z
     .string()
@@ -76,7 +78,7 @@ const rememberedReference = z.object({
   title: z.string().max(300).nullable(),
   notes: z.string().max(601),
   notesInDocument: z.boolean(),
-  verification: z.enum(['unverified', 'verified', 'unavailable']),
+  verification,
 });
 
 /** How a website's connectors stand. Read before every reply: one bad entry would hide them all from the agent. */
@@ -95,6 +97,43 @@ export const siteConnectorsView = z.object({
     .catch(undefined),
 });
 export type SiteConnectorsView = z.output<typeof siteConnectorsView>;
+
+const figmaReference = z.object({
+  id,
+  url: z.string(),
+  fileKey: z.string(),
+  /** Null for a whole file. */
+  nodeId: z.string().nullable(),
+  title: z.string().nullable(),
+  notes: z.string(),
+  /** The website's documents speak of it, too. */
+  notesInDocument: z.boolean(),
+  verification,
+  verifiedAt: time.nullable(),
+  source: z.enum(['chat', 'added', 'document']),
+  firstSeenAt: time,
+  revision: z.int(),
+});
+export type FigmaReference = z.output<typeof figmaReference>;
+
+const referencePage = z.object({
+  items: z.array(figmaReference),
+  /** The next page follows this one. */
+  next: id.nullable(),
+  total: z.int(),
+  canEdit: z.boolean(),
+  disabled: z.boolean(),
+  /** The last message with Figma links, which may have held more than are kept. */
+  capture: z.object({ found: z.int(), kept: z.int(), at: time }).optional(),
+});
+export type FigmaReferencePage = z.output<typeof referencePage>;
+
+const referenceNotes = z.object({
+  revision: z.int(),
+  requestId: id,
+  notes: z.string().max(4000),
+});
+export type FigmaReferenceNotes = z.input<typeof referenceNotes>;
 
 const connectorResource = z.object({
   id: z.string(),
@@ -128,6 +167,7 @@ const WORKSPACE = '/api/workspaces/{org}';
 const OWN_FIGMA = `${WORKSPACE}/connectors/figma` as const;
 const OWN_CONTENTSQUARE = `${WORKSPACE}/connectors/hotjar` as const;
 const WEBSITE = `${WORKSPACE}/sites/{site}/connectors` as const;
+const REFERENCES = `${WEBSITE}/figma/references` as const;
 const RESOURCES = `${WEBSITE}/{provider}/accounts/{account}/resources` as const;
 
 export const connectorRequests = {
@@ -171,4 +211,16 @@ export const connectorRequests = {
     body: settingsChange,
     answer: siteConnectorEntry,
   }),
+
+  references: request('GET', REFERENCES, { answer: referencePage }),
+  referencesAfter: request('GET', `${REFERENCES}/after/{reference}`, { answer: referencePage }),
+  addReference: request('POST', REFERENCES, {
+    body: z.object({ link: z.string().max(2048) }),
+    answer: z.object({ result: z.enum(['added', 'restored', 'existing']) }),
+  }),
+  saveReferenceNotes: request('POST', `${REFERENCES}/{reference}/notes`, {
+    body: referenceNotes,
+    answer: figmaReference,
+  }),
+  removeReference: request('DELETE', `${REFERENCES}/{reference}`),
 };

@@ -1,0 +1,90 @@
+import { z } from 'zod';
+import type { Database } from '../database/index.ts';
+import type { Services } from '../http/route.ts';
+import { beginAlone } from '../one-at-a-time.ts';
+import { OutsideFailure, readerOf } from './access.ts';
+import type { ReadOutside } from './outside-services.ts';
+
+const MOST = 20;
+const PATIENCE = 20_000;
+const LONGEST_TITLE = 300;
+
+const file = z.object({ file: z.object({ name: z.string() }) });
+const frames = z.object({
+  nodes: z.record(z.string(), z.object({ document: z.object({ name: z.string() }) }).nullable()),
+});
+
+/**
+ * Looks whether the Figma account that a website uses can open its newest links. Answers the end of that, which nobody
+ * has to wait for.
+ */
+export async function checkFigmaLinks(
+  services: Services,
+  siteId: string,
+): Promise<{ end: Promise<unknown> } | undefined> {
+  const account = await services.database
+    .selectFrom('connector_bindings')
+    .innerJoin('shared_accounts', 'shared_accounts.id', 'account_id')
+    .select('shared_accounts.id')
+    .where('site_id', '=', siteId)
+    .where('connector_bindings.provider', '=', 'figma')
+    .where('tokens', 'is not', null)
+    .executeTakeFirst();
+  if (!account) return undefined;
+  const { end } = await beginAlone(services.database, `Figma links of ${siteId}`, () =>
+    check(services, siteId, account.id),
+  );
+  return {
+    end: end.catch((error) =>
+      console.error('Figma links:', error instanceof Error ? error.message : ''),
+    ),
+  };
+}
+
+/** The website uses another account, which may open other designs. */
+export const forgetChecks = (open: Database, siteId: string) =>
+  open
+    .updateTable('figma_references')
+    .set({ verification: 'unverified', verified_at: null })
+    .where('site_id', '=', siteId)
+    .execute();
+
+async function check(services: Services, siteId: string, accountId: string) {
+  const { database } = services;
+  const links = await database
+    .selectFrom('figma_references')
+    .select(['id', 'file_key', 'node_id'])
+    .where('site_id', '=', siteId)
+    .where('verification', '=', 'unverified')
+    .where('removed', '=', false)
+    .orderBy('position', 'desc')
+    .limit(MOST)
+    .execute();
+  const read = readerOf(services, accountId, AbortSignal.timeout(PATIENCE));
+  for (const { id, file_key, node_id } of links) {
+    const title = await titleOf(read, file_key, node_id);
+    const found = title === undefined ? 'unavailable' : 'verified';
+    await database
+      .updateTable('figma_references')
+      .set({
+        verification: found,
+        verified_at: new Date(),
+        ...(title !== undefined && { title: title.slice(0, LONGEST_TITLE) }),
+      })
+      .where('id', '=', id)
+      .execute();
+  }
+}
+
+/** Nothing when the account cannot open it. */
+async function titleOf(read: ReadOutside, key: string, node: string): Promise<string | undefined> {
+  const place = `https://api.figma.com/v1/files/${key}`;
+  try {
+    if (!node) return file.parse(await read(`${place}/meta`)).file.name;
+    const { nodes } = frames.parse(await read(`${place}/nodes?ids=${node}&depth=1`));
+    return nodes[node]?.document.name;
+  } catch (error) {
+    if (error instanceof OutsideFailure && [403, 404].includes(error.status)) return undefined;
+    throw error;
+  }
+}

@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  chatRequests,
+  connectorRequests,
+  type NewMessage,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { rememberDocument } from './figma-memory.ts';
+
+let cloud: TestCloud;
+let person: Person;
+let place: { org: string; site: string };
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  person = await cloud.person('robin@example.com');
+  const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const hosting = await cloud.database
+    .insertInto('hostings')
+    .values({ workspace_id: org, name: 'Server', provider: 'manual' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const site = await cloud.database
+    .insertInto('websites')
+    .values({ workspace_id: org, hosting_id: hosting.id, name: 'A', url: 'https://a.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  place = { org, site: site.id };
+});
+afterAll(() => cloud?.close());
+
+const link = (key: string) => `https://www.figma.com/design/${key}`;
+const page = () => person.ask(connectorRequests.references, place);
+const keys = async () => (await page()).items.map(({ fileKey }) => fileKey);
+const add = (key: string) =>
+  person.ask(connectorRequests.addReference, { ...place, body: { link: link(key) } });
+
+test('a design comes back with its notes when somebody shares or adds it again, not by a document', async () => {
+  const { id: chat } = await person.ask(chatRequests.create, {
+    org: place.org,
+    body: { title: 'Home page', siteId: place.site },
+  });
+  const save = (message: object) =>
+    person.ask(chatRequests.saveMessage, {
+      org: place.org,
+      chat,
+      body: { id: randomUUID(), status: 'complete', ...message } as NewMessage,
+    });
+  const say = (content: string) => save({ role: 'user', content, provider: null });
+  await say(`As in ${link('first')}/Home, and ${link('second')}`);
+  await save({ role: 'assistant', content: link('third'), provider: 'codex' });
+  expect(await keys()).toEqual(['first', 'second']);
+
+  const [reference] = (await page()).items;
+  const one = { ...place, reference: reference?.id ?? '' };
+  const body = { revision: 1, requestId: randomUUID(), notes: 'Mind the footer' };
+  const saved = { notes: 'Mind the footer', revision: 2 };
+  expect(await person.ask(connectorRequests.saveReferenceNotes, { ...one, body })).toMatchObject(
+    saved,
+  );
+  // The answer was lost on the way.
+  expect(await person.ask(connectorRequests.saveReferenceNotes, { ...one, body })).toMatchObject(
+    saved,
+  );
+  expect(
+    await person.send(connectorRequests.saveReferenceNotes, {
+      ...one,
+      body: { ...body, requestId: randomUUID() },
+    }),
+  ).toMatchObject({ status: 409, code: 'revision_conflict' });
+
+  await person.ask(connectorRequests.removeReference, one);
+  await rememberDocument(cloud.database, place.site, `${link('first')} and ${link('fourth')}`);
+  expect(await keys()).toEqual(['fourth', 'second']);
+  expect(await add('second')).toEqual({ result: 'existing' });
+  expect(await add('first')).toEqual({ result: 'restored' });
+  expect(await add('fifth')).toEqual({ result: 'added' });
+  const { items } = await page();
+  expect(items.map(({ fileKey }) => fileKey)).toEqual(['fifth', 'first', 'second', 'fourth']);
+  expect(items[1]).toMatchObject({ notes: 'Mind the footer', notesInDocument: true });
+  expect(
+    await person.send(connectorRequests.addReference, { ...place, body: { link: 'a design' } }),
+  ).toMatchObject({ status: 400, error: 'Paste a Figma design file or frame link.' });
+
+  await say(Array.from({ length: 25 }, (_, index) => link(`many${index}`)).join(' '));
+  expect(await page()).toMatchObject({ total: 24, capture: { found: 25, kept: 20 } });
+});
+
+test('a long list comes in pages, and agents hear of the newest in a form that they can read', async () => {
+  await cloud.database
+    .insertInto('figma_references')
+    .values(
+      Array.from({ length: 300 }, (_, index) => ({
+        site_id: place.site,
+        file_key: 'big',
+        node_id: `1:${index}`,
+        source: 'added' as const,
+        notes: 'n'.repeat(4000),
+      })),
+    )
+    .execute();
+  const seen = new Set<string>();
+  let { items, next, total } = await page();
+  for (;;) {
+    for (const { id } of items) seen.add(id);
+    if (!next) break;
+    const input = { ...place, reference: next };
+    ({ items, next } = await person.ask(connectorRequests.referencesAfter, input));
+  }
+  expect(seen.size).toBe(total);
+  const { figmaReferences } = await person.ask(connectorRequests.ofWebsite, place);
+  expect(figmaReferences).toMatchObject({ total, more: true });
+  expect(figmaReferences?.references).toHaveLength(200);
+  expect(figmaReferences?.references[0]).toMatchObject({
+    url: `${link('big')}?node-id=1-299`,
+    notes: `${'n'.repeat(600)}…`,
+  });
+});

@@ -1,0 +1,25 @@
+import { Button } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import type { SaveState } from './save-queue.ts';
+
+type SaveStatusProps<Body> = { state: SaveState<Body>; onRetry: (body: Body) => void };
+
+/** Whether the last change was saved, and another try where it was not. */
+export function SaveStatus<Body>({ state, onRetry }: SaveStatusProps<Body>) {
+  const t = useT();
+  if (state.kind === 'failed')
+    return (
+      <p role="alert" className="text-danger">
+        {t('connections.siteConnectorsNotSaved', { reason: errorText(state.reason) })}{' '}
+        <Button variant="link" onClick={() => onRetry(state.body)}>
+          {t('connections.siteConnectorsTryAgain')}
+        </Button>
+      </p>
+    );
+  return (
+    <p role="status" className="text-muted">
+      {state.kind === 'saving' && t('connections.siteConnectorsSaving')}
+      {state.kind === 'saved' && t('connections.siteConnectorsSaved')}
+    </p>
+  );
+}
