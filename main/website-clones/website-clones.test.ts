@@ -42,6 +42,9 @@ async function clone() {
     isAnswering: false,
     restores: async () => 'restored',
     room: 2 ** 40,
+    hasPhp: false,
+    /** The websites that show copies here, by whether they still run. */
+    previews: [] as { runs: boolean }[],
   };
   let process: ProcessRecord | undefined;
   const processes = {
@@ -80,8 +83,15 @@ async function clone() {
         runtime: async () => ({ server: 'server', client: 'client' }),
         verifyDatabase: () => app.restores(),
         prepareRuntime: unavailable,
-        php: async () => null,
-        startPreview: unavailable,
+        php: async () => (app.hasPhp ? 'php' : null),
+        async startPreview() {
+          const preview = { runs: true };
+          app.previews.push(preview);
+          const stop = async () => {
+            preview.runs = false;
+          };
+          return { url: 'http://127.0.0.1:1', alive: () => preview.runs, stop };
+        },
       },
     });
   let clones = start();
@@ -252,4 +262,25 @@ test('a clone ends with the access that it began with', async () => {
   expect((await ask('start')).operationId).not.toBe(before.operationId);
   app.person = 'kim';
   expect((await tool({ operation: 'status' })).error).toContain('Do not clone from here.');
+});
+
+test('on a route that begins on this computer a copy counts once it shows itself here', async () => {
+  const { ask, tool, cloud, app, download, endReply, restart } = await clone();
+  cloud.mode = 'local-first';
+  await ask('status', { fresh: true });
+  download();
+  const { status } = await tool({ operation: 'verify' });
+  expect(status).toMatchObject({ state: 'in-progress', local: { state: 'missing' } });
+  endReply();
+  expect(await ask('status')).toMatchObject({ problem: { category: 'local-runtime' } });
+
+  app.hasPhp = true;
+  const ready = { state: 'verified', ready: true, local: { state: 'ready' } };
+  await expect.poll(() => ask('status')).toMatchObject(ready);
+  Object.assign(app.previews[0] ?? {}, { runs: false });
+  expect(await ask('status')).toMatchObject({ problem: { category: 'local-preview' } });
+  await ask('resume');
+  await expect.poll(() => ask('status')).toMatchObject(ready);
+  await restart();
+  expect(app.previews).toEqual([{ runs: false }, { runs: false }]);
 });
