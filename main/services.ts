@@ -156,6 +156,8 @@ export function createServices(place: Place) {
     isAnswering,
     sources: websiteSources,
     backups: copies.setupBackups,
+    localWordPress: platform.localWordPress,
+    localFolder: profileFile('ai-processes'),
     async startRun(run) {
       if (!state.window) throw new Error('Open Trellane to continue setup.');
       await chatRuns.run(run, tellWindow);

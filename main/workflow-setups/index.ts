@@ -11,6 +11,7 @@ import {
 import type { RunInput } from '../../shared/runs/index.ts';
 import type { AiProcesses, Launched, Outcome, ProcessRecord } from '../ai-processes/index.ts';
 import { ask, type CloudCall, tell } from '../cloud-call/index.ts';
+import type { LocalWordPress } from '../local-app/index.ts';
 import { notBuilt } from '../not-built.ts';
 import type { ToolGroup } from '../tools/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
@@ -36,6 +37,9 @@ interface WorkflowSetupsOptions {
   sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
   /** Missing where this computer can keep none. */
   backups?: SetupBackups | undefined;
+  localWordPress: LocalWordPress;
+  /** Holds the records of websites that are prepared in the Local app. */
+  localFolder: string;
 }
 
 interface Website {
@@ -49,6 +53,9 @@ export type WorkflowSetups = ReturnType<typeof createWorkflowSetups>;
 /** Has the person's AI recommend, prepare and check the route by which changes reach a website. */
 export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   const { processes, deviceId, api, actor, isAnswering, startRun } = options;
+  const { sources, backups, localWordPress, localFolder } = options;
+  /** What every reply of a setup works with. */
+  const shared = { actor, sources, backups, localWordPress, localFolder };
   const placeOf = ({ orgId, siteId }: Website) => ({ org: orgId, site: siteId });
 
   async function read(
@@ -205,12 +212,10 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     recommendationFor: (orgId: string, chatId: string) => ownerOf(orgId, chatId, RECOMMENDATION),
 
     /** What the agent of a setup's reply works with. */
-    tools: (reply: Omit<SetupToolOptions, 'actor' | 'owner' | 'sources' | 'backups'>): ToolGroup =>
+    tools: (reply: Omit<SetupToolOptions, keyof typeof shared | 'owner'>): ToolGroup =>
       workflowSetupTools({
         ...reply,
-        actor,
-        sources: options.sources,
-        backups: options.backups,
+        ...shared,
         owner: () => processes.forChat(reply.orgId, reply.chatId),
       }),
 

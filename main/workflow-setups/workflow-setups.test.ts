@@ -75,6 +75,8 @@ async function computer(refusals: Record<string, Error> = {}) {
     ...shared,
     processes,
     sources: {} as never,
+    localWordPress: {} as never,
+    localFolder: folder,
     async startRun(run) {
       runs.push(run);
       live.add(run.chatId);

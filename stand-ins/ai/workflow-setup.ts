@@ -123,8 +123,9 @@ export async function setUpWorkflow(turn: Turn) {
       if (!localSite) return onLocal('');
       // Its name may be known to Local alone.
       const command = `curl -sI --connect-to ::127.0.0.1: '${localSite.url}'`;
-      const head = await turn.step({ kind: 'command', command }, false);
-      return [/^HTTP\S* 200/.test(head ?? '') ? 'pass' : 'fail', `${localSite.url}: ${head}`];
+      const head = (await turn.step({ kind: 'command', command }, false)) ?? '';
+      const [answer = ''] = head.split('\n');
+      return [/^HTTP\S* 200/.test(answer) ? 'pass' : 'fail', `${localSite.url}: ${answer.trim()}`];
     },
     'local-source': async () => onLocal('The app takes the assessment only when it lies there.'),
     'local-closed': async () => onLocal('The app keeps it from sending mail.'),

@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import {
-  localRoute,
   setupAssessment,
   stagingRoute,
   workflowSetupRequests,
@@ -10,6 +9,8 @@ import { SafeToolError } from '../../errors/index.ts';
 import { systemReference } from '../../runtime-content/index.ts';
 import { newestBackup } from '../backups.ts';
 import { setupGuide, skillVersion } from '../guide.ts';
+import { localSelection } from '../local-binding.ts';
+import { LOCAL_STEPS } from './local-steps.ts';
 import { type Operation, operation } from './operation.ts';
 import type { SetupCall } from './setup-call.ts';
 
@@ -20,32 +21,20 @@ const GUIDE_USE =
 
 const revision = z.int().positive();
 const path = z.string().min(1).max(4096);
-const siteId = z.string().regex(/^[A-Za-z0-9_-]{1,200}$/);
-const local = z
-  .discriminatedUnion('provider', [
-    z.strictObject({ provider: z.literal('local'), siteId }),
-    z.strictObject({ provider: z.literal('mamp'), siteId, url: z.url().max(2048) }),
-  ])
-  .optional();
+const local = localSelection.optional();
 const { outcome, criteria } = setupAssessment.shape;
 const { documents, contextSignature } = workflowSetupRequests.saveDocuments.body.shape;
-const localCopy = z
-  .string()
-  .regex(/^(?:new|[a-z0-9-]{1,40}-trellane-[0-9a-f]{12})$/)
-  .optional()
-  .describe(
-    'Only after asking the person about the copies local-create named: the folder name of the Trellane copy they chose to reuse, or "new" for a separate copy.',
-  );
 
 /** In the order in which the agent reads of them. */
 export const OPERATIONS: Readonly<Record<string, Operation>> = {
   'adopt-source': operation(PREPARE, { revision, path, local }, async (call, args) => {
     const { sources, signal, orgId } = call.options;
-    if (args.local) refuseLocal();
     await call.undisturbed(args.revision);
-    const source = await sources.adopt({ orgId, siteId: call.siteId }, args.path, signal, () =>
-      call.undisturbed(args.revision),
-    );
+    const site = { orgId, siteId: call.siteId };
+    const source = await sources.adopt(site, args.path, signal, async (candidate) => {
+      if (args.local) await call.local(args.local, candidate);
+      await call.undisturbed(args.revision);
+    });
     return { source };
   }),
 
@@ -53,14 +42,20 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
     'Save setup checks',
     { revision, previousAssessmentId: z.uuid().nullable(), outcome, criteria, local },
     async (call, args) => {
-      if (args.local) refuseLocal();
       await call.unchanged(args.revision);
+      const found = args.local && (await call.local(args.local));
+      if (found) await call.unchanged(args.revision);
       return ask(call.options.api, workflowSetupRequests.recordAssessment, {
         ...call.place,
         body: {
           ...call.sender(args.revision),
           previousAssessmentId: args.previousAssessmentId,
-          assessment: { skillVersion, outcome: args.outcome, criteria: args.criteria },
+          assessment: {
+            skillVersion,
+            outcome: args.outcome,
+            criteria: args.criteria,
+            ...(found && { localBinding: found.binding }),
+          },
         },
       });
     },
@@ -152,13 +147,14 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
     return activate(call, args.revision);
   }),
 
-  'local-place-source': localStep('Place existing theme in Local', {
-    theme: z.string().regex(/^[A-Za-z0-9_-]{1,100}$/),
-  }),
+  'local-place-source': LOCAL_STEPS['local-place-source'],
 
   local: operation(PREPARE, {}, async (call) => {
+    const { localWordPress, signal } = call.options;
+    const { website } = await call.context();
+    const found = await localWordPress.discover({ id: call.siteId, url: website.url }, signal);
     await call.context();
-    return refuseLocal();
+    return found;
   }),
 
   backup: operation(
@@ -194,15 +190,15 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
     },
   ),
 
-  'local-create': localStep('Create Local website', { localCopy }),
-  'local-status': localStep('Check Local setup'),
-  'local-environment': localStep('Check Local services'),
-  'local-configure': localStep('Configure local WordPress'),
-  'local-verify': localStep('Check local website'),
-  'local-start': localStep('Start local WordPress'),
-  'local-prepare-files': localStep('Prepare website files'),
-  'local-prepare-database': localStep('Import local database'),
-  'local-retry-database': localStep('Retry local database import'),
+  'local-create': LOCAL_STEPS['local-create'],
+  'local-status': LOCAL_STEPS['local-status'],
+  'local-environment': LOCAL_STEPS['local-environment'],
+  'local-configure': LOCAL_STEPS['local-configure'],
+  'local-verify': LOCAL_STEPS['local-verify'],
+  'local-start': LOCAL_STEPS['local-start'],
+  'local-prepare-files': LOCAL_STEPS['local-prepare-files'],
+  'local-prepare-database': LOCAL_STEPS['local-prepare-database'],
+  'local-retry-database': LOCAL_STEPS['local-retry-database'],
 
   'bind-source': operation('Connect website files', { revision, path }, async (call, args) => {
     const { sources, signal, orgId } = call.options;
@@ -252,6 +248,10 @@ async function activate(call: SetupCall, read: number, wantedId?: string) {
   const { assessment } = (await call.context()).setup;
   if (!assessment || (wantedId && assessment.id !== wantedId))
     throw new SafeToolError('Read the current saved assessment before activating.');
+  if (assessment.localBinding) {
+    await call.savedLocal(assessment.localBinding);
+    await call.undisturbed(read);
+  }
   return ask(call.options.api, workflowSetupRequests.activate, {
     ...call.place,
     body: { ...call.sender(read), assessmentId: assessment.id },
@@ -267,19 +267,4 @@ async function attached(
   if (granted.workspaceId !== orgId || granted.siteId !== expected)
     throw new Error('The cloud service has opened another website than the one asked for.');
   return { ...granted, workspace: await attachWebsite(orgId, expected) };
-}
-
-function localStep(label: string, fields: z.ZodRawShape = {}): Operation {
-  return operation(label, { revision, ...fields }, async (call, args) => {
-    const { setup } = await call.unchanged(Number(args.revision));
-    throw new SafeToolError(
-      localRoute(setup.target.mode)
-        ? 'Automatic Local creation is unavailable on this computer. Use the supported provider procedure.'
-        : 'This workflow does not require a local WordPress site.',
-    );
-  });
-}
-
-function refuseLocal(): never {
-  throw new SafeToolError('Local discovery is unavailable on this computer.');
 }

@@ -10,8 +10,16 @@ import type { AgentToolOptions } from '../../agent-tools/index.ts';
 import type { ProcessRecord } from '../../ai-processes/index.ts';
 import { ask } from '../../cloud-call/index.ts';
 import { SafeToolError } from '../../errors/index.ts';
+import type { LocalWordPress } from '../../local-app/index.ts';
 import type { WebsiteSources } from '../../website-source/index.ts';
 import type { SetupBackups } from '../backups.ts';
+import {
+  type LocalBinding,
+  type LocalSelection,
+  resolveSavedLocal,
+  resolveSkillLocal,
+} from '../local-binding.ts';
+import { runtimeAdmission } from '../runtime-admission.ts';
 
 export interface SetupToolOptions
   extends Pick<
@@ -33,6 +41,9 @@ export interface SetupToolOptions
   sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
   /** Missing where this computer can keep none. */
   backups: SetupBackups | undefined;
+  localWordPress: LocalWordPress;
+  /** Holds the records of websites that are prepared in the Local app. */
+  localFolder: string;
   /** Ends the reply's work on other websites, and brings what it learned there to the cloud. */
   closeStaging: () => Promise<void>;
 }
@@ -89,10 +100,33 @@ export async function openSetup(options: SetupToolOptions) {
     return context;
   }
 
+  async function context(): Promise<SetupContext> {
+    const found = await read();
+    if (!found) throw new SafeToolError('This setup is no longer pending in this conversation.');
+    return found;
+  }
+
+  /** What the website's local copy is found by, at this moment. */
+  async function sought(source?: { bound: true; path: string; repository: string }) {
+    const { website } = await context();
+    return {
+      website: { id: siteId, url: website.url },
+      source: source ?? (await options.sources.status(orgId, siteId, signal)),
+      localWordPress: options.localWordPress,
+      signal,
+    };
+  }
+
   return {
     options,
     siteId,
     place,
+
+    /** The website on this computer that the agent has chosen, with the bound source or with one that may be bound. */
+    local: async (selection: LocalSelection, source?: Parameters<typeof sought>[0]) =>
+      resolveSkillLocal(selection, await sought(source)),
+    /** The same one as when the route was checked. */
+    savedLocal: async (saved: LocalBinding) => resolveSavedLocal(saved, await sought()),
 
     /** This setup once its route is active; then there is nothing more to prepare. */
     async active(): Promise<WorkflowSetup | undefined> {
@@ -104,15 +138,14 @@ export async function openSetup(options: SetupToolOptions) {
       return isThis(setup) && setup.state === 'active' ? setup : undefined;
     },
 
-    async context(): Promise<SetupContext> {
-      const context = await read();
-      if (!context)
-        throw new SafeToolError('This setup is no longer pending in this conversation.');
-      return context;
-    },
+    context,
 
     /** What a request that changes the setup says of its sender. */
     sender: (revision: number) => ({ id, deviceId, chatId, revision }),
+
+    /** The right to let a local website of this setup run, also when the reply has ended. */
+    keepsRuntime: (website: { id: string; url: string }) =>
+      runtimeAdmission({ ...options, setupId: id, website }),
 
     unchanged,
 
