@@ -40,7 +40,7 @@ async function withWebServer(socket: string, target: string, work: (url: string)
     `daemon off; master_process off; pid pid; error_log stderr; events {}
      http { access_log off; client_body_temp_path a; proxy_temp_path a; fastcgi_temp_path a; uwsgi_temp_path a; scgi_temp_path a;
        server { listen 127.0.0.1:${port}; location / {
-         fastcgi_param SCRIPT_FILENAME ${target}/index.php; fastcgi_param REQUEST_METHOD $request_method; fastcgi_pass unix:${socket}; } } }`,
+         fastcgi_param DOCUMENT_ROOT ${target}; fastcgi_param SCRIPT_FILENAME ${target}/index.php; fastcgi_param REQUEST_METHOD $request_method; fastcgi_pass unix:${socket}; } } }`,
   );
   const child = spawn('/usr/sbin/nginx', ['-p', folder, '-c', settings], { stdio: 'ignore' });
   try {
@@ -68,7 +68,11 @@ describe.runIf(hasServer)('a website that runs', () => {
     }).listen(0, '127.0.0.1');
     await once(listener, 'listening');
     const { port } = listener.address() as AddressInfo;
-    const { server, target } = await start({ 'index.php': curiousPage(home, port) });
+    const { server, target } = await start({
+      'index.php': curiousPage(home, port),
+      // As a firewall plugin leaves it: for a folder of the live server.
+      '.user.ini': "auto_prepend_file = '/home/harbor/public_html/firewall.php'",
+    });
     await withWebServer(server.socket, target, async (url) => {
       const answer = await fetch(url);
       expect([answer.status, await answer.text()]).toEqual([

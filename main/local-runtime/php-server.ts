@@ -5,6 +5,7 @@ import {
   containedEnvironment,
   disabledPhpFunctions,
   localWordPressSandbox,
+  phpSettings,
 } from '../contained-php/index.ts';
 import { standingAt } from '../files/index.ts';
 import { type Keeper, type KeptProgram, startKeeper } from '../keeper/index.ts';
@@ -91,8 +92,10 @@ async function startPhp(order: ServerOrder, { folder, start }: Keeper) {
     { socket, readOnly: settings, executable },
   );
   signal.throwIfAborted();
+  // The live server's own settings, which the website's folder may hold, name places that are not here.
+  const ownSettings = ['-n', ...phpSettings({ 'user_ini.filename': '' })];
   const program = start(
-    [sandboxLauncher, '-p', policy, executable, '-n', '-F', '--fpm-config', settings],
+    [sandboxLauncher, '-p', policy, executable, ...ownSettings, '-F', '--fpm-config', settings],
     containedEnvironment(work),
     work,
   );
