@@ -48,6 +48,8 @@ export function createOnboardingFolders({
     if (!found.bound || found.path === chosen.path) return chosen;
     const folder = await plainFolder(chosen.path);
     const target = join(folder, `brightfen-source-${website.id.slice(0, 8)}`);
+    // The same folder as before was chosen.
+    if (target === found.path) return { ...chosen, path: target };
     if (isInside(found.path, target) || isInside(target, found.path))
       throw new Error('Choose a folder outside the existing website source.');
     if (!(await standingAt(target))) await copyWhole(found.path, target);

@@ -59,6 +59,9 @@ test('a chosen folder gets the website’s files when they are prepared, and the
   expect(await ask('status')).toEqual({ path: moved, local: false, pending: false });
   expect([readdirSync(moved), readdirSync(usual)]).toEqual([['style.css'], ['style.css']]);
   expect(readdirSync(join(home, 'mine'))).toEqual(['brightfen-source-10000000']);
+  expect(await ask('choose')).toMatchObject({ pending: true });
+  await ask('prepare');
+  expect(await ask('status')).toEqual({ path: moved, local: false, pending: false });
 });
 
 test('folders that lead elsewhere, or into the files themselves, are refused', async () => {

@@ -82,9 +82,7 @@ export async function describeCloneSource(
   siteId: string,
 ): Promise<CloneSource> {
   const place = { org: orgId, site: siteId };
-  const snapshot = await ask(api, workspace, { org: orgId }).catch(() => {
-    throw new CloneRefusal('hosting-access');
-  });
+  const snapshot = await ask(api, workspace, { org: orgId });
   const site = snapshot.sites.find(({ id }) => id === siteId);
   const hosting = snapshot.hosting.find(({ id }) => id === site?.hosting_id);
   if (!site?.url || !site.name || !hosting) throw new CloneRefusal('hosting-access');
