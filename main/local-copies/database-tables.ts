@@ -15,9 +15,11 @@ export const listTables = async (
 
 const linesOf = (output: string) => output.split('\n').filter(Boolean);
 
-/** What stands before the names of each website's tables. */
+/** What stands before the names of each website's tables. Plugins have tables of options, too, but no posts beside them. */
 export const tablePrefixes = (tables: readonly string[]): string[] =>
-  tables.flatMap((name) => /^(\w*_)options$/.exec(name)?.[1] ?? []);
+  tables
+    .flatMap((name) => /^(\w*_)options$/.exec(name)?.[1] ?? [])
+    .filter((prefix) => tables.includes(`${prefix}posts`));
 
 /** The same for a database that has to hold one website, and all of it. */
 export function tablePrefix(tables: readonly string[]): string {

@@ -36,12 +36,13 @@ describe.runIf(hasPrograms)('a website’s database', () => {
     (await server.query('SHOW DATABASES')).split('\n').filter((name) => /^trellane/.test(name));
 
   test('gets an account that reaches no other, and is imported once', async () => {
+    const shop = tables('wp_shop_options');
     const { run, records } = await started(
-      `${WORDPRESS_TABLES}INSERT INTO wp_options VALUES (0, 'їжа');`,
+      `${WORDPRESS_TABLES}${shop}INSERT INTO wp_options VALUES (0, 'їжа');`,
     );
     const before = await databases();
-    expect((await run()).database).toEqual({ state: 'imported', tables: 5 });
-    expect((await run('retry-database')).database).toEqual({ state: 'imported', tables: 5 });
+    expect((await run()).database).toEqual({ state: 'imported', tables: 6 });
+    expect((await run('retry-database')).database).toEqual({ state: 'imported', tables: 6 });
     const [made = '', ...others] = (await databases()).filter((name) => !before.includes(name));
     expect(others).toEqual([]);
     expect(await server.query(`SELECT name FROM ${made}.wp_options`)).toBe('їжа\n');
@@ -91,7 +92,7 @@ describe.runIf(hasPrograms)('a website’s database', () => {
     ['import (database code 1064)', 'CREATE TABL a (id INT);'],
     ['import (database code 1044)', 'CREATE DATABASE other;'],
     ['tables', tables('wp-posts')],
-    ['tables', WORDPRESS_TABLES + tables('other_options')],
+    ['tables', WORDPRESS_TABLES + tables('wp_2_options', 'wp_2_posts')],
     ['tables', tables('wp_options', 'wp_posts')],
   ])('stops at %s with %j', async (stage, text) => {
     const { run } = await started(text);
