@@ -1038,4 +1038,6 @@ export default {
   footnotes: 'Footnotes',
   footnoteBack: 'Back to the text of note {number}',
   label_declining: 'Declining',
+  ResourceSharingWebsiteNotShared: 'This website has no direct shares.',
+  ResourceSharingHostingNotShared: 'This hosting has no direct shares.',
 } as const;

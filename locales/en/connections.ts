@@ -286,4 +286,5 @@ export default {
     'Ask someone who can edit this website to change its Figma links.',
   siteConnectorsServerReferenceConflict:
     'Someone else changed this Figma link. Showing the latest links.',
+  providerConnection: '{provider} connection',
 } as const;

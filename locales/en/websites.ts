@@ -684,4 +684,5 @@ export default {
   AdmToolsPageChanged: 'ADM Tools changed its page. Automatic connection needs an update.',
   AdmToolsUnfinished: 'ADM Tools did not finish authorization. Retry the connection.',
   AdmToolsTimedOut: 'ADM Tools sign-in timed out. Retry the connection.',
+  HostingInventoryAccountCount: { one: '{count} website', other: '{count} websites' },
 } as const;

@@ -1079,4 +1079,6 @@ export default {
   footnotes: 'Примітки',
   footnoteBack: 'Назад до тексту примітки {number}',
   label_declining: 'Відхиляється',
+  ResourceSharingWebsiteNotShared: 'Цей сайт не має прямого спільного доступу.',
+  ResourceSharingHostingNotShared: 'Цей хостинг не має прямого спільного доступу.',
 } satisfies Translation<typeof en>;

@@ -300,4 +300,5 @@ export default {
     'Попросіть того, хто може редагувати цей сайт, змінити його посилання Figma.',
   siteConnectorsServerReferenceConflict:
     'Хтось інший змінив це посилання Figma. Показуємо останні посилання.',
+  providerConnection: 'Підключення {provider}',
 } satisfies Translation<typeof en>;

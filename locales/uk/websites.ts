@@ -702,4 +702,10 @@ export default {
   AdmToolsPageChanged: 'Сторінка ADM Tools змінилася. Автоматичне підключення потребує оновлення.',
   AdmToolsUnfinished: 'Авторизацію в ADM Tools не завершено. Повторіть підключення.',
   AdmToolsTimedOut: 'Час на вхід в ADM Tools минув. Повторіть підключення.',
+  HostingInventoryAccountCount: {
+    one: '{count} сайт',
+    few: '{count} сайти',
+    many: '{count} сайтів',
+    other: '{count} сайту',
+  },
 } satisfies Translation<typeof en>;

@@ -27,9 +27,7 @@ export function RunDetails({ state, provider, name, websites, onError }: RunDeta
       aria-label={t('connections.providerProgress', { provider: name })}
       className="flex w-full flex-col items-start gap-3"
     >
-      <p className="text-strong">
-        {name} {t('websites.HostingConnectorConnection')}
-      </p>
+      <p className="text-strong">{t('connections.providerConnection', { provider: name })}</p>
       {isActive && browserWaiting === false && (
         <p role="status" className="flex items-center gap-2 text-muted">
           <Check className="size-4 text-ok" />
@@ -39,22 +37,27 @@ export function RunDetails({ state, provider, name, websites, onError }: RunDeta
       {isActive && <Choices state={state} provider={provider} onError={onError} />}
       {browserWaiting && <BrowserConnection state={state} onError={onError} />}
       <ConnectionStepList steps={runProgress(state, provider, websites)} />
-      {!(isActive && browserWaiting) && (
-        <p role="status" aria-live="polite">
-          {ownedCopy(message)}
-        </p>
-      )}
-      {isActive && (
-        <Button
-          variant="outline"
-          onClick={() =>
-            // What comes of it is told by the run itself.
-            window.trellane?.hostingConnector({ action: 'stop', runId }).catch(() => {})
-          }
-        >
-          {t('websites.HostingConnectorStopConnection')}
-        </Button>
-      )}
+      {/* In view also where the steps are scrolled, unless there is a choice to look through. */}
+      <div
+        className={`flex w-full flex-wrap items-center justify-between gap-2 py-3 ${state.choices?.length ? '' : 'sticky -bottom-4 bg-bg'}`}
+      >
+        {!(isActive && browserWaiting) && (
+          <p role="status" aria-live="polite">
+            {ownedCopy(message)}
+          </p>
+        )}
+        {isActive && (
+          <Button
+            variant="outline"
+            onClick={() =>
+              // What comes of it is told by the run itself.
+              window.trellane?.hostingConnector({ action: 'stop', runId }).catch(() => {})
+            }
+          >
+            {t('websites.HostingConnectorStopConnection')}
+          </Button>
+        )}
+      </div>
     </section>
   );
 }

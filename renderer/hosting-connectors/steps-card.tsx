@@ -12,9 +12,7 @@ export function ConnectionStepsCard({ name, progress }: { name: string; progress
       aria-label={t('connections.providerProgress', { provider: name })}
       className="flex flex-col gap-2"
     >
-      <p className="text-strong">
-        {name} {t('websites.HostingConnectorConnection')}
-      </p>
+      <p className="text-strong">{t('connections.providerConnection', { provider: name })}</p>
       <ConnectionStepList steps={steps} />
       {problem && (
         <p role="status" aria-live="polite" className="text-danger">

@@ -41,7 +41,7 @@ export function InventoryAccountList(props: InventoryAccountProps) {
           )}
         </div>
         <span className="whitespace-nowrap text-muted text-small">
-          {count} {count === 1 ? 'website' : 'websites'}
+          {t('websites.HostingInventoryAccountCount', { count })}
         </span>
       </header>
       {(isOpen || wasOpened) &&

@@ -163,8 +163,11 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
       )}
       {list && !list.grants.length && !list.invitations.length && (
         <p className="text-muted">
-          {t('common.ResourceSharingThis')} {kind === 'site' ? 'website' : 'hosting'}{' '}
-          {t('common.ResourceSharingHasNoDirectShares')}
+          {t(
+            kind === 'site'
+              ? 'common.ResourceSharingWebsiteNotShared'
+              : 'common.ResourceSharingHostingNotShared',
+          )}
         </p>
       )}
     </section>
