@@ -6,6 +6,9 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, expect, test } from 'vitest';
 import { cookieOf, signInCookie } from '../cloud/test-cloud.ts';
+import { SERVICE_ACCOUNTS } from '../stand-ins/services/index.ts';
+import { startCloudProgram } from './support/cloud-program.ts';
+import { startServicesForCloud } from './support/outside-services.ts';
 
 const PASSWORD = 'a password for this test';
 const running = new Set<ChildProcess>();
@@ -95,3 +98,49 @@ test('the owner of a team’s own service is invited at each start until they ha
   expect(later.token).toBeUndefined();
   await later.stop();
 });
+
+test('whoever signs in to a service while ours is killed hears how it ended, and has one account', async () => {
+  const services = await startServicesForCloud();
+  const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  const { id, secret } = services.clients.google;
+  const begin = () =>
+    startCloudProgram(folder, {
+      PORT: String(services.options.port),
+      TRELLANE_EXAMPLE_NAMES: process.env.TRELLANE_EXAMPLE_NAMES,
+      TRELLANE_GOOGLE_CLIENT_ID: id,
+      TRELLANE_GOOGLE_CLIENT_SECRET: secret,
+    });
+  let cloud = await begin();
+  const cookie = await signInCookie(cloud.origin, 'robin@studio.example');
+  const ask = async (path: string, request: RequestInit = {}) =>
+    (
+      await fetch(`${cloud.origin}/api/workspaces${path}`, { ...request, headers: { cookie } })
+    ).json();
+  const { workspaces } = await ask('');
+  const connectors = `/${workspaces[0].id}/connectors`;
+  const signIn = () =>
+    ask(`${connectors}/google-analytics/authorizations`, { method: 'POST', body: '{}' });
+  const outcome = async ({ attemptId }: { attemptId: string }) =>
+    (await ask(`${connectors}/authorizations/${attemptId}`)).status;
+  const [robin] = SERVICE_ACCOUNTS;
+
+  const first = await signIn();
+  const silence = services.haveBadDay('nothing');
+  const coming = services.signIn(first.url, robin.name).catch(() => {});
+  await silence;
+  await cloud.stop('SIGKILL');
+  await coming;
+  void services.haveBadDay(undefined);
+  cloud = await begin();
+  expect(await outcome(first)).toBe('failed');
+  for (const _ of [1, 2]) {
+    const next = await signIn();
+    await services.signIn(next.url, robin.name);
+    expect(await outcome(next)).toBe('connected');
+  }
+  const { connectors: list } = await ask(connectors);
+  const accounts = list.flatMap((connector: { accounts: object[] }) => connector.accounts);
+  expect(accounts).toMatchObject([{ label: robin.email }]);
+  await cloud.stop();
+  await services.close();
+}, 90_000);

@@ -143,13 +143,13 @@ test('a list that cannot be read leaves the last one; the first 2,000 of many ar
   const accountId = (await accounts())[0]?.id ?? '';
   const { items } = await list(accountId);
   for (const day of ['html', 'nothing'] as const) {
-    services.haveBadDay(day);
+    void services.haveBadDay(day);
     expect(await refreshed(accountId)).toMatchObject({ items, error: 'failed' });
   }
-  services.haveBadDay('many');
+  void services.haveBadDay('many');
   const many = await refreshed(accountId);
   expect([many.items.length, many.complete, many.error]).toEqual([2000, false, null]);
-  services.haveBadDay(undefined);
+  void services.haveBadDay(undefined);
   expect(await refreshed(accountId)).toMatchObject({ items, error: null });
 }, 30_000);
 

@@ -74,6 +74,7 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
     routes: { authorization: '/authorize', token: '/token' },
   });
   let badDay: BadDay | undefined;
+  let feel = () => {};
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const address = new URL(request.url ?? '', `https://${request.headers.host}`);
@@ -82,9 +83,10 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
       if (!account)
         return sendJson(response, 401, { error: { code: 401, status: 'UNAUTHENTICATED' } });
       if (badDay === 'html') return void response.end('<!doctype html><title>Sorry</title>');
-      if (badDay === 'nothing') return;
+      if (badDay === 'nothing') return feel();
       sendJson(response, 200, badDay === 'many' ? manyProperties() : content(account));
     };
+    if (badDay === 'nothing' && address.pathname.endsWith('/token')) return feel();
     switch (`${address.hostname}${address.pathname}`) {
       case 'analyticsadmin.googleapis.com/v1beta/accountSummaries':
         return list('analytics.readonly', (account) => analyticsAccounts(account, address));
@@ -145,8 +147,12 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
     withdraw(accountId: string) {
       for (const service of [google, figma, contentsquare]) service.withdraw(accountId);
     },
-    haveBadDay(day: BadDay | undefined) {
+    /** Resolves when somebody has waited for an answer in vain. */
+    haveBadDay(day: BadDay | undefined): Promise<void> {
       badDay = day;
+      return new Promise((resolve) => {
+        feel = resolve;
+      });
     },
     async close() {
       server.closeAllConnections();

@@ -29,8 +29,8 @@ export async function startCloudProgram(data: string, settings: NodeJS.ProcessEn
   child.stdout.resume();
   return {
     origin,
-    async stop() {
-      child.kill();
+    async stop(signal: NodeJS.Signals = 'SIGTERM') {
+      child.kill(signal);
       await ended;
     },
   };
