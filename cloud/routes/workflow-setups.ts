@@ -11,6 +11,7 @@ import {
   changeSetup,
   currentSetup,
   demandStaging,
+  liveSetups,
   openedStaging,
   preflight,
   type Sender,
@@ -48,10 +49,11 @@ export const workflowSetupRoutes: Routes<typeof workflowSetupRequests> = {
 
   runtime: inWorkspace('work', async ({ database, query, ...request }) => {
     const asking = { ...placeOf(request), deviceId: query.deviceId };
-    const setup = await currentSetup(database, asking.siteId);
-    const isOwn = setup?.id === query.id && setup.chat_id === query.chatId;
-    if (!isOwn || setup.state === 'canceled' || !localRoute(setup.target.mode))
-      throw notFound('local website');
+    // The route in force keeps its website also while another one is being prepared.
+    const setup = (await liveSetups(database, asking.siteId)).find(
+      ({ id, chat_id }) => id === query.id && chat_id === query.chatId,
+    );
+    if (!setup || !localRoute(setup.target.mode)) throw notFound('local website');
     const website = await database
       .selectFrom('websites')
       .select(['id', 'url'])
@@ -62,12 +64,7 @@ export const workflowSetupRoutes: Routes<typeof workflowSetupRequests> = {
 
   activeRuntime: inWorkspace('work', async ({ database, query, ...request }) => {
     const asking = { ...placeOf(request), ...query };
-    const setups = await database
-      .selectFrom('workflow_setups')
-      .selectAll()
-      .where('site_id', '=', asking.siteId)
-      .where('state', '!=', 'canceled')
-      .execute();
+    const setups = await liveSetups(database, asking.siteId);
     const active = setups.find(({ state }) => state === 'active');
     const pendingLocal = setups.some(
       (setup) =>

@@ -48,6 +48,10 @@ export const currentSetup = async (database: Database, siteId: string) => {
   );
 };
 
+/** The setup of the route in force, and the pending one. */
+export const liveSetups = (database: Database, siteId: string) =>
+  setupsOf(database, siteId).where('state', '!=', 'canceled').execute();
+
 /** What a conversation is told of the setup that it serves; nothing once that was canceled. */
 export async function setupOfChat(database: Database, chatId: string) {
   const setups = await database

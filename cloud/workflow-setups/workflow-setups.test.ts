@@ -66,8 +66,8 @@ const start = async (target = direct, operationId = randomUUID()) => {
 };
 
 /** A setup in its conversation, as its agent works on it. */
-async function prepared() {
-  const body = await start();
+async function prepared(target = direct) {
+  const body = await start(target);
   let { setup } = await owner.ask(workflowSetupRequests.start, { ...place, body });
   const { id: chatId } = await owner.ask(chatRequests.create, {
     org: place.org,
@@ -259,6 +259,43 @@ test('the route in force is named again when a change to another one is canceled
   expect(canceled.setup.state).toBe('canceled');
   const now = await owner.ask(workflowSetupRequests.read, { ...place, query: { deviceId } });
   expect(now.setup).toMatchObject({ id: asker.id, state: 'active' });
+});
+
+test('a website on this computer may run until another route is in force or its person has to go', async () => {
+  const { assess, activate, asker } = await prepared({ ...direct, mode: 'local-production' });
+  const runtime = async () =>
+    (await owner.send(workflowSetupRequests.runtime, { ...place, query: asker })).status;
+  const active = () =>
+    owner.ask(workflowSetupRequests.activeRuntime, { ...place, query: { deviceId } });
+  expect([await runtime(), await active()]).toEqual([200, { setup: null, pendingLocal: true }]);
+  await assess('ready');
+  await activate();
+  const inForce = await active();
+  expect(inForce).toEqual({ setup: expect.objectContaining({ id: asker.id, owned: true }) });
+
+  const next = await prepared({ ...direct, mode: 'local-first' });
+  expect(await active()).toEqual({ ...inForce, pendingLocal: true });
+  expect(await runtime()).toBe(200);
+
+  const become = (role: 'owner' | 'reviewer') =>
+    cloud.database
+      .updateTable('members')
+      .set({ role })
+      .where('workspace_id', '=', place.org)
+      .where('user_id', '!=', colleague.user.id)
+      .execute();
+  await become('reviewer');
+  expect(await runtime()).toBe(404);
+  await become('owner');
+
+  await owner.ask(workflowSetupRequests.change, {
+    ...place,
+    body: { action: 'cancel', id: next.asker.id, deviceId, revision: 1 },
+  });
+  const other = await prepared();
+  await other.assess('ready');
+  await other.activate();
+  expect(await runtime()).toBe(404);
 });
 
 test('a repository out of reach is put right in the conversation, and reported only on request', async () => {
