@@ -70,7 +70,8 @@ export function HostingStep(props: HostingStepProps) {
               )}
             </p>
           )}
-          {isReady ? (
+          {/* Its key and the server's identity are still to be seen to here. */}
+          {isReady && !isUnverified ? (
             <CustomServerDiscovery hosting={hosting} isBusy={isBusy} onBusy={setBusy} />
           ) : (
             <ConnectionPanel
