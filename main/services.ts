@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { app, clipboard, safeStorage, screen, shell } from 'electron';
+import { app, BrowserWindow, clipboard, safeStorage, screen, shell } from 'electron';
 import { accountRequests, connectorRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
@@ -24,6 +24,7 @@ import type { InterfaceLanguages } from './languages/index.ts';
 import type { PersonalServices } from './personal-services/index.ts';
 import type { Place } from './place.ts';
 import type { DeveloperProfile } from './platform/index.ts';
+import { openLocalRuntimePreviewWindow } from './preview-windows/index.ts';
 import { createAiTools, isolatedCodexConfig } from './providers/index.ts';
 import { type SshRelayOptions, startNativeSsh } from './relay/index.ts';
 import { ServiceMcp } from './service-connectors/index.ts';
@@ -361,6 +362,11 @@ export function createServices(place: Place) {
     workspaces,
     startRelay,
     source: websiteSources.status,
+    local: {
+      prepare: workflowSetups.actionRuntime,
+      open: (runtime, signal) =>
+        openLocalRuntimePreviewWindow(runtime, (settings) => new BrowserWindow(settings), signal),
+    },
     verifyCopy: copies.verifyCopy,
     push: tellWindow,
     showWindow: () => appWindow.show(),

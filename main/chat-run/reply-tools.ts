@@ -8,7 +8,7 @@ import {
 import type { CloudCall } from '../cloud-call/index.ts';
 import { studyDevice } from '../device-id/index.ts';
 import { SafeToolError } from '../errors/index.ts';
-import { combineTools } from '../tools/index.ts';
+import { combineTools, type ToolGroup } from '../tools/index.ts';
 import { importThemeSource } from '../website-source/index.ts';
 import { studyDocumentHashes } from '../workspaces/index.ts';
 import { forPerson, type PreparedReply } from './preparation.ts';
@@ -21,6 +21,7 @@ export async function replyTools(run: Run, prepared: PreparedReply, api: CloudCa
     await toolsOfKind(run, prepared, tools),
     serviceConnectorTools({ ...tools, mcp: run.options.readService }),
     siteConnectorTools(tools),
+    localRuntimeOf(run, prepared, tools),
   );
 }
 
@@ -41,6 +42,17 @@ async function toolsOfKind(run: Run, prepared: PreparedReply, tools: AgentToolOp
     },
   });
   return combineTools(setup, own);
+}
+
+/** The website's copy on this computer; a setup prepares it, and a skill is written without it. */
+function localRuntimeOf(
+  { options, input: { orgId } }: Run,
+  { kind }: PreparedReply,
+  { siteId, signal, showStep }: AgentToolOptions,
+): ToolGroup {
+  return siteId && !kind.setsUpWorkflow && kind.mode !== 'skill-authoring'
+    ? options.setups.localRuntimeTools({ orgId, siteId, signal, showStep })
+    : combineTools();
 }
 
 /** What the tools may know of the reply, and do for it. */

@@ -49,7 +49,10 @@ export interface ChatRunOptions {
   uploads: Pick<BackgroundUploads, 'keep'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;
-  setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor' | 'handle' | 'tools' | 'settle'>;
+  setups: Pick<
+    WorkflowSetups,
+    'forChat' | 'recommendationFor' | 'handle' | 'tools' | 'localRuntimeTools' | 'settle'
+  >;
   clones: CloneReplies;
   processes: Pick<AiProcesses, 'forChat'>;
   hostingBrowser: Pick<HostingBrowser, 'tools'>;

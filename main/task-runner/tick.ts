@@ -5,7 +5,7 @@ import type { AppState } from '../state.ts';
 import { runNextTask } from './index.ts';
 import type { TaskRunnerParts } from './options.ts';
 
-export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'verifyCopy'> {
+export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'local' | 'verifyCopy'> {
   state: Pick<
     AppState,
     'runs' | 'pollingRuns' | 'connectorRunId' | 'signingOut' | 'changingProviderAccount'
@@ -16,6 +16,13 @@ export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'verif
     siteId: string,
     signal: AbortSignal,
   ) => ReturnType<NonNullable<TaskRunnerParts['source']>>;
+  local: {
+    prepare: (
+      orgId: string,
+      ...site: Parameters<NonNullable<TaskRunnerParts['local']>['prepare']>
+    ) => ReturnType<NonNullable<TaskRunnerParts['local']>['prepare']>;
+    open: NonNullable<TaskRunnerParts['local']>['open'];
+  };
   verifyCopy: (
     orgId: string,
     ...copy: Parameters<NonNullable<TaskRunnerParts['verifyCopy']>>
@@ -28,7 +35,7 @@ export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'verif
 
 /** Answers the window's regular question whether there is work: takes up one Action, unless the AI is at work already. */
 export function createTaskTick(options: TaskTickOptions) {
-  const { state, workspace, source, verifyCopy, push, showWindow, ...parts } = options;
+  const { state, workspace, source, local, verifyCopy, push, showWindow, ...parts } = options;
   const questions = createOpenQuestions(options.providerRequestWaits);
   let current: string | undefined;
 
@@ -60,6 +67,7 @@ export function createTaskTick(options: TaskTickOptions) {
         root: workspace(),
         signal: ending.signal,
         source: (site, signal) => source(orgId, site, signal),
+        local: { ...local, prepare: (...site) => local.prepare(orgId, ...site) },
         verifyCopy: (...copy) => verifyCopy(orgId, ...copy),
         claimed: () => pollingRuns.delete(runId),
         interaction(request) {

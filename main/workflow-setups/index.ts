@@ -3,7 +3,6 @@ import { skillMessage } from '../../content/index.ts';
 import type { WorkflowSetupRequest, WorkflowSetupView } from '../../shared/bridge/index.ts';
 import {
   isPending,
-  localRoute,
   stagingRoute,
   type WorkflowSetup,
   workflowSetupRequests,
@@ -12,11 +11,13 @@ import type { RunInput } from '../../shared/runs/index.ts';
 import type { AiProcesses, Launched, Outcome, ProcessRecord } from '../ai-processes/index.ts';
 import { ask, type CloudCall, tell } from '../cloud-call/index.ts';
 import type { LocalWordPress } from '../local-app/index.ts';
-import { notBuilt } from '../not-built.ts';
 import type { ToolGroup } from '../tools/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
+import { pinActionRuntime } from './action-runtime.ts';
+import { ensureRuntime } from './active-runtime.ts';
 import type { SetupBackups } from './backups.ts';
 import { STAGING_SKILL, WORKFLOW_SKILL } from './guide.ts';
+import { localRuntimeTools } from './local-runtime-tool.ts';
 import { type SetupToolOptions, workflowSetupTools } from './tool/index.ts';
 
 const SETUP = 'website-workflow-setup';
@@ -182,7 +183,6 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
           break;
         case 'start': {
           const { operationId, revision, target } = request;
-          if (localRoute(target.mode)) await notBuilt();
           const chatId = await continuedChat(request, setup);
           const body = { operationId, deviceId: await deviceId(), revision, target };
           const answer = await ask(api, workflowSetupRequests.start, { ...placeOf(request), body });
@@ -218,6 +218,21 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
         ...shared,
         owner: () => processes.forChat(reply.orgId, reply.chatId),
       }),
+
+    /** What an agent of the website finds its local copy with. */
+    localRuntimeTools: ({
+      orgId,
+      siteId,
+      signal,
+      showStep,
+    }: Pick<SetupToolOptions, 'signal' | 'showStep'> & Website): ToolGroup =>
+      localRuntimeTools({ signal, showStep }, () =>
+        ensureRuntime(options, { orgId, siteId }, signal),
+      ),
+
+    /** The local website on which an Action is prepared. */
+    actionRuntime: (orgId: string, siteId: string, signal: AbortSignal) =>
+      pinActionRuntime(options, { orgId, siteId }, signal),
 
     /** After every reply of such work, however it ended. */
     async settle(

@@ -8,6 +8,7 @@ import type { Delivery, WorkflowSetup } from '../../shared/cloud/index.ts';
 import type { RunInput } from '../../shared/runs/index.ts';
 import { createAiProcesses } from '../ai-processes/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
+import { LocalRuntimeAccessLost, type LocalWordPress } from '../local-app/index.ts';
 import { createWorkflowSetups } from './index.ts';
 
 const selection = { provider: 'codex', model: 'small' } as const;
@@ -55,7 +56,7 @@ async function computer(refusals: Record<string, Error> = {}) {
     if (fields.action === 'attach' && setup) setup.chatId = fields.chatId;
     if (fields.action === 'settle' && setup) setup.state = 'attention';
     if (fields.action === 'cancel' && setup) setup.state = 'canceled';
-    if (name === 'context')
+    if (name === 'context' || name === 'runtime')
       return {
         setup,
         website: { id: website.siteId, url: 'https://a.example' },
@@ -70,12 +71,27 @@ async function computer(refusals: Record<string, Error> = {}) {
     isAnswering: (_org: string, chatId: string) => live.has(chatId),
   };
   const folder = join(await mkdtemp(join(tmpdir(), 'setups-')), 'ai-processes');
+  /** What the Local app was asked for. */
+  const prepared: Parameters<NonNullable<LocalWordPress['provision']>>[] = [];
+  const localWordPress: LocalWordPress = {
+    discover: async () => ({
+      provider: 'local',
+      state: 'failed',
+      ready: false,
+      candidates: [],
+      note: '',
+    }),
+    async provision(...step) {
+      prepared.push(step);
+      return { provider: 'local', ready: false, state: 'created', note: step[0].action };
+    },
+  };
   const processes = createAiProcesses({ ...shared, folder, hasFileModes: true });
   const setups = createWorkflowSetups({
     ...shared,
     processes,
     sources: {} as never,
-    localWordPress: {} as never,
+    localWordPress,
     localFolder: folder,
     async startRun(run) {
       runs.push(run);
@@ -92,6 +108,10 @@ async function computer(refusals: Record<string, Error> = {}) {
     live,
     sent,
     ask,
+    prepared,
+    refuse(name: string, refusal: Error) {
+      refusals[name] = refusal;
+    },
     start: (target: Delivery, more: object = {}) =>
       ask({ action: 'start', operationId: randomUUID(), revision: 0, target, ...more }),
     othersWork(answer: unknown) {
@@ -173,10 +193,31 @@ test('a setup is canceled only while nobody answers in it', async () => {
   await expect(ask(resume)).rejects.toThrow('Continue the pending setup from the account');
 });
 
-test('a route that begins on this computer is refused before anything was made for it', async () => {
-  const { ask, start, runs } = await computer();
-  await expect(start({ ...direct, mode: 'local-first' })).rejects.toThrow('not built yet');
-  expect([(await ask({ action: 'status' })).setup, runs]).toEqual([null, []]);
+test('the agent of a local route prepares a website in Local, which may run until the right to it is gone', async () => {
+  const { start, tool, prepared, othersWork, refuse } = await computer();
+  const { setup } = await start({ ...direct, mode: 'local-production' });
+  const { call } = tool(setup?.chatId ?? '');
+  const step = (operation: string, more: object = {}) => call({ operation, revision: 1, ...more });
+  expect(await step('local-create', { localCopy: 'new' })).toMatchObject({ note: 'create' });
+  expect(await step('local-prepare-files')).toEqual({
+    error: 'Verified backup import is unavailable on this computer.',
+  });
+  othersWork(true);
+  expect(await step('local-status')).toMatchObject({ state: 'created' });
+  expect(await step('local-start')).toEqual({
+    error: expect.stringMatching(/^Let the other website responses finish/),
+  });
+  expect(prepared.map(([{ action, localCopy }]) => [action, localCopy])).toEqual([
+    ['create', 'new'],
+    ['status', undefined],
+  ]);
+
+  const keepAlive = prepared[0]?.[3];
+  await keepAlive?.();
+  refuse('runtime', new CloudRequestError('Busy.', 503));
+  await expect(keepAlive?.()).rejects.toThrow('Busy.');
+  refuse('runtime', new CloudRequestError('Gone.', 404));
+  await expect(keepAlive?.()).rejects.toThrow(LocalRuntimeAccessLost);
 });
 
 test('the agent of a setup reads what is wrong with its call', async () => {

@@ -1,0 +1,117 @@
+import { localRoute, type WorkflowSetup, workflowSetupRequests } from '../../shared/cloud/index.ts';
+import { ask, type CloudCall } from '../cloud-call/index.ts';
+import {
+  type Admit,
+  type LocalPreparationAction,
+  type LocalPreparationResult,
+  type LocalWordPress,
+  localAuthority,
+} from '../local-app/index.ts';
+import type { WebsiteSources } from '../website-source/index.ts';
+import { type ResolvedLocal, resolveSavedLocal } from './local-binding.ts';
+import { runtimeAdmission } from './runtime-admission.ts';
+
+export interface LocalRuntimeParts {
+  api: CloudCall;
+  deviceId: () => Promise<string>;
+  /** The signed-in person; nobody while somebody signs out. */
+  actor: () => string | undefined;
+  sources: Pick<WebsiteSources, 'status'>;
+  localWordPress: LocalWordPress;
+  /** Holds the records of websites that are prepared in the Local app. */
+  localFolder: string;
+}
+
+/** The local website of a route that is in force, or why it isn't there. */
+export type ActiveRuntime =
+  (ResolvedLocal & { note?: string }) | LocalPreparationResult | typeof PREPARING;
+
+const PREPARING = {
+  provider: 'local',
+  ready: false,
+  state: 'attention',
+  note: 'Local is being prepared in its workflow setup conversation. Continue there; the active runtime was not restarted or changed.',
+} as const;
+
+interface Website {
+  orgId: string;
+  siteId: string;
+}
+
+/** What the cloud says of the route in force, for this computer. */
+export async function readActiveSetup({ api, deviceId }: LocalRuntimeParts, website: Website) {
+  const { orgId: org, siteId: site } = website;
+  return ask(api, workflowSetupRequests.activeRuntime, {
+    org,
+    site,
+    query: { deviceId: await deviceId() },
+  });
+}
+
+/** Brings back the website with which the route was checked, with everything that was written there. */
+export async function ensureRuntime(
+  parts: LocalRuntimeParts,
+  place: Website,
+  signal: AbortSignal,
+): Promise<ActiveRuntime | undefined> {
+  const userId = parts.actor();
+  if (!userId) throw new Error('Sign in before starting Local WordPress.');
+  const { setup, pendingLocal } = await readActiveSetup(parts, place);
+  if (pendingLocal) return PREPARING;
+  if (!setup?.owned || setup.state !== 'active' || !setup.chatId || !localRoute(setup.target.mode))
+    return undefined;
+  const runtime = await openRuntime(
+    parts,
+    { ...place, userId },
+    { ...setup, chatId: setup.chatId },
+  );
+  const saved = setup.assessment?.localBinding;
+  return saved ? runtime.showBound(saved, signal) : runtime.showPrepared(signal);
+}
+
+async function openRuntime(
+  parts: LocalRuntimeParts,
+  { orgId, siteId, userId }: Website & { userId: string },
+  { id: setupId, chatId }: WorkflowSetup & { chatId: string },
+) {
+  const { api, actor, sources, localWordPress, localFolder } = parts;
+  const deviceId = await parts.deviceId();
+  const asked = { org: orgId, site: siteId, query: { id: setupId, deviceId, chatId } };
+  const { website } = await ask(api, workflowSetupRequests.runtime, asked);
+  if (website.id !== siteId) throw new Error('The cloud service answered for another website.');
+  const owner = { userId, orgId, setupId, website };
+  const admit: Admit = runtimeAdmission({ api, actor, deviceId, chatId, ...owner });
+  const { provision } = localWordPress;
+  const prepare = (action: LocalPreparationAction, signal: AbortSignal) =>
+    provision?.({ ...owner, root: localFolder, action }, signal, admit, admit);
+
+  return {
+    async showBound(
+      saved: Parameters<typeof resolveSavedLocal>[0],
+      signal: AbortSignal,
+    ): Promise<ActiveRuntime> {
+      const source = await sources.status(orgId, siteId, signal);
+      const found = await resolveSavedLocal(saved, { website, source, localWordPress, signal });
+      await admit();
+      let note: string | undefined;
+      if (found.managedRuntimeCandidate && provision) {
+        const { site } = (await prepare('status', signal)) ?? {};
+        const runs = localWordPress.running?.(localAuthority(owner));
+        if (site?.id === found.binding.siteId && !runs) {
+          const resumed = await prepare('resume-runtime', signal);
+          if (resumed?.localRuntime?.state !== 'running') note = resumed?.note;
+        }
+      }
+      await admit();
+      return { ...found, ...(note !== undefined && { note }) };
+    },
+
+    async showPrepared(signal: AbortSignal): Promise<ActiveRuntime> {
+      const resumed = await prepare('resume-runtime', signal);
+      if (!resumed) throw new Error('Local WordPress recovery is unavailable on this computer.');
+      await admit();
+      if (resumed.localRuntime?.state !== 'running') throw new Error(resumed.note);
+      return resumed;
+    },
+  };
+}
