@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { dialog, type OpenDialogOptions, shell } from 'electron';
-import { localRoute } from '../shared/cloud/index.ts';
 import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunInput } from '../shared/runs/index.ts';
 import type { AiProcesses } from './ai-processes/index.ts';
@@ -26,7 +25,7 @@ import {
 } from './website-clones/index.ts';
 import { SiteCopyJobs } from './website-copies/index.ts';
 import type { WebsiteSources } from './website-source/index.ts';
-import type { SetupBackups } from './workflow-setups/index.ts';
+import type { SetupBackups, WorkflowSetups } from './workflow-setups/index.ts';
 
 interface Options extends Pick<Place, 'platform' | 'profileFile' | 'apiOrigin'> {
   state: Pick<AppState, 'window'>;
@@ -40,6 +39,8 @@ interface Options extends Pick<Place, 'platform' | 'profileFile' | 'apiOrigin'> 
   /** Answers a message in the window. */
   startRun: (run: RunInput) => Promise<unknown>;
   sources: WebsiteSources;
+  /** Known later: they work with the copies that are kept here. */
+  setups: () => Pick<WorkflowSetups, 'folder' | 'handle'>;
 }
 
 /** Builds what keeps copies of websites on this computer, and ties it to the rest of the app. */
@@ -74,6 +75,12 @@ export function createCopyServices(options: Options) {
     root: profileFile('onboarding-folders'),
     actor,
     sources: options.sources,
+    installations: {
+      api,
+      discover: (...sought) => platform.localWordPress.discover(...sought),
+      folder: (...site) => options.setups().folder(...site),
+      setUp: (request) => options.setups().handle(request),
+    },
     async choose(defaultPath) {
       const asked: OpenDialogOptions = {
         title: 'Choose website folder',
@@ -102,11 +109,8 @@ export function createCopyServices(options: Options) {
           if (!state.window) throw new Error('Open the Trellane window to continue this work.');
           await options.startRun(run);
         },
-        async chooseFolder(action, orgId, _siteId, { website, workflow: { mode } }) {
-          // A website that is served on this computer lies where its server expects it.
-          if (localRoute(mode)) return undefined;
-          return folders(action, orgId, website, mode);
-        },
+        chooseFolder: (action, orgId, _siteId, { website, workflow: { mode } }, selection) =>
+          folders(action, orgId, website, mode, selection),
       }),
   });
 

@@ -148,6 +148,7 @@ export function createServices(place: Place) {
     isAnswering,
     startRun: (run) => chatRuns.run(run, tellWindow),
     sources: websiteSources,
+    setups: () => workflowSetups,
   });
   const workflowSetups = createWorkflowSetups({
     processes: aiProcesses,

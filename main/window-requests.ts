@@ -2,6 +2,7 @@ import { pathToFileURL } from 'node:url';
 import { clipboard, ipcMain } from 'electron';
 import { type BridgeEvent, checkSender, hear, registerRequests } from './bridge/index.ts';
 import { studyDevice } from './device-id/index.ts';
+import { safeToolMessage } from './errors/index.ts';
 import { createInterfaceLanguageRequest } from './languages/index.ts';
 import { isInvitationLink } from './links/index.ts';
 import type { Place } from './place.ts';
@@ -99,8 +100,10 @@ export function serveWindow(
         async serve(request) {
           try {
             return await (await services.copies.clones.get()).handle(request);
-          } catch {
-            throw new Error(CLONE_UNREAD);
+          } catch (error) {
+            // A status is read again by itself; whoever asks for more is told why it can't be.
+            const reason = Object(request).action === 'status' ? undefined : safeToolMessage(error);
+            throw new Error(reason ?? CLONE_UNREAD);
           }
         },
       },

@@ -129,4 +129,14 @@ export default {
     'The server has another identity than before. Ask your host whether it was moved before you connect it again.',
   serverRefusesKey:
     'The website’s server did not accept Trellane’s saved access. Check it in the hosting’s settings.',
+  folderLinked: 'Choose a folder without linked parent directories.',
+  folderInside: 'Choose a folder outside the existing website source.',
+  folderBusy: 'Wait for preparation to finish before changing its folder.',
+  installationFirst: 'Finish the Local workflow setup before choosing its folder.',
+  installationOther: 'Choose an existing Local WordPress installation for this website.',
+  installationModel: 'Select an AI model to verify the new Local installation.',
+  installationLong:
+    'Shorten this website’s deployment instructions before changing its Local installation.',
+  installationChecked:
+    'The selected Local installation is being verified in Workflow. Continue there, then prepare this computer.',
 } as const;

@@ -1,11 +1,19 @@
 import { cp, lstat, mkdir, readFile, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, join, parse, relative, sep } from 'node:path';
 import { z } from 'zod';
-import { type DeliveryMode, deliveryMode } from '../../shared/cloud/index.ts';
+import { type DeliveryMode, deliveryMode, localRoute } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import { hasCode } from '../errors/index.ts';
+import type { AiSelection } from '../../shared/runs/index.ts';
+import { hasCode, SafeToolError } from '../errors/index.ts';
 import { atomicFile, standingAt } from '../files/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
+import {
+  installationAt,
+  installationSetup,
+  type LocalInstallations,
+  setupFor,
+  startSetup,
+} from './local-installation.ts';
 
 interface OnboardingFoldersOptions {
   /** Keeps what people have chosen. */
@@ -13,9 +21,12 @@ interface OnboardingFoldersOptions {
   /** The signed-in person; nobody while somebody signs out. */
   actor: () => string | undefined;
   sources: Pick<WebsiteSources, 'destination' | 'get' | 'rebind'>;
+  installations: LocalInstallations;
   /** Lets the person pick a folder, beginning at this one. */
   choose: (folder: string) => Promise<string | undefined>;
 }
+
+type Action = 'choose' | 'prepare' | 'status';
 
 interface Website {
   id: string;
@@ -30,20 +41,32 @@ export interface WebsiteFolder {
   pending: boolean;
 }
 
-const choice = z.strictObject({ path: z.string().min(1), mode: deliveryMode });
+const choice = z.strictObject({
+  path: z.string().min(1),
+  mode: deliveryMode,
+  /** Of the site in the Local app, on the routes that begin there. */
+  localId: z.string().optional(),
+  setup: installationSetup.optional(),
+});
 type Choice = z.infer<typeof choice>;
 
+interface Work {
+  site: { orgId: string; siteId: string };
+  website: Website;
+  /** Where the files are now. */
+  current: string;
+  /** Throws once another person is signed in. */
+  check: () => void;
+  save: (made: Choice) => Promise<void>;
+}
+
 /** Where the person wants the working files of their websites on this computer. */
-export function createOnboardingFolders({
-  root,
-  actor,
-  sources,
-  choose,
-}: OnboardingFoldersOptions) {
+export function createOnboardingFolders(options: OnboardingFoldersOptions) {
+  const { root, actor, sources, installations, choose } = options;
+
   /** Puts a copy of the website's files into the chosen folder. The former one stays as it is. */
-  async function move(orgId: string, website: Website, chosen: Choice, check: () => void) {
-    const site = { orgId, siteId: website.id };
-    const found = await sources.get(orgId, website.id, website.url);
+  async function move({ site, website, check }: Work, chosen: Choice) {
+    const found = await sources.get(site.orgId, site.siteId, website.url);
     check();
     if (!found.bound || found.path === chosen.path) return chosen;
     const folder = await plainFolder(chosen.path);
@@ -51,7 +74,7 @@ export function createOnboardingFolders({
     // The same folder as before was chosen.
     if (target === found.path) return { ...chosen, path: target };
     if (isInside(found.path, target) || isInside(target, found.path))
-      throw new Error('Choose a folder outside the existing website source.');
+      throw new SafeToolError('Choose a folder outside the existing website source.');
     if (!(await standingAt(target))) await copyWhole(found.path, target);
     await sources.rebind(site, target, new AbortController().signal, async () => {
       check();
@@ -60,16 +83,44 @@ export function createOnboardingFolders({
     return { ...chosen, path: target };
   }
 
+  /** Nothing else is prepared until a setup of the route has put the chosen installation into force. */
+  async function verify(work: Work, chosen: Choice, selection: AiSelection | undefined) {
+    if (!selection)
+      throw new SafeToolError('Select an AI model to verify the new Local installation.');
+    const setup = chosen.setup ?? (await setupFor(chosen.localId ?? '', work.site, installations));
+    await work.save({ ...chosen, setup });
+    work.check();
+    await startSetup(setup, work.site, selection, installations);
+    throw new SafeToolError(
+      'The selected Local installation is being verified in Workflow. Continue there, then prepare this computer.',
+    );
+  }
+
+  async function currentFolder(
+    action: Action,
+    { orgId, siteId }: Work['site'],
+    website: Website,
+    local: boolean,
+  ) {
+    if (!local) return sources.destination({ orgId, siteId }, website.url);
+    return installations.folder(orgId, siteId).catch((error) => {
+      // Local may be closed, which keeps nobody from reading how their copy stands.
+      if (action !== 'status') throw error;
+      return undefined;
+    });
+  }
+
   return async function handle(
-    action: 'choose' | 'prepare' | 'status',
+    action: Action,
     orgId: string,
     website: Website,
     mode: DeliveryMode,
-  ): Promise<WebsiteFolder> {
+    selection?: AiSelection,
+  ): Promise<WebsiteFolder | undefined> {
     const person = actor();
-    if (!person) throw new Error('Sign in before choosing a website folder.');
+    if (!person) throw new SafeToolError('Sign in before choosing a website folder.');
     const check = () => {
-      if (actor() !== person) throw new Error('The signed-in account changed.');
+      if (actor() !== person) throw new SafeToolError('The signed-in account changed.');
     };
     const file = join(root, `${hashOf(JSON.stringify([person, orgId, website.id]))}.json`);
     const save = async (made: Choice) => {
@@ -79,31 +130,44 @@ export function createOnboardingFolders({
     };
     const saved = await readChoice(file);
     check();
-    const current = await sources.destination({ orgId, siteId: website.id }, website.url);
-    check();
     // One for another route waits until the website has that route again.
     let chosen = saved?.mode === mode ? saved : undefined;
+    const local = localRoute(mode);
+    if (local && action === 'prepare' && !chosen) return undefined;
+    const site = { orgId, siteId: website.id };
+    const current = await currentFolder(action, site, website, local);
+    check();
+    if (current === undefined) {
+      if (action !== 'choose') return undefined;
+      throw new SafeToolError('Finish the Local workflow setup before choosing its folder.');
+    }
+    const work = { site, website, current, check, save };
 
     if (action === 'choose') {
       const picked = await choose(chosen?.path ?? current);
       check();
       if (picked) {
-        chosen = { path: await plainFolder(picked), mode };
+        const path = await plainFolder(picked);
+        const found = local
+          ? await installationAt(path, website, current, installations)
+          : { path };
+        chosen = { ...found, mode };
         await save(chosen);
       }
     }
     if (action === 'prepare') {
       if (chosen && chosen.path !== current) {
-        chosen = await move(orgId, website, chosen, check);
+        if (local) await verify(work, chosen, selection);
+        chosen = await move(work, chosen);
         await save(chosen);
-      } else {
+      } else if (!local) {
         // The website itself is copied from its server, whatever there is of its source.
         await sources.get(orgId, website.id, website.url).catch(() => {});
       }
     }
     check();
     const path = chosen?.path ?? current;
-    return { path, local: false, pending: path !== current };
+    return { path, local, pending: path !== current };
   };
 }
 
@@ -123,7 +187,7 @@ async function plainFolder(folder: string): Promise<string> {
   for (const step of ['', ...folder.slice(root.length).split(sep).filter(Boolean)]) {
     path = join(path, step);
     if (!(await lstat(path)).isDirectory())
-      throw new Error('Choose a folder without linked parent directories.');
+      throw new SafeToolError('Choose a folder without linked parent directories.');
   }
   return realpath(folder);
 }

@@ -7,6 +7,7 @@ import {
 } from '../../shared/bridge/index.ts';
 import type { AiSelection, RunInput } from '../../shared/runs/index.ts';
 import type { AiProcesses, ProcessRecord } from '../ai-processes/index.ts';
+import { SafeToolError } from '../errors/index.ts';
 import type { SiteCopyNative } from '../platform/index.ts';
 import { CLONE_SKILL } from './guide.ts';
 import type { CloneProblem } from './problems.ts';
@@ -141,8 +142,9 @@ export function cloneRequests(options: CloneRequestOptions) {
     }
     if (action === 'choose-folder') {
       if (live.isWaiting || (record && isAtWork(await processOf(record))))
-        throw new Error('Wait for preparation to finish before changing its folder.');
-      if (!chooseFolder) throw new Error('Folder selection is unavailable on this computer.');
+        throw new SafeToolError('Wait for preparation to finish before changing its folder.');
+      if (!chooseFolder)
+        throw new SafeToolError('Folder selection is unavailable on this computer.');
       const folder = await chooseFolder('choose', orgId, siteId, source, selection);
       check();
       const view = record

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { localRoute, type WorkflowSetup, workflowSetupRequests } from '../../shared/cloud/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import {
@@ -8,7 +9,7 @@ import {
   localAuthority,
 } from '../local-app/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
-import { type ResolvedLocal, resolveSavedLocal } from './local-binding.ts';
+import { type LocalBinding, type ResolvedLocal, resolveSavedLocal } from './local-binding.ts';
 import { runtimeAdmission } from './runtime-admission.ts';
 
 export interface LocalRuntimeParts {
@@ -69,6 +70,22 @@ export async function ensureRuntime(
   return saved ? runtime.showBound(saved, signal) : runtime.showPrepared(signal);
 }
 
+/** Where the WordPress of the route in force lies, whether it runs or not. Nothing on a computer that has none. */
+export async function runtimeFolder(
+  parts: LocalRuntimeParts,
+  place: Website,
+): Promise<string | undefined> {
+  const userId = parts.actor();
+  if (!userId) throw new Error('Sign in before reading the Local folder.');
+  const { setup } = await readActiveSetup(parts, place);
+  if (!setup?.owned || !setup.chatId || !localRoute(setup.target.mode)) return undefined;
+  const { chatId } = setup;
+  const runtime = await openRuntime(parts, { ...place, userId }, { ...setup, chatId });
+  const folder = await runtime.folder(setup.assessment?.localBinding);
+  if (parts.actor() !== userId) throw new Error('The signed-in account changed.');
+  return folder;
+}
+
 async function openRuntime(
   parts: LocalRuntimeParts,
   { orgId, siteId, userId }: Website & { userId: string },
@@ -85,13 +102,23 @@ async function openRuntime(
   const prepare = (action: LocalPreparationAction, signal: AbortSignal) =>
     provision?.({ ...owner, root: localFolder, action }, signal, admit, admit);
 
+  async function bound(saved: LocalBinding, signal: AbortSignal) {
+    const source = await sources.status(orgId, siteId, signal);
+    return resolveSavedLocal(saved, { website, source, localWordPress, signal });
+  }
+
   return {
-    async showBound(
-      saved: Parameters<typeof resolveSavedLocal>[0],
-      signal: AbortSignal,
-    ): Promise<ActiveRuntime> {
-      const source = await sources.status(orgId, siteId, signal);
-      const found = await resolveSavedLocal(saved, { website, source, localWordPress, signal });
+    async folder(saved: LocalBinding | undefined): Promise<string> {
+      const { signal } = new AbortController();
+      if (saved) return (await bound(saved, signal)).wordpressPath;
+      const { site } = (await prepare('status', signal)) ?? {};
+      if (!site)
+        throw new Error('The Local WordPress folder is unavailable. Check the workflow setup.');
+      return join(site.path, 'app/trellane-prepared');
+    },
+
+    async showBound(saved: LocalBinding, signal: AbortSignal): Promise<ActiveRuntime> {
+      const found = await bound(saved, signal);
       await admit();
       let note: string | undefined;
       if (found.managedRuntimeCandidate && provision) {

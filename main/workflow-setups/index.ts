@@ -14,7 +14,7 @@ import type { LocalWordPress } from '../local-app/index.ts';
 import type { ToolGroup } from '../tools/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
 import { pinActionRuntime } from './action-runtime.ts';
-import { ensureRuntime } from './active-runtime.ts';
+import { ensureRuntime, runtimeFolder } from './active-runtime.ts';
 import type { SetupBackups } from './backups.ts';
 import { STAGING_SKILL, WORKFLOW_SKILL } from './guide.ts';
 import { localRuntimeTools } from './local-runtime-tool.ts';
@@ -229,6 +229,9 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
       localRuntimeTools({ signal, showStep }, () =>
         ensureRuntime(options, { orgId, siteId }, signal),
       ),
+
+    /** Where the WordPress of the route in force lies on this computer; nothing where it has none. */
+    folder: (orgId: string, siteId: string) => runtimeFolder(options, { orgId, siteId }),
 
     /** The local website on which an Action is prepared. */
     actionRuntime: (orgId: string, siteId: string, signal: AbortSignal) =>
