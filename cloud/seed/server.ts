@@ -33,6 +33,8 @@ export async function connectExampleServers(options: Options, servers: string): 
   const hostings = await options.database
     .selectFrom('hostings')
     .select(['id', 'name', 'connection'])
+    // One that a person is still connecting to such a server stays in their hands.
+    .where('status', '=', 'verified')
     .execute();
   for (const { id, name, connection } of hostings) {
     const { ssh } = connection;
