@@ -17,6 +17,7 @@ import type { Routes } from '../http/route.ts';
 import { inWorkspace, siteInUse } from '../rights/index.ts';
 import { searchMessages } from '../search.ts';
 import { CHAT_FIELDS, chatRecord } from '../snapshot.ts';
+import { keepsLocalWebsite } from '../workflow-setups/index.ts';
 
 export const chatRoutes: Routes<typeof chatRequests> = {
   create: inWorkspace('see', async ({ database, user, access, body: { title, siteId } }) => {
@@ -102,6 +103,11 @@ export const chatRoutes: Routes<typeof chatRequests> = {
   }),
 
   remove: inWorkspace('speak', async ({ database, parts }) => {
+    if (await keepsLocalWebsite(database, parts.chat))
+      throw new Refusal(
+        409,
+        'A website on a computer runs by this conversation. Change the website’s workflow before you delete it.',
+      );
     const removed = await database
       .deleteFrom('chats')
       .where('id', '=', parts.chat)

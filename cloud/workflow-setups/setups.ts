@@ -2,6 +2,7 @@ import type { z } from 'zod';
 import {
   type Delivery,
   isPending,
+  localRoute,
   type WorkflowSetup,
   type workflowSetupRequests,
 } from '../../shared/cloud/index.ts';
@@ -51,6 +52,17 @@ export const currentSetup = async (database: Database, siteId: string) => {
 /** The setup of the route in force, and the pending one. */
 export const liveSetups = (database: Database, siteId: string) =>
   setupsOf(database, siteId).where('state', '!=', 'canceled').execute();
+
+/** Whether the right to run a website on somebody's computer hangs on the conversation that set it up. */
+export async function keepsLocalWebsite(database: Database, chatId: string) {
+  const setups = await database
+    .selectFrom('workflow_setups')
+    .select('target')
+    .where('chat_id', '=', chatId)
+    .where('state', '=', 'active')
+    .execute();
+  return setups.some(({ target }) => localRoute(target.mode));
+}
 
 /** What a conversation is told of the setup that it serves; nothing once that was canceled. */
 export async function setupOfChat(database: Database, chatId: string) {

@@ -294,8 +294,11 @@ test('a website on this computer may run until another route is in force or its 
   });
   const other = await prepared();
   await other.assess('ready');
+  const remove = async () =>
+    (await owner.send(chatRequests.remove, { org: place.org, chat: asker.chatId })).status;
+  expect(await remove()).toBe(409);
   await other.activate();
-  expect(await runtime()).toBe(404);
+  expect([await runtime(), await remove()]).toEqual([404, 200]);
 });
 
 test('a repository out of reach is put right in the conversation, and reported only on request', async () => {

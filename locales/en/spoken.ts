@@ -139,4 +139,6 @@ export default {
     'Shorten this website’s deployment instructions before changing its Local installation.',
   installationChecked:
     'The selected Local installation is being verified in Workflow. Continue there, then prepare this computer.',
+  chatKeepsLocal:
+    'A website on a computer runs by this conversation. Change the website’s workflow before you delete it.',
 } as const;
