@@ -105,7 +105,9 @@ test('a run that is stopped drops the connection, and sends nothing more', async
   await peer.closed;
 
   const next = new AbortController();
+  const returned = bridge.start();
   peer = connect();
+  expect((await returned).ready).toBe(true);
   const opened = open(next.signal);
   await peer.answer(1, { ok: true });
   const session = await opened;

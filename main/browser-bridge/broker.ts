@@ -14,6 +14,8 @@ import { framing } from './framing.ts';
 
 const PROTOCOL = 1;
 const HANDSHAKE_LIMIT = 5000;
+/** An extension that was disconnected connects again after a second. */
+const BACK_WITHIN = 4000;
 
 /** Whose run a request belongs to. Replies repeat it as the same JSON text. */
 export interface BridgeScope {
@@ -55,6 +57,7 @@ export class BrowserBroker {
   private admittedVersion = '';
   private admittedExtensionId = '';
   private activeRunId = '';
+  private returning: Promise<unknown> = Promise.resolve();
   private readonly events = new EventEmitter<{ connected: []; disconnected: [] }>();
 
   constructor(
@@ -144,7 +147,15 @@ export class BrowserBroker {
   }
 
   disconnect(): void {
+    if (!this.ready) return;
     this.peer?.destroy();
+    const signal = AbortSignal.timeout(BACK_WITHIN);
+    this.returning = once(this.events, 'connected', { signal }).catch(() => {});
+  }
+
+  /** Settles once an extension that was disconnected here is back, or seems to have gone. */
+  async settled(): Promise<void> {
+    await this.returning;
   }
 
   /** Calls the listener each time the extension's connection closes. Answers how to stop that. */

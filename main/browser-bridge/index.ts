@@ -40,7 +40,7 @@ export function createBrowserBridge(options: BrowserBridgeOptions): BrowserBridg
   let starting: Promise<BrowserBroker> | undefined;
   let broker: BrowserBroker | undefined;
 
-  function start(): Promise<BrowserBroker> {
+  function listen(): Promise<BrowserBroker> {
     starting ??= initialize({
       packaged,
       folder,
@@ -62,6 +62,13 @@ export function createBrowserBridge(options: BrowserBridgeOptions): BrowserBridg
     return starting;
   }
 
+  /** Whoever begins anew right after a stop has the extension still. */
+  async function start(): Promise<BrowserBroker> {
+    const listening = await listen();
+    await listening.settled();
+    return listening;
+  }
+
   return {
     available: true,
     start,
@@ -81,7 +88,7 @@ export function createBrowserBridge(options: BrowserBridgeOptions): BrowserBridg
       onWaiting,
     ) {
       signal.throwIfAborted();
-      const listening = await start();
+      const listening = await listen();
       return openSession({
         broker: listening,
         scope: { runId, orgId, hostingId },
