@@ -43,7 +43,11 @@ const serviceSources = ['cloud', 'shared/cloud'].flatMap(sourcesOf);
 const isAppOperation = (name: string) =>
   serviceSources.some((source) => source.includes(`'${name}'`));
 /** A connection tells the person itself how it goes. */
-const spoken = [...serviceSources, ...sourcesOf('main/hosting-connectors')].map(withoutValues);
+const spoken = [
+  ...serviceSources,
+  ...sourcesOf('main/hosting-connectors'),
+  ...sourcesOf('main/browser-bridge'),
+].map(withoutValues);
 /** A whole sentence, such as the reason of a refusal. */
 const isSaid = (sentence: string) =>
   /[.…]$/.test(sentence) &&

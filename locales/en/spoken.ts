@@ -141,4 +141,81 @@ export default {
     'The selected Local installation is being verified in Workflow. Continue there, then prepare this computer.',
   chatKeepsLocal:
     'A website on a computer runs by this conversation. Change the website’s workflow before you delete it.',
+  accountChanged: 'The signed-in account changed.',
+  chooseFromConnection: 'Choose a website from this connection.',
+  signOutFirst: 'Wait for sign-out to finish.',
+  taskRunning: 'This task is already running.',
+  signInToConnect: 'Sign in before connecting hosting.',
+  filesNotPrepared:
+    'Trellane could not prepare its files on this computer. Your hosting access was not changed. Restart Trellane and try again; if it repeats, contact support.',
+  notForThisProvider: 'Selected-website connection is not available for this provider.',
+  continueGoDaddy: 'Continue GoDaddy setup in its hosting conversation.',
+  notAutomatic: 'Automatic connection is not available for this provider.',
+  aiUnsupported: 'The AI returned an unsupported account action. No action was taken.',
+  siteGroundLimit: 'This account exceeds the current discovery limit. Nothing was saved.',
+  siteGroundNoCollaborations: 'Could not check collaborations. Nothing was saved.',
+  siteGroundPages: 'Account discovery exceeded its page limit. No inventory was saved.',
+  siteGroundUnsafe: 'The connector could not continue safely. No inventory was saved.',
+  siteGroundOtherServer: 'SiteGround server identity changed during setup.',
+  siteGroundReturned:
+    'SiteGround returned to its account page instead of opening Site Tools for {website}. Open its Site Tools once in Chrome to check your access, then retry.',
+  siteGroundOtherKey:
+    'The existing key does not match Trellane’s prepared key. No key was replaced.',
+  siteGroundOtherAddress: 'SiteGround’s SSH endpoint does not match the selected website.',
+  accessNotReadBack: 'Server access could not be read back.',
+  inventoryChanged: 'Hosting inventory changed. Refresh and choose the website again.',
+  siteGroundNoAddress:
+    "SiteGround did not show the SSH address for {website}. It is shown only in a key's SSH Credentials, which needs the latest Brightfen Browser Bridge. Nothing was changed.",
+  discoveryUnfinished: 'Account discovery could not finish.',
+  websiteGone:
+    'This website is no longer in the hosting inventory. Refresh websites and try again.',
+  websiteConnected: '{website} is connected. WordPress access is verified.',
+  noBridgeHere: 'Browser Bridge is not available on this desktop platform yet.',
+  inventoryUnconfirmed:
+    'The saved hosting inventory could not be confirmed. Refresh before retrying.',
+  addWebsiteFirst: 'Add the selected website in Websites before connecting it.',
+  cloudwaysChoose: 'Cloudways returned several WordPress applications.',
+  cloudwaysNoTool:
+    'Cloudways did not offer the required SSH key operations for this authorization.',
+  cloudwaysNoCredential:
+    'Trellane could not identify a single application SSH credential in Cloudways.',
+  cloudwaysChanged: 'The selected Cloudways application details changed during setup.',
+  cloudwaysNotFound:
+    'Trellane could not discover WordPress applications with this Cloudways authorization.',
+  cloudwaysNotSelected: 'Trellane could not save the selected Cloudways application.',
+  cloudwaysNotChecked: 'Trellane could not check the Cloudways application for SSH access.',
+  cloudwaysNotVerified: 'Trellane could not verify WordPress with the selected application key.',
+  cloudwaysNotOpened: 'Trellane could not open Cloudways in Browser Bridge.',
+  cloudwaysUnknownPage: 'Trellane could not verify the Cloudways authorization page.',
+  cloudwaysTokenSettings: 'Trellane could not verify the one-day Limited Access token settings.',
+  cloudwaysNotSaved: 'Trellane could not save the Cloudways authorization.',
+  bridgeSilent:
+    'Browser Bridge did not acknowledge this attempt. Open it from Chrome’s toolbar and check its connection, then retry. No reinstallation is required for an enabled matching version.',
+  bridgeHandshake:
+    'The browser helper opened but did not complete its handshake. Quit and reopen Trellane, then retry.',
+  bridgeProtocol:
+    'The browser helper uses an incompatible protocol. Update Trellane and Browser Bridge together.',
+  bridgeOther:
+    'A different Browser Bridge tried to connect. Open the matching extension in your intended Chrome profile.',
+  bridgeVersion:
+    'Browser Bridge responded with a different version. Update it to {version}; then retry.',
+  bridgeStopped:
+    'The browser connection stopped or could not verify the hosting step. Return to Trellane and retry.',
+  bridgeClosed: 'Browser connection closed. Start again in Trellane.',
+  bridgeUnfinished:
+    'The browser did not finish the hosting step. Prepared access may already be installed; retry with the same grant.',
+  bridgeNotConnected: 'Open the Brightfen extension and connect to Trellane.',
+  bridgeChanged:
+    'The extension files changed. Remove it from Chrome before preparing a fresh copy.',
+  siteGroundAccessFirst: 'Set up this website’s server access first.',
+  serverNoFolder: 'The server has no folder for {website}.',
+  wordPressOfOther: 'The WordPress in this folder belongs to {website}.',
+  serverNoCommands: 'The server lets Trellane in, but runs no commands for this account.',
+  serverNoWpCli: 'The server has no WP-CLI for this account. Ask your host to install it.',
+  serverNoPath: 'The server has no folder {folder}.',
+  serverNoWordPress: 'No working WordPress was found in {folder}.',
+  admToolsOtherIdentity:
+    'The server of this hosting account has another identity than before. If your host has moved it, connect ADM Tools again.',
+  admToolsOneStaging: 'This website has a staging website already.',
+  admToolsNoTool: 'ADM Tools cannot be asked for this any more.',
 } as const;

@@ -147,4 +147,78 @@ export default {
     'Вибране встановлення в Local перевіряється в розділі «Процес». Продовжте там, а потім підготуйте цей комп’ютер.',
   chatKeepsLocal:
     'Від цієї розмови залежить робота сайту на комп’ютері. Перш ніж видаляти її, змініть процес сайту.',
+  accountChanged: 'Обліковий запис, у який виконано вхід, змінився.',
+  chooseFromConnection: 'Виберіть сайт із цього підключення.',
+  signOutFirst: 'Зачекайте, доки завершиться вихід.',
+  taskRunning: 'Це завдання вже виконується.',
+  signInToConnect: 'Увійдіть, перш ніж підключати хостинг.',
+  filesNotPrepared:
+    'Trellane не вдалося підготувати свої файли на цьому комп’ютері. Ваш доступ до хостингу не змінено. Перезапустіть Trellane і спробуйте ще раз; якщо це повториться, зверніться до підтримки.',
+  notForThisProvider: 'Підключення вибраного сайту недоступне для цього провайдера.',
+  continueGoDaddy: 'Продовжуйте налаштування GoDaddy в розмові цього хостингу.',
+  notAutomatic: 'Автоматичне підключення недоступне для цього провайдера.',
+  aiUnsupported: 'ШІ назвав непідтримувану дію. Нічого не виконано.',
+  siteGroundLimit:
+    'В обліковому записі більше сайтів, ніж зараз можна знайти. Нічого не збережено.',
+  siteGroundNoCollaborations: 'Не вдалося перевірити спільні сайти. Нічого не збережено.',
+  siteGroundPages: 'В обліковому записі забагато сторінок. Список сайтів не збережено.',
+  siteGroundUnsafe: 'Безпечно продовжити підключення не вдалося. Список сайтів не збережено.',
+  siteGroundOtherServer: 'Під час налаштування ідентичність сервера SiteGround змінилася.',
+  siteGroundReturned:
+    'SiteGround повернувся на сторінку облікового запису замість Site Tools сайту {website}. Один раз відкрийте його Site Tools у Chrome, щоб перевірити свій доступ, і спробуйте ще раз.',
+  siteGroundOtherKey:
+    'Наявний ключ не збігається з ключем, який підготував Trellane. Жоден ключ не замінено.',
+  siteGroundOtherAddress: 'Адреса SSH від SiteGround не відповідає вибраному сайту.',
+  accessNotReadBack: 'Не вдалося підтвердити збережений доступ до сервера.',
+  inventoryChanged: 'Список сайтів хостингу змінився. Оновіть його й виберіть сайт ще раз.',
+  siteGroundNoAddress:
+    'SiteGround не показав адресу SSH для {website}. Вона є лише в SSH Credentials ключа, для чого потрібна найновіша версія Brightfen Browser Bridge. Нічого не змінено.',
+  discoveryUnfinished: 'Не вдалося завершити пошук сайтів облікового запису.',
+  websiteGone: 'Цього сайту вже немає у списку хостингу. Оновіть сайти та спробуйте ще раз.',
+  websiteConnected: '{website} підключено. Доступ до WordPress перевірено.',
+  noBridgeHere: 'Browser Bridge ще недоступний у цій операційній системі.',
+  inventoryUnconfirmed:
+    'Не вдалося підтвердити збережений список сайтів. Оновіть сторінку, перш ніж повторити.',
+  addWebsiteFirst: 'Перш ніж підключати вибраний сайт, додайте його в розділі «Сайти».',
+  cloudwaysChoose: 'Cloudways показав кілька застосунків WordPress.',
+  cloudwaysNoTool: 'Наданий доступ до Cloudways не дає змоги перевірити SSH.',
+  cloudwaysNoCredential: 'Trellane не вдалося визначити єдиний доступ SSH застосунку в Cloudways.',
+  cloudwaysChanged: 'Під час налаштування дані вибраного застосунку Cloudways змінилися.',
+  cloudwaysNotFound:
+    'Trellane не вдалося знайти застосунки WordPress із наданим доступом до Cloudways.',
+  cloudwaysNotSelected: 'Trellane не вдалося зберегти вибраний застосунок Cloudways.',
+  cloudwaysNotChecked: 'Trellane не вдалося перевірити доступ SSH застосунку Cloudways.',
+  cloudwaysNotVerified: 'Trellane не вдалося перевірити WordPress із ключем вибраного застосунку.',
+  cloudwaysNotOpened: 'Trellane не вдалося відкрити Cloudways через Browser Bridge.',
+  cloudwaysUnknownPage: 'Trellane не вдалося розпізнати сторінку надання доступу Cloudways.',
+  cloudwaysTokenSettings:
+    'Trellane не вдалося перевірити налаштування одноденного токена з обмеженим доступом.',
+  cloudwaysNotSaved: 'Trellane не вдалося зберегти доступ до Cloudways.',
+  bridgeSilent:
+    'Browser Bridge не відповів на цю спробу. Відкрийте його з панелі інструментів Chrome, перевірте підключення та спробуйте ще раз. Увімкнену відповідну версію перевстановлювати не потрібно.',
+  bridgeHandshake:
+    'Допоміжна програма браузера запустилася, але не підключилася. Закрийте й знову відкрийте Trellane та спробуйте ще раз.',
+  bridgeProtocol: 'Допоміжна програма браузера несумісна. Оновіть Trellane і Browser Bridge разом.',
+  bridgeOther:
+    'Спробував підключитися інший Browser Bridge. Відкрийте відповідне розширення в потрібному профілі Chrome.',
+  bridgeVersion: 'Browser Bridge має іншу версію. Оновіть його до {version} і спробуйте ще раз.',
+  bridgeStopped:
+    'Підключення браузера зупинилося або не змогло підтвердити крок хостингу. Поверніться до Trellane і спробуйте ще раз.',
+  bridgeClosed: 'Підключення браузера закрито. Почніть ще раз у Trellane.',
+  bridgeUnfinished:
+    'Браузер не завершив крок хостингу. Підготовлений доступ міг бути вже встановлений; спробуйте ще раз із ним.',
+  bridgeNotConnected: 'Відкрийте розширення Brightfen і підключіться до Trellane.',
+  bridgeChanged: 'Файли розширення змінено. Видаліть його з Chrome, перш ніж готувати нову копію.',
+  siteGroundAccessFirst: 'Спочатку налаштуйте доступ до сервера цього сайту.',
+  serverNoFolder: 'На сервері немає папки для {website}.',
+  wordPressOfOther: 'WordPress у цій папці належить {website}.',
+  serverNoCommands: 'Сервер впускає Trellane, але не виконує команд для цього облікового запису.',
+  serverNoWpCli:
+    'На сервері немає WP-CLI для цього облікового запису. Попросіть хостинг установити його.',
+  serverNoPath: 'На сервері немає папки {folder}.',
+  serverNoWordPress: 'У {folder} не знайдено працездатного WordPress.',
+  admToolsOtherIdentity:
+    'Ідентичність сервера цього хостингового облікового запису змінилася. Якщо хостинг його перемістив, підключіть ADM Tools ще раз.',
+  admToolsOneStaging: 'Цей сайт уже має тестову копію.',
+  admToolsNoTool: 'Цю дію більше не можна виконати через ADM Tools.',
 } satisfies Translation<typeof en>;
