@@ -21,7 +21,7 @@ const ROUTES: Partial<Record<HostingProvider, string>> = {
   cloudways:
     'Run the Cloudways provider guide in this hosting chat. The app starts one Browser Bridge run for a limited API token in my normal browser. Use its checkpoints and the selected application to report API authorization and website access separately. Keep credentials out of chat.',
   'adm-tools':
-    'If this hosting already has ADM Tools access, use the admitted recheck operation. If it needs authorization, say in one short line that it connects with an ADM Tools API token entered in this hosting’s Connection settings, never in chat.',
+    'If this hosting already has ADM Tools access, use the admitted recheck operation. If it needs authorization, say in one short line that I press Connect ADM Tools in this hosting’s Connection settings and sign in there, and that no token belongs in chat.',
   siteground:
     'The app starts the scoped run in this setup chat. Guide my sign-in, approval or choice from the checkpoints. Do not start a second run or ask for credentials.',
 };
