@@ -6,7 +6,7 @@ export const INTERRUPTED =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
 
 /** Longer than a reply that keeps its computer from asking for work. */
-const LONGEST_ABSENCE = 60 * 60_000;
+export const LONGEST_ABSENCE = 60 * 60_000;
 
 /**
  * Lets people go on with Actions whose next phase waits for a computer that does not come back. Should it come after

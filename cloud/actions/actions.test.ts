@@ -240,6 +240,39 @@ test('an Action between two phases does not depend on a computer that is gone fo
   expect(await claim(desk)).toMatchObject({ id: task, phase: 'qa' });
 });
 
+test('what begins on a local website waits for the computer that has it, unless that has long been away', async () => {
+  const { database } = cloud;
+  const { id: user_id } = await database
+    .selectFrom('users')
+    .select('id')
+    .where('email', '=', EXAMPLE_ACCOUNT)
+    .executeTakeFirstOrThrow();
+  const target = JSON.stringify({
+    mode: 'local-production',
+    stagingSiteId: null,
+    instructions: '',
+  });
+  await database
+    .insertInto('workflow_setups')
+    .values({
+      id: randomUUID(),
+      site_id: site,
+      user_id,
+      device_id: laptop,
+      state: 'active',
+      target,
+    })
+    .execute();
+  await claim();
+  await decide('approve');
+  await database.updateTable('tasks').set({ phase: 'prepare' }).execute();
+  expect(await claim(desk)).toBeNull();
+  const past = { seen_at: new Date(Date.now() - 61 * 60_000) };
+  await database.updateTable('runner_devices').set(past).execute();
+  expect(await claim(desk)).toMatchObject({ id: task });
+  await database.deleteFrom('workflow_setups').execute();
+});
+
 test('whoever only looks at the website may do so for as long as it takes', async () => {
   await decide('approve');
   await report(await claimed(), { summary: 'Done' });

@@ -9,7 +9,7 @@ import {
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { INTERRUPTED, releaseAbandoned } from './abandoned.ts';
+import { INTERRUPTED, LONGEST_ABSENCE, releaseAbandoned } from './abandoned.ts';
 import { queue } from './decisions.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
@@ -64,6 +64,29 @@ export async function claim(
           ),
         ]),
       );
+    waiting = waiting.where(({ eb, not, exists, selectFrom }) =>
+      not(
+        eb('phase', '=', 'prepare').and(
+          exists(
+            // It begins on a website that only the person's other computer has.
+            selectFrom('workflow_setups')
+              .innerJoin('runner_devices as other', (join) =>
+                join
+                  .onRef('other.user_id', '=', 'workflow_setups.user_id')
+                  .onRef('other.device_id', '=', 'workflow_setups.device_id'),
+              )
+              .select('workflow_setups.id')
+              .whereRef('workflow_setups.site_id', '=', 'tasks.site_id')
+              .where('state', '=', 'active')
+              .where(sql<string>`workflow_setups.target->>'mode'`, 'like', 'local-%')
+              .where('other.user_id', '=', userId)
+              .where('other.device_id', '!=', deviceId)
+              .where('other.workspace_id', '=', workspaceId)
+              .where('other.seen_at', '>', new Date(Date.now() - LONGEST_ABSENCE)),
+          ),
+        ),
+      ),
+    );
     if (siteId) waiting = waiting.where('site_id', '=', siteId);
     if (assessmentId)
       waiting = waiting.where('id', '=', assessmentId).where('phase', '=', 'generate');
