@@ -177,6 +177,12 @@ test('Contentsquare and Figma are a person’s own, and Contentsquare is only re
     content: [{ text: expect.stringContaining('Harbor Bakery') }],
   });
   expect(await read('create-segment')).toMatchObject({ status: 400 });
+  void services.haveBadDay('html');
+  expect(await read('list-projects')).toMatchObject({
+    status: 503,
+    error: 'Contentsquare could not answer. Try again later.',
+  });
+  void services.haveBadDay(undefined);
 
   await connect(connectorRequests.connectFigma);
   expect(await person.ask(connectorRequests.checkFigma, { org })).toMatchObject({

@@ -49,11 +49,11 @@ export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
     if (id === 'clarity') return 'connections.ConnectorsPanelInDevelopment';
     const own = { figma, hotjar: contentsquare }[id];
     if (own?.status) return STATES[own.status.status];
-    if (own)
-      return own.failure
+    if (own || !accounts.value)
+      return own?.failure || (!own && accounts.error !== undefined)
         ? 'connections.ConnectorsPanelStatusUnavailable'
         : 'connections.ConnectorsPanelChecking';
-    const shared = accounts.value?.connectors.find((entry) => entry.provider === provider);
+    const shared = accounts.value.connectors.find((entry) => entry.provider === provider);
     if (!shared?.accounts.length)
       return shared?.available ? STATES.disconnected : 'connections.ConnectorsPanelPlanned';
     return shared.accounts.some(({ status }) => status === 'connected')

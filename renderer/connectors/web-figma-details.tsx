@@ -51,13 +51,17 @@ export function WebFigmaDetails({ connector, connection }: WebFigmaDetailsProps)
       }
       setNotice(t('connections.ConnectorsPanelFigmaAccessVerified'));
     });
-  const disconnect = () =>
-    begin(async () => {
+  async function disconnect() {
+    let hasLeft = false;
+    await begin(async () => {
       await ask(connectorRequests.disconnectFigma, { org });
       report({ provider: 'figma', status: 'disconnected' });
-      setLeaving(false);
       setNotice(t('connections.ConnectorsPanelFigmaDisconnectedFromThisWorkspace'));
+      hasLeft = true;
     });
+    // Only now a button can take the focus.
+    if (hasLeft) setLeaving(false);
+  }
 
   return (
     <>

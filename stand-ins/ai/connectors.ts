@@ -78,8 +78,11 @@ export async function chooseAccount(turn: Turn, message: string): Promise<boolea
   const proposed = (await ask('connector_propose_binding', {
     ...choice,
     ...(property && { resourceId: property.id }),
-  })) as Refused;
+  })) as Refused & { alreadySaved?: boolean };
   const what = property ? `${account.label} with ${property.name}` : account.label;
-  turn.say(proposed.error?.message ?? `I propose ${what}. Shall I save that?`);
+  const said = proposed.alreadySaved
+    ? `This website uses ${what} already.`
+    : `I propose ${what}. Shall I save that?`;
+  turn.say(proposed.error?.message ?? said);
   return true;
 }

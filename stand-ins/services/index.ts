@@ -76,14 +76,20 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
   let badDay: BadDay | undefined;
   let feel = () => {};
 
+  /** Whether a service has something else to say than usual, or nothing. */
+  function isOff(response: ServerResponse) {
+    if (badDay === 'html') response.end('<!doctype html><title>Sorry</title>');
+    if (badDay === 'nothing') feel();
+    return badDay === 'html' || badDay === 'nothing';
+  }
+
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const address = new URL(request.url ?? '', `https://${request.headers.host}`);
     const list = async (scope: string, content: (account: ServiceAccount) => object) => {
       const account = await google.accountOf(request, GOOGLE_SCOPE + scope);
       if (!account)
         return sendJson(response, 401, { error: { code: 401, status: 'UNAUTHENTICATED' } });
-      if (badDay === 'html') return void response.end('<!doctype html><title>Sorry</title>');
-      if (badDay === 'nothing') return feel();
+      if (isOff(response)) return;
       sendJson(response, 200, badDay === 'many' ? manyProperties() : content(account));
     };
     if (badDay === 'nothing' && address.pathname.endsWith('/token')) return feel();
@@ -104,6 +110,7 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
       }
       case 'mcp.contentsquare.com/mcp': {
         const account = await contentsquare.accountOf(request, 'mcp');
+        if (isOff(response)) return;
         return account
           ? serveTools(request, response, addContentsquareTools(account))
           : refuseTools(request, response);
@@ -114,6 +121,7 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
     if (!address.hostname.endsWith('figma.com')) return google.handle(request, response);
     if (/^\/v1\/(?:me|files\/)/.test(address.pathname)) {
       const account = await figma.accountOf(request, 'current_user:read');
+      if (isOff(response)) return;
       const { status, body } = account
         ? figmaAnswer(account, address)
         : { status: 401, body: { status: 401, err: 'Token expired' } };
