@@ -10,6 +10,9 @@ import {
   trellaneTools,
 } from '../main/agent-tools/index.ts';
 import { upgradeTools } from '../main/context-upgrade/tools.ts';
+import { createHostingBrowser } from '../main/hosting-browser/index.ts';
+import { createWebsiteClones } from '../main/website-clones/index.ts';
+import { createWorkflowSetups } from '../main/workflow-setups/index.ts';
 import { isObject } from '../shared/parsed.ts';
 
 /** Stands for whatever a group of tools is given: only its definitions are looked at. */
@@ -20,6 +23,8 @@ const nobody = {
   ...{ orgId: '', chatId: '', userId: '', incidentId: '' },
 };
 
+const setups = createWorkflowSetups(anything);
+
 /** Every tool that the app offers, with the words of its `operation`. */
 const tools = new Map(
   [
@@ -28,6 +33,10 @@ const tools = new Map(
     { definitions: readToolDefinitions() },
     siteConnectorTools({ ...nobody, siteId: null }),
     serviceConnectorTools({ ...nobody, mcp: anything }),
+    createHostingBrowser(anything).tools(anything),
+    setups.tools(anything),
+    setups.localRuntimeTools(anything),
+    createWebsiteClones(anything).tools(anything, anything, anything),
   ].flatMap(({ definitions }) =>
     definitions.map(({ name, inputSchema }) => [name, operationsOf(inputSchema)] as const),
   ),
@@ -42,11 +51,11 @@ const sourcesOf = (folder: string) =>
 const serviceSources = ['cloud', 'shared/cloud'].flatMap(sourcesOf);
 const isAppOperation = (name: string) =>
   serviceSources.some((source) => source.includes(`'${name}'`));
-/** A connection tells the person itself how it goes. */
+/** These tell the person themselves how it goes. */
+const speakers = ['hosting-connectors', 'browser-bridge', 'onboarding-folders', 'website-clones'];
 const spoken = [
   ...serviceSources,
-  ...sourcesOf('main/hosting-connectors'),
-  ...sourcesOf('main/browser-bridge'),
+  ...speakers.flatMap((folder) => sourcesOf(`main/${folder}`)),
 ].map(withoutValues);
 /** A whole sentence, such as the reason of a refusal. */
 const isSaid = (sentence: string) =>
@@ -58,12 +67,7 @@ const isSaid = (sentence: string) =>
  * says what to take off when it is there.
  */
 const NOT_BUILT: Record<string, string> = {
-  trellane_hosting_browser: 'start observe click prepare install verify finish',
-  trellane_local_runtime: '',
   trellane_setup_suggestion: '',
-  trellane_site_clone: 'guide status checkpoint verify blocked',
-  trellane_workflow_setup:
-    'adopt-source record-assessment activate-assessment guide staging-guide status production-check source staging-workspace staging-connect verify local-place-source local backup local-create local-status local-environment local-configure local-verify local-start local-prepare-files local-prepare-database local-retry-database bind-source staging documents',
 };
 
 /** Quoted texts that the interface's catalogue does not hold, by where they come from. */
