@@ -47,7 +47,7 @@ export default defineConfig({
           ...severalInstances,
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          maxWorkers: 3,
+          maxWorkers: 4,
           // After the unit tests: projects that run together must share one number of workers.
           sequence: { groupOrder: 1 },
         },

@@ -48,11 +48,12 @@ const sides = {
       'example-servers': join(root, 'stand-ins/website-server/program.ts'),
       'example-names': join(root, 'stand-ins/example-names.ts'),
       'local-app': join(root, 'stand-ins/local-app/program.ts'),
-      'ship-it': join(root, 'stand-ins/mac-app/ship-it.ts'),
       wp: join(root, 'stand-ins/website-server/wp.ts'),
     },
     ['zod'],
   ),
+  // Stands alone where it is put.
+  'mac-app': nodeProgram('mac-app', { 'ship-it': join(root, 'stand-ins/mac-app/ship-it.ts') }),
   // Node alone finds it as the package `electron` of the main process; Electron itself brings its own.
   shell: {
     ...nodeProgram('node_modules/electron', { index: join(root, 'stand-ins/shell/index.ts') }),

@@ -63,7 +63,7 @@ export function packageMacApp(folder: string, version: string, key: KeyObject): 
 <key>CFBundleShortVersionString</key><string>${version}</string></dict></plist>\n`,
   );
   mkdirSync(dirname(installer), { recursive: true });
-  cpSync(join(root, 'dist/stand-ins/ship-it.js'), installer);
+  cpSync(join(root, 'dist/mac-app/ship-it.js'), installer);
   signBundle(bundle, key, createPublicKey(key));
   return bundle;
 }
