@@ -20,87 +20,74 @@ export async function readSnapshot(
   userId: string,
 ): Promise<Sendable<WorkspaceSnapshot>> {
   const workspace = access.workspaceId;
-  const allSites = await database
-    .selectFrom('websites')
-    .selectAll()
-    .where('workspace_id', '=', workspace)
-    .orderBy('created_at')
-    .execute();
+  // Together, so that what large workspaces ask for at the same moment comes in between once and not before each.
+  const [
+    allSites,
+    allHostings,
+    servers,
+    environments,
+    grants,
+    keys,
+    chats,
+    allSchedules,
+    { members, invites },
+    handedOver,
+    preparation,
+  ] = await Promise.all([
+    database
+      .selectFrom('websites')
+      .selectAll()
+      .where('workspace_id', '=', workspace)
+      .orderBy('created_at')
+      .execute(),
+    database
+      .selectFrom('hostings')
+      .select(['id', 'name', 'provider', 'status', 'verified_at', 'connection'])
+      .where('workspace_id', '=', workspace)
+      .orderBy('created_at')
+      .execute(),
+    database
+      .selectFrom('hosting_servers')
+      .innerJoin('hostings', 'hostings.id', 'hosting_id')
+      .selectAll('hosting_servers')
+      .where('workspace_id', '=', workspace)
+      .orderBy('hosting_servers.name')
+      .execute(),
+    database
+      .selectFrom('site_environments')
+      .innerJoin('websites', 'websites.id', 'site_id')
+      .select(['site_id', 'hosting_id', 'server_id', 'environment', 'revision', 'site_path'])
+      .where('workspace_id', '=', workspace)
+      .execute(),
+    database
+      .selectFrom('website_grants')
+      .innerJoin('websites', 'websites.id', 'site_id')
+      .selectAll('website_grants')
+      .where('workspace_id', '=', workspace)
+      .execute(),
+    database
+      .selectFrom('website_keys')
+      .innerJoin('websites', 'websites.id', 'site_id')
+      .select(['site_id', 'state', 'reaches', 'reason', 'checked_at'])
+      .where('workspace_id', '=', workspace)
+      .execute(),
+    ownChats(database, workspace, userId),
+    savedScheduleRows(database)
+      .where('schedules.workspace_id', '=', workspace)
+      .orderBy('schedules.created_at')
+      .execute(),
+    access.shared ? { members: [], invites: [] } : readTeam(database, workspace),
+    handedOverTo(database, workspace, userId),
+    access.shared ? undefined : readPreparation(database, workspace),
+  ]);
   const sites = allSites.filter((site) => atLeast(access.toSite(site), 'view'));
   const seen = new Set(sites.map(({ id }) => id));
   const ofSeenSite = ({ site_id }: { site_id: string }) => seen.has(site_id);
-
-  const allHostings = await database
-    .selectFrom('hostings')
-    .select(['id', 'name', 'provider', 'status', 'verified_at', 'connection'])
-    .where('workspace_id', '=', workspace)
-    .orderBy('created_at')
-    .execute();
   const hosting = allHostings.filter(({ id }) => atLeast(access.toHosting(id), 'view'));
   const seenHostings = new Set(hosting.map(({ id }) => id));
-
-  const servers = await database
-    .selectFrom('hosting_servers')
-    .innerJoin('hostings', 'hostings.id', 'hosting_id')
-    .selectAll('hosting_servers')
-    .where('workspace_id', '=', workspace)
-    .orderBy('hosting_servers.name')
-    .execute();
-  const environments = await database
-    .selectFrom('site_environments')
-    .innerJoin('websites', 'websites.id', 'site_id')
-    .select(['site_id', 'hosting_id', 'server_id', 'environment', 'revision', 'site_path'])
-    .where('workspace_id', '=', workspace)
-    .execute();
-  const grants = await database
-    .selectFrom('website_grants')
-    .innerJoin('websites', 'websites.id', 'site_id')
-    .selectAll('website_grants')
-    .where('workspace_id', '=', workspace)
-    .execute();
-  const keys = await database
-    .selectFrom('website_keys')
-    .innerJoin('websites', 'websites.id', 'site_id')
-    .select(['site_id', 'state', 'reaches', 'reason', 'checked_at'])
-    .where('workspace_id', '=', workspace)
-    .execute();
-
-  const chats = await database
-    .selectFrom('chats')
-    .select(CHAT_FIELDS)
-    .where('workspace_id', '=', workspace)
-    .where((chat) =>
-      chat.or([
-        chat('user_id', '=', userId).and('task_id', 'is', null),
-        // An Action's conversation is listed for those who have written in it.
-        chat('task_id', 'is not', null).and(
-          chat.exists(
-            chat
-              .selectFrom('messages')
-              .select('messages.id')
-              .whereRef('chat_id', '=', 'chats.id')
-              .where('writer_id', '=', userId),
-          ),
-        ),
-      ]),
-    )
-    .orderBy('created_at', 'desc')
-    .execute();
-
-  const schedules = (
-    await savedScheduleRows(database)
-      .where('schedules.workspace_id', '=', workspace)
-      .orderBy('schedules.created_at')
-      .execute()
-  ).filter(ofSeenSite);
+  const schedules = allSchedules.filter(ofSeenSite);
   const { skills, uses } = await visibleSkillNames(database, access, [...seen]);
 
-  const { members, invites } = access.shared
-    ? { members: [], invites: [] }
-    : await readTeam(database, workspace);
-
-  const handedOver = await handedOverTo(database, workspace, userId);
-  const preparation = access.shared ? undefined : await readPreparation(database, workspace);
   return {
     role: access.role,
     shared: access.shared,
@@ -161,6 +148,30 @@ export async function readSnapshot(
     ...(preparation && { client_onboarding: preparation }),
   };
 }
+
+/** Those that the person has begun, and Actions' that they have written in. */
+const ownChats = (database: Database, workspace: string, userId: string) =>
+  database
+    .selectFrom('chats')
+    .select(CHAT_FIELDS)
+    .where('workspace_id', '=', workspace)
+    .where((chat) =>
+      chat.or([
+        chat('user_id', '=', userId).and('task_id', 'is', null),
+        // An Action's conversation is listed for those who have written in it.
+        chat('task_id', 'is not', null).and(
+          chat.exists(
+            chat
+              .selectFrom('messages')
+              .select('messages.id')
+              .whereRef('chat_id', '=', 'chats.id')
+              .where('writer_id', '=', userId),
+          ),
+        ),
+      ]),
+    )
+    .orderBy('created_at', 'desc')
+    .execute();
 
 async function readTeam(database: Database, workspace: string) {
   const members = await database

@@ -117,7 +117,9 @@ async function startInstances(options: CloudOptions): Promise<Cloud> {
   const origin = options.origin ?? `http://localhost:${proxy.port}`;
   const instances: Cloud[] = [];
   for (let instance = 0; instance < count; instance++) {
-    const cloud = await startCloud({ ...options, origin, port: 0 });
+    // The first one fills the database for all.
+    const prepare = instance ? undefined : options.prepare;
+    const cloud = await startCloud({ ...options, prepare, origin, port: 0 });
     instances.push(cloud);
     ports.push(cloud.port);
   }

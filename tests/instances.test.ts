@@ -1,4 +1,3 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import {
@@ -13,15 +12,14 @@ import {
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { chromium } from 'playwright-core';
+import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, inject, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { freshDatabase, PASSWORD, signInCookie, startTestCloud } from '../cloud/test-cloud.ts';
-import { startTestProxy, type TestProxy } from '../cloud/test-proxy.ts';
+import { PASSWORD, signInCookie } from '../cloud/test-cloud.ts';
 import { ask, createCloudCall } from '../main/cloud-call/index.ts';
 import { saveContextRepository, syncContextRepository } from '../main/context-repository/index.ts';
 import { chatRequests, repositoryAddress, workspaceRequests } from '../shared/cloud/index.ts';
-import { freePort } from '../stand-ins/free-port.ts';
+import { startCloudInstances } from './support/cloud-instances.ts';
 import { openWindow, signInWindow } from './support/window.ts';
 
 declare module 'vitest' {
@@ -36,55 +34,18 @@ const databaseServer = inject('databaseServer');
 const isThorough = Boolean(process.env.TRELLANE_TEST_INSTANCES);
 const KILLS = isThorough ? 30 : 3;
 
-const closing: (() => unknown)[] = [];
-const data = mkdtempSync(join(tmpdir(), 'shared-'));
-const running: { port: number; child: ChildProcess }[] = [];
-let address: string;
-let proxy: TestProxy;
-let origin: string;
+let cloud: Awaited<ReturnType<typeof startCloudInstances>>;
+let browser: Browser;
 let call: ReturnType<typeof createCloudCall>;
 let org: string;
 let sites: { id: string }[];
 
-/** The built service as a program of its own. Resolves when it answers. */
-async function startInstance(port: number, build = resolve('dist')) {
-  const { TRELLANE_TEST_INSTANCES: _, ...environment } = process.env;
-  const child = spawn(process.execPath, [join(build, 'cloud/index.js')], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-    env: {
-      ...environment,
-      PORT: `${port}`,
-      DATABASE_URL: address,
-      TRELLANE_CLOUD_DATA: data,
-      TRELLANE_CLOUD_ORIGIN: origin,
-    },
-  });
-  await Promise.race([once(child.stdout, 'data'), once(child, 'exit')]);
-  expect(child.exitCode).toBeNull();
-  return { port, child };
-}
-
 beforeAll(async () => {
   if (!databaseServer) return;
-  const { place, drop } = await freshDatabase(databaseServer);
-  closing.push(drop);
-  if (place.kind !== 'server') throw new Error('This needs a database server.');
-  address = place.address;
-  const first = await startTestCloud({
-    database: place,
-    gitFolder: join(data, 'repositories'),
-    keyFile: join(data, 'server-access-key'),
-  });
-  await seedExample(first.database, first.signIn, PASSWORD);
-  await first.close();
-
-  proxy = await startTestProxy(0, () => running.map(({ port }) => port));
-  closing.unshift(proxy.close);
-  origin = `http://localhost:${proxy.port}`;
-  for (const _ of [1, 2]) running.push(await startInstance(await freePort()));
-  closing.unshift(() =>
-    Promise.all(running.map(({ child }) => child.kill('SIGKILL') && once(child, 'exit'))),
+  cloud = await startCloudInstances(databaseServer, 2, ({ database, signIn }) =>
+    seedExample(database, signIn, PASSWORD),
   );
+  const { origin } = cloud;
   const cookie = await signInCookie(origin, EXAMPLE_ACCOUNT);
   call = createCloudCall({
     apiOrigin: origin,
@@ -95,7 +56,8 @@ beforeAll(async () => {
   sites = (await ask(call, workspaceRequests.snapshot, { org })).sites;
 });
 afterAll(async () => {
-  for (const close of closing) await close();
+  await browser?.close();
+  await cloud?.close();
 });
 
 /** People who write and read until `stop` is called, which answers what was confirmed to them and what failed. */
@@ -178,12 +140,11 @@ async function openConversations(titles: string[]) {
     };
     await ask(call, chatRequests.saveMessage, { org, chat: chat.id, body });
   }
-  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
-  closing.unshift(() => browser.close());
-  const window = await openWindow(browser, { origin });
+  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  const window = await openWindow(browser, cloud);
   window.page.setDefaultTimeout(30_000);
   await window.page.getByRole('button', { name: 'Continue in browser' }).waitFor();
-  await signInWindow(window, { origin }, EXAMPLE_ACCOUNT);
+  await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
   return window.page;
 }
 
@@ -191,6 +152,7 @@ test.runIf(databaseServer)(
   'whatever was confirmed outlives the sudden end of either instance, and people go on',
   { timeout: 900_000 },
   async () => {
+    const { running, start } = cloud;
     const titles = ['Plan A', 'Plan B', 'Plan C'];
     const page = await openConversations(titles);
     const people = await startPeople();
@@ -206,7 +168,7 @@ test.runIf(databaseServer)(
       await page.getByText(`Words of ${title}`).waitFor();
       const { length } = people.messages;
       await expect.poll(() => people.messages.length).toBeGreaterThan(length + 8);
-      running[kill % 2] = await startInstance(ended.port);
+      running[kill % 2] = await start(ended.port);
     }
     const { lost, confirmed } = await people.stop();
     if (isThorough)
@@ -234,6 +196,7 @@ test.runIf(databaseServer && isThorough)(
   'nobody reads an error while one instance after the other is updated',
   { timeout: 600_000 },
   async () => {
+    const { running, start, origin } = cloud;
     const build = nextVersion();
     const people = await startPeople(async () => {
       const page = await (await fetch(origin)).text();
@@ -244,7 +207,7 @@ test.runIf(databaseServer && isThorough)(
     for (const [index, { child, port }] of running.entries()) {
       child.kill('SIGTERM');
       await once(child, 'exit');
-      running[index] = await startInstance(port, build);
+      running[index] = await start(port, build);
     }
     const { lost, confirmed } = await people.stop();
     console.log(`${confirmed} confirmed during an update`);

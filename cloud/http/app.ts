@@ -8,6 +8,7 @@ import { SCHEME } from '../../shared/product.ts';
 import type { SignIn } from '../sign-in/index.ts';
 import { readJson, tooLarge } from './body.ts';
 import { type Fault, faulty } from './faults.ts';
+import { json } from './json.ts';
 import { Refusal } from './refusal.ts';
 import type { Route, Services } from './route.ts';
 import { USAGE_PAGE } from './usage-page.ts';
@@ -60,7 +61,7 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
       const query = checked(row.query, context.req.query());
       const body = checked(row.body, await readJson(context.req.raw, row.maxBytes));
       const answer = route.answer as (request: object) => Promise<object>;
-      return context.json(await answer({ ...visit, ...admitted, query, body }));
+      return json(context, await answer({ ...visit, ...admitted, query, body }));
     });
 
   for (const add of pages) add(app);

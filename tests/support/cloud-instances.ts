@@ -1,0 +1,67 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { freshDatabase, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
+import { startTestProxy } from '../../cloud/test-proxy.ts';
+import { freePort } from '../../stand-ins/free-port.ts';
+
+export interface CloudInstance {
+  port: number;
+  child: ChildProcess;
+}
+
+/** The built service as several programs behind one address, with what `fill` has put into their database. */
+export async function startCloudInstances(
+  databaseServer: string,
+  count: number,
+  fill: (cloud: TestCloud) => Promise<unknown>,
+) {
+  const { place, drop } = await freshDatabase(databaseServer);
+  if (place.kind !== 'server') throw new Error('Several instances need a database server.');
+  const data = mkdtempSync(join(tmpdir(), 'shared-'));
+  const cloud = await startTestCloud({
+    database: place,
+    gitFolder: join(data, 'repositories'),
+    keyFile: join(data, 'server-access-key'),
+  });
+  await fill(cloud);
+  await cloud.close();
+
+  const running: CloudInstance[] = [];
+  const proxy = await startTestProxy(0, () => running.map(({ port }) => port));
+  const origin = `http://localhost:${proxy.port}`;
+
+  /** Resolves when it answers. */
+  async function start(port: number, build = resolve('dist')): Promise<CloudInstance> {
+    const child = spawn(process.execPath, [join(build, 'cloud/index.js')], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+      env: {
+        ...process.env,
+        PORT: `${port}`,
+        DATABASE_URL: place.kind === 'server' ? place.address : '',
+        TRELLANE_CLOUD_DATA: data,
+        TRELLANE_CLOUD_ORIGIN: origin,
+      },
+    });
+    await Promise.race([once(child.stdout, 'data'), once(child, 'exit')]);
+    if (child.exitCode !== null) throw new Error('The cloud service did not start.');
+    return { port, child };
+  }
+  for (let instance = 0; instance < count; instance++) running.push(await start(await freePort()));
+
+  return {
+    origin,
+    running,
+    start,
+    async close() {
+      proxy.close();
+      for (const { child } of running) {
+        child.kill('SIGKILL');
+        await once(child, 'exit');
+      }
+      await drop();
+    },
+  };
+}
