@@ -53,10 +53,20 @@ test('the website in Local that holds the source is found again, until anything 
 
 test('a website elsewhere, or behind an address that Local’s router does not serve, is refused', async () => {
   await mkdir(join(home, 'elsewhere'));
+  const closed = {
+    discover: async () => ({
+      provider: 'local' as const,
+      state: 'not-running' as const,
+      ready: false as const,
+      candidates: [],
+      note: 'Open Local and retry. No website was changed.',
+    }),
+  };
   const refusals = [
     [sought(undefined, join(home, 'elsewhere')), 'belong to different locations'],
     [sought('http://bakery.local:8080/'), 'unsupported router address'],
     [{ ...sought(), source: { ...source, path: home } }, 'Find and bind the source'],
+    [{ ...sought(), localWordPress: closed }, 'Open Local and retry.'],
   ] as const;
   for (const [given, error] of refusals)
     await expect(resolveSkillLocal(inLocal, given)).rejects.toThrow(error);

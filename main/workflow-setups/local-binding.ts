@@ -109,7 +109,9 @@ async function siteInLocal(
   { website, localWordPress, signal }: Omit<Sought, 'source'>,
   sourcePath: string,
 ): Promise<Found> {
-  const { candidates } = await localWordPress.discover(website, signal, sourcePath);
+  const { candidates, state, note } = await localWordPress.discover(website, signal, sourcePath);
+  // Local has not said that the site is gone.
+  if (state === 'not-running' || state === 'failed') throw new SafeToolError(note);
   const site = candidates.find(({ id }) => id === siteId);
   const folder = site && (await realpath(site.path));
   if (!site || !wordpressPath.startsWith(`${folder}/`))
