@@ -81,7 +81,8 @@ test.skipIf(!hasSshServer)(
   async () => {
     const { page } = started.app;
     await addHosting('ADM Tools', 'Ukraine');
-    await button('Connect ADM Tools').click();
+    // Its conversation, which has opened by itself, is called the same.
+    await button('Connect ADM Tools').last().click();
     await said('Sign in to ADM Tools');
     const tab = await tabAt(/adm\.tools\/user\/login/);
     await signIn(tab);
@@ -145,8 +146,6 @@ test.skipIf(!hasSshServer)(
     const hostname = 'studio.cloudways-server.example';
     await providers.placeKey(person, { org, hosting }, { hostname, username: 'fernfox', port: 22 });
 
-    await button('Open connection chat').click();
-    await button('Connect using AI').click();
     await said('Cloudways is waiting for browser authentication.');
     await signIn(await tabAt(/cloudways\.com\/login/));
     await button('Fern & Fox · fernandfox.example · Studio server').click();
@@ -165,7 +164,6 @@ test.skipIf(!hasSshServer)(
   async () => {
     const { page } = started.app;
     await addHosting('SiteGround', 'Agency');
-    await button('Open connection chat').click();
     await said('Sign in to SiteGround. Trellane will continue automatically.');
     await signIn(await tabAt(/login\.siteground/));
     await button('quayside.example').click({ timeout: 60_000 });
@@ -187,7 +185,6 @@ test.skipIf(!hasSshServer)(
   'a person’s AI leads through their GoDaddy account, and connects the website that they choose',
   async () => {
     await addHosting('GoDaddy', 'Client account');
-    await button('Open connection chat').click();
     await signIn(await tabAt(/sso\.godaddy/));
     await button('maplesmile.example').click({ timeout: 60_000 });
     await button('Continue').click();

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useLocale } from '../language/index.ts';
@@ -7,7 +7,26 @@ import {
   openHostingSetupChat,
   savedHostingSetupChat,
 } from '../setup-chats/index.ts';
-import { useOperation, usePerson, useWindowStore, useWorkspace } from '../window/index.ts';
+import {
+  useNavigation,
+  useOperation,
+  usePerson,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
+
+/** The hostings whose conversation opens by itself, as soon as their page is there. */
+const starting = new Set<string>();
+
+/** Leads to a hosting's connection. In the app the conversation opens there in which it is connected. */
+export function useHostingStart(): (hostingId: string) => void {
+  const { navigate } = useNavigation();
+  return (hostingId) => {
+    if (!window.trellane) return navigate('hosting-connection', hostingId);
+    starting.add(hostingId);
+    navigate('hosting-connection', hostingId, 'connection');
+  };
+}
 
 type ConnectionChatProps = {
   hosting: Hosting;
@@ -26,9 +45,6 @@ export function ConnectionChat({ hosting, isWanted }: ConnectionChatProps) {
   const [opened, setOpened] = useState(
     () => (isWanted && savedHostingSetupChat(person, hosting.id)) || '',
   );
-  if (data.chats.some(({ id }) => id === opened))
-    return <OnboardingConversation chatId={opened} step="hosting" />;
-
   const open = () =>
     own.operate(async () => {
       const asked = { ...person, hosting, chats: data.chats };
@@ -38,6 +54,12 @@ export function ConnectionChat({ hosting, isWanted }: ConnectionChatProps) {
       await store.refresh();
       setOpened(chatId);
     });
+  const begin = useEffectEvent(() => {
+    if (starting.delete(hosting.id)) open();
+  });
+  useEffect(() => begin(), []);
+  if (data.chats.some(({ id }) => id === opened))
+    return <OnboardingConversation chatId={opened} step="hosting" />;
 
   return (
     <>

@@ -2,6 +2,7 @@ import { ArrowLeft, Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
+import { connectionActive, useHostingRun } from '../hosting-connectors/index.ts';
 import {
   Button,
   ConfirmDialog,
@@ -16,7 +17,7 @@ import { ownedCopy, useT } from '../language/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
 import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AdmToolsSetup } from './adm-tools-setup.tsx';
-import { ConnectionChat } from './connection-chat.tsx';
+import { ConnectionChat, useHostingStart } from './connection-chat.tsx';
 import { ConnectionOverview } from './connection-overview.tsx';
 import { HostingInventory } from './hosting-inventory.tsx';
 import { HostingServers } from './hosting-servers.tsx';
@@ -46,7 +47,12 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   /** Connected in the person's own browser; what is done by hand has a tab beside that. */
   const isLed = hosting.provider === 'siteground' || isGoDaddy(hosting);
   const connectionTab = isLed && section !== 'manual' ? 'overview' : 'connection';
-  const [tab, setTab] = useState<Tab>(section ? connectionTab : 'websites');
+  const { state: led } = useHostingRun(hosting.id);
+  /** A connection that wants something of the person, or has failed. */
+  const isRunFirst =
+    led?.purpose === 'hosting' && (connectionActive(led) || led.status === 'failed');
+  const [tab, setTab] = useState<Tab>(section || isRunFirst ? connectionTab : 'websites');
+  const start = useHostingStart();
   const connection = useConnection(hosting.id, tab, () => {
     // The setup of a website shows them in its next step.
     if (!isEmbedded) setTab('websites');
@@ -57,6 +63,9 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => heading.current?.focus(), []);
   const isSiteGround = hosting.provider === 'siteground';
+  const isUntouched =
+    hosting.status !== 'verified' &&
+    !data.sites.some(({ hosting_id }) => hosting_id === hosting.id);
   const mayShare = data.role === 'owner' || data.role === 'admin';
 
   function close() {
@@ -131,7 +140,12 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
           )}
         </TabsList>
         <TabsContent value="websites" className="flex flex-col gap-6 pt-4">
-          <HostingInventory hosting={hosting} onConnection={() => setTab(connectionTab)} />
+          <HostingInventory
+            hosting={hosting}
+            onConnection={() =>
+              isUntouched && window.trellane ? start(hosting.id) : setTab(connectionTab)
+            }
+          />
           {mayShare && <ResourceSharing kind="hosting" id={hosting.id} name={hosting.name} />}
         </TabsContent>
         {isLed && (

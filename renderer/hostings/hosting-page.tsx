@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation, useWorkspace } from '../window/index.ts';
@@ -8,6 +9,7 @@ export function HostingPage() {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { route, navigate } = useNavigation();
+  const visit = useVisits(route);
   const hosting = data.hosting.find(({ id }) => id === route.hostingId);
   const mayManage = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
   if (!hosting || !mayManage)
@@ -23,6 +25,17 @@ export function HostingPage() {
       </div>
     );
   return (
-    <ConnectionPanel key={`${orgId} ${hosting.id}`} hosting={hosting} section={route.section} />
+    <ConnectionPanel
+      key={`${orgId} ${hosting.id} ${visit}`}
+      hosting={hosting}
+      section={route.section}
+    />
   );
+}
+
+/** Counts how often somebody was led here, also from the page itself. */
+function useVisits(route: object): number {
+  const [latest, setLatest] = useState({ route, count: 0 });
+  if (latest.route !== route) setLatest({ route, count: latest.count + 1 });
+  return latest.count;
 }

@@ -3,8 +3,9 @@ import { hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AddHosting, type NewHosting } from './add-hosting.tsx';
+import { useHostingStart } from './connection-chat.tsx';
 import { HostingRow } from './hosting-row.tsx';
 
 export { AddWebsite } from './add-website.tsx';
@@ -23,7 +24,7 @@ export function Hostings() {
 function HostingList() {
   const t = useT();
   const { orgId, data } = useWorkspace();
-  const { navigate } = useNavigation();
+  const start = useHostingStart();
   const store = useWindowStore();
   const { isBusy, failure, setFailure, operate } = useOperation();
   const [isAdding, setAdding] = useState(false);
@@ -34,7 +35,7 @@ function HostingList() {
       const { id } = await ask(hostingRequests.create, { org: orgId, body: hosting });
       setAdding(false);
       await store.refresh();
-      navigate('hosting-connection', id);
+      start(id);
     }, t('common.WorkspacePanelsCouldNotSaveThisRecord'));
 
   return (

@@ -40,11 +40,10 @@ export function ManualSteps(props: StepProps) {
   return (
     <div className="flex flex-col items-start gap-3">
       <p>
-        {t(
-          isGoDaddy(hosting)
-            ? 'websites.HostingConnectionGoDaddyAlreadyConnected'
-            : 'websites.HostingConnectionAutomaticConnectionIsNotAvailableFor',
-        )}{' '}
+        {isGoDaddy(hosting) && t('websites.HostingConnectionGoDaddyAlreadyConnected')}
+        {/* Cloudways has one, in its conversation. */}
+        {hosting.provider === 'hetzner' &&
+          t('websites.HostingConnectionAutomaticConnectionIsNotAvailableFor')}{' '}
         {t('websites.HostingConnectionAdvancedSetupNeedsServerDetailsFrom')}
       </p>
       <Button variant="outline" onClick={() => setAdvanced(true)}>
