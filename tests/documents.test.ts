@@ -52,7 +52,13 @@ const serviceSources = ['cloud', 'shared/cloud'].flatMap(sourcesOf);
 const isAppOperation = (name: string) =>
   serviceSources.some((source) => source.includes(`'${name}'`));
 /** These tell the person themselves how it goes. */
-const speakers = ['hosting-connectors', 'browser-bridge', 'onboarding-folders', 'website-clones'];
+const speakers = [
+  'hosting-connectors',
+  'browser-bridge',
+  'cloud-call',
+  'onboarding-folders',
+  'website-clones',
+];
 const spoken = [
   ...serviceSources,
   ...speakers.flatMap((folder) => sourcesOf(`main/${folder}`)),

@@ -189,6 +189,8 @@ export default {
   cloudwaysUnknownPage: 'Trellane could not verify the Cloudways authorization page.',
   cloudwaysTokenSettings: 'Trellane could not verify the one-day Limited Access token settings.',
   cloudwaysNotSaved: 'Trellane could not save the Cloudways authorization.',
+  extensionRequired:
+    'Enable the required browser extension before connecting a website: open Brightfen Browser Bridge from Chrome’s toolbar and choose Enable browser connection.',
   bridgeSilent:
     'Browser Bridge did not acknowledge this attempt. Open it from Chrome’s toolbar and check its connection, then retry. No reinstallation is required for an enabled matching version.',
   bridgeHandshake:

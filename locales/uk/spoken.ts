@@ -194,6 +194,8 @@ export default {
   cloudwaysTokenSettings:
     'Trellane не вдалося перевірити налаштування одноденного токена з обмеженим доступом.',
   cloudwaysNotSaved: 'Trellane не вдалося зберегти доступ до Cloudways.',
+  extensionRequired:
+    'Перш ніж підключати сайт, увімкніть потрібне розширення браузера: відкрийте Brightfen Browser Bridge на панелі інструментів Chrome і виберіть «Enable browser connection».',
   bridgeSilent:
     'Browser Bridge не відповів на цю спробу. Відкрийте його з панелі інструментів Chrome, перевірте підключення та спробуйте ще раз. Увімкнену відповідну версію перевстановлювати не потрібно.',
   bridgeHandshake:
