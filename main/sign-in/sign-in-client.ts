@@ -4,6 +4,7 @@ import type { SignedInUser } from '../../shared/bridge/index.ts';
 import {
   currentSession,
   type DesktopSignIn,
+  isSignInCallback,
   readSignInCallback,
   SIGN_IN_PATHS,
 } from '../../shared/cloud/index.ts';
@@ -67,6 +68,11 @@ export function createSignInClient(options: {
       signal: AbortSignal.timeout(TIME_LIMIT),
     });
 
+  /** Who is signed in already has only opened an old link again. */
+  function tellFailed() {
+    if (!getCookie()) onFailed();
+  }
+
   async function exchange(callback: SignInCallback) {
     const verifier = attempts.get(callback.state);
     if (!verifier) throw new Error('This process waits for no such sign-in.');
@@ -113,15 +119,16 @@ export function createSignInClient(options: {
 
     /** Finishes a sign-in that this process began. No other link signs anybody in. */
     async complete(link: string) {
+      if (!isSignInCallback(link)) return;
       const callback = readSignInCallback(link);
+      if (!callback) return tellFailed();
       // A second press on the page's button sends the link again while the first is on its way.
-      if (!callback || exchanging.has(callback.state)) return;
+      if (exchanging.has(callback.state)) return;
       exchanging.add(callback.state);
       try {
         await exchange(callback);
       } catch {
-        // Who is signed in already has only opened an old link again.
-        if (!getCookie()) onFailed();
+        tellFailed();
       } finally {
         exchanging.delete(callback.state);
       }

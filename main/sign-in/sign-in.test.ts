@@ -105,17 +105,20 @@ test('signs in through the browser: the link of its own page, once', async () =>
   await auth('begin');
   expect(pages[0]?.href.startsWith(`${apiOrigin}/sign-in?`)).toBe(true);
   const link = browserLink();
-  await client.complete(signInCallback(code, 's'.repeat(43)));
-  await client.complete(`${link}&more=1`);
+  await client.complete('trellane:/onboarding');
+  expect(onFailed).not.toHaveBeenCalled();
+  const useless = [signInCallback(code, 's'.repeat(43)), `${link}&more=1`, link.replace(/#.*/, '')];
+  for (const other of useless) await client.complete(other);
   expect(received).toEqual([]);
-  expect(onFailed).toHaveBeenCalledOnce();
+  expect(onFailed).toHaveBeenCalledTimes(3);
 
   await Promise.all([client.complete(link), client.complete(link)]);
   expect(client.getCookie()).toBe('session=one%3D');
   expect(storage.getItem('trellane_cookie')).toBe('D3%eno=noisses');
   await client.complete(link);
+  await client.complete(useless[1] as string);
   expect(onSignedIn).toHaveBeenCalledOnce();
-  expect(onFailed).toHaveBeenCalledOnce();
+  expect(onFailed).toHaveBeenCalledTimes(3);
   expect(received).toHaveLength(1);
   expect(await auth('status')).toEqual(person);
 });

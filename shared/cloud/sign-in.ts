@@ -57,7 +57,10 @@ const CALLBACK = `${SCHEME}:/signed-in`;
 export const signInCallback = (code: string, state: string) =>
   `${CALLBACK}#${new URLSearchParams({ code, state })}`;
 
-/** The code and state of a sign-in link; nothing for any other address. */
+/** Whether a link should bring a code back into the app, however damaged it has arrived. */
+export const isSignInCallback = (link: string) => link.startsWith(CALLBACK);
+
+/** The code and state of a sign-in link; nothing for a damaged one, or any other address. */
 export function readSignInCallback(link: string): { code: string; state: string } | undefined {
   if (!link.startsWith(`${CALLBACK}#`)) return;
   const fields = Object.fromEntries(new URLSearchParams(link.slice(CALLBACK.length + 1)));
