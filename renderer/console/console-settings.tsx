@@ -1,4 +1,4 @@
-import { useT } from '../language/index.ts';
+import { uiLabel, useT } from '../language/index.ts';
 import { InterfaceLanguage } from '../settings/index.tsx';
 import { usePerson, useStore, useWindowStore } from '../window/index.ts';
 
@@ -16,7 +16,7 @@ export function ConsoleSettings() {
     ['settings.AccountHomeWorkspace', workspaces.find(({ id }) => id === orgId)?.name ?? missing],
     [
       'settings.AccountHomeYourAccess',
-      isReady ? (data.shared ? t('settings.AccountHomeSharedResources') : data.role) : '—',
+      isReady ? (data.shared ? t('settings.AccountHomeSharedResources') : uiLabel(data.role)) : '—',
     ],
   ] as const;
   return (

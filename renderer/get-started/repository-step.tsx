@@ -125,7 +125,9 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
           </fieldset>
         </>
       )}
-      {listed && !repositories.length && !isLoading && <p>{noRepositoriesNote(login)}</p>}
+      {listed && !repositories.length && !isLoading && (
+        <p>{ownedCopy(noRepositoriesNote(login))}</p>
+      )}
       {chosen && chosen === bound && (
         <p className="flex items-center gap-2">
           <Check className="size-4 text-ok" />

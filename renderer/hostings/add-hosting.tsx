@@ -49,7 +49,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
         options={groups(isDesktop).flatMap(([group, providers]) =>
           providers.map((value) => ({
             value,
-            label: hostingProviderNames[value],
+            label: ownedCopy(hostingProviderNames[value]),
             group: ownedCopy(group),
           })),
         )}

@@ -5,7 +5,7 @@ import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { useHostingRun } from '../hosting-connectors/index.ts';
 import { Button, Failure, formatAge, IconButton, Input } from '../kit/index.ts';
-import { t, useT } from '../language/index.ts';
+import { ownedCopy, t, useT } from '../language/index.ts';
 import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { hasHostingInventory, hostingProviderNames } from './kinds.ts';
 
@@ -61,7 +61,7 @@ export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isMana
           </span>
         )}
         <p className="text-muted text-small">
-          {hostingProviderNames[provider]} · <span className={look}>{text}</span>
+          {ownedCopy(hostingProviderNames[provider])} · <span className={look}>{text}</span>
         </p>
       </div>
       {isManageable && !isRenaming && (

@@ -24,6 +24,9 @@ const sentences = Object.entries(english.spoken)
     return { key: `spoken.${name}` as MessageKey, before, value, after };
   });
 
+/** Elsewhere a blank tells that it is another sentence, which only begins alike. */
+const MAY_HOLD_BLANKS = new Set(['name', 'folder']);
+
 /** Shows a sentence that code or the cloud service writes in English in the current language, if known. */
 export function ownedCopy(text: string): string {
   const key = keys.get(text);
@@ -31,7 +34,8 @@ export function ownedCopy(text: string): string {
   for (const { key, before, value, after } of sentences) {
     if (!text.startsWith(before) || !text.endsWith(after)) continue;
     const named = text.slice(before.length, text.length - after.length);
-    if (/^\S+$/.test(named)) return translateNamed(key, { [value]: named });
+    if (/^\S+$/.test(named) || (named && MAY_HOLD_BLANKS.has(value)))
+      return translateNamed(key, { [value]: named });
   }
   return text;
 }

@@ -1,6 +1,11 @@
 import type { ReactNode } from 'react';
-import type { Hosting, Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
-import { errorText, t, useT } from '../language/index.ts';
+import {
+  type Hosting,
+  hostingProviderNames,
+  type Website,
+  type WorkspaceSnapshot,
+} from '../../shared/cloud/index.ts';
+import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import {
   checkTimeText,
   healthLabel,
@@ -27,7 +32,7 @@ export function websiteFacts(
           ['WP-CLI', verification.wpCli || unverified],
         ]
       : [
-          [t('common.ownedPlatform50'), websitePlatform(site)],
+          [t('common.ownedPlatform50'), ownedCopy(websitePlatform(site))],
           ...(site.runtime ? [[t('common.ownedRuntime51'), site.runtime] as const] : []),
           ...(site.architecture
             ? [[t('common.ownedArchitecture52'), site.architecture] as const]
@@ -49,7 +54,10 @@ export function websiteFacts(
         ]
       : []),
     [t('websites.WebsiteEnvironmentHosting'), hosting?.name ?? unavailable],
-    [t('common.WorkspacePanelsProvider'), hosting?.provider ?? unavailable],
+    [
+      t('common.WorkspacePanelsProvider'),
+      hosting ? ownedCopy(hostingProviderNames[hosting.provider]) : unavailable,
+    ],
     ...platform,
     [t('common.ownedSitePath53'), connection.sitePath || verification.sitePath || unverified],
     [

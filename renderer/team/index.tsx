@@ -198,7 +198,7 @@ function TeamPage() {
                     </Button>
                     {member.role !== 'owner' && (
                       <IconButton
-                        label={`Remove ${member.email}`}
+                        label={t('common.removeMember', { email: member.email })}
                         onClick={(event) => {
                           removeButton.current = event.currentTarget;
                           setFailure('');

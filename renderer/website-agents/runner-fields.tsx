@@ -1,14 +1,14 @@
 import type { AiSelection } from '../../shared/bridge/index.ts';
 import type { AgentCatalog, RunnerPolicy } from '../../shared/cloud/index.ts';
 import { Button, Checkbox, Label, SelectField, TextField } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { t, useT } from '../language/index.ts';
 
 type Device = AgentCatalog['runnerDevices'][number];
 type Runner = RunnerPolicy['runners'][number];
 
 /** A computer as people know it. */
 export const deviceLabel = ({ name, device_name, device_id }: Device) =>
-  `${name} · ${device_name ?? `Computer ${device_id.slice(0, 8)}`}`;
+  `${name} · ${device_name ?? t('common.unnamedComputer', { id: device_id.slice(0, 8) })}`;
 
 const keyOf = (userId: string, deviceId: string) => `${userId}:${deviceId}`;
 const deviceKey = ({ user_id, device_id }: Device) => keyOf(user_id, device_id);

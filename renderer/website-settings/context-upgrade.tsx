@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { type AnswerOf, contextTemplateRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { useAi, useLoad, useWindowStore } from '../window/index.ts';
 
 type Status = AnswerOf<typeof contextTemplateRequests.status>;
@@ -102,7 +102,7 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
           </Button>
         </>
       )}
-      {isDone && <p role="status">Website context upgraded.</p>}
+      {isDone && <p role="status">{ownedCopy('Website context upgraded.')}</p>}
       {error && (
         <p role="alert" className="text-danger">
           {errorText(error)}

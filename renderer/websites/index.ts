@@ -1,7 +1,12 @@
-import type { Hosting, Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import {
+  type Hosting,
+  hostingProviderNames,
+  type Website,
+  type WorkspaceSnapshot,
+} from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { formatDateWithAge } from '../kit/index.ts';
-import { t } from '../language/index.ts';
+import { ownedCopy, t } from '../language/index.ts';
 
 // What every screen says about a website's access, its last check, its platform and its key.
 
@@ -153,21 +158,10 @@ export function websiteKeyStatus(key: WebsiteKey | undefined, available: boolean
   }
 }
 
-const providerNames: Record<Hosting['provider'], string> = {
-  cloudways: 'Cloudways',
-  'adm-tools': 'ADM Tools',
-  siteground: 'SiteGround',
-  godaddy: 'GoDaddy',
-  'godaddy-managed': 'GoDaddy',
-  'godaddy-cpanel': 'GoDaddy',
-  hetzner: 'Hetzner VPS',
-  manual: 'Other hosting / advanced',
-};
-
 /** The hosting's name with its provider, unless the name says it already. */
 export function hostingLabel({ name, provider }: Pick<Hosting, 'name' | 'provider'>): string {
-  const providerName = providerNames[provider];
+  const providerName = hostingProviderNames[provider];
   const plain = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '');
   const says = [providerName, provider].some((known) => plain(known) === plain(name));
-  return says ? providerName : `${name} · ${providerName}`;
+  return says ? ownedCopy(providerName) : `${name} · ${ownedCopy(providerName)}`;
 }

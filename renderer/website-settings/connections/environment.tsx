@@ -15,7 +15,7 @@ import {
   SelectValue,
   TextField,
 } from '../../kit/index.ts';
-import { useT } from '../../language/index.ts';
+import { ownedCopy, useT } from '../../language/index.ts';
 import { addressProofLabel, hostingLabel } from '../../websites/index.ts';
 import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../../window/index.ts';
 import { serverChangeConfirmation, serverChoices } from './server-choices.ts';
@@ -87,7 +87,10 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
   }
 
   return (
-    <section aria-label={`${site.name} environment`} className="flex flex-col gap-3">
+    <section
+      aria-label={t('common.websiteEnvironment', { name: site.name })}
+      className="flex flex-col gap-3"
+    >
       <dl className="task-properties">
         <Fact term={t('websites.WebsiteEnvironmentHosting')}>
           {hosting
@@ -152,7 +155,9 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
             </Button>
           )}
         </Fact>
-        <Fact term={t('websites.WebsiteEnvironmentAddressProof')}>{addressProofLabel(site)}</Fact>
+        <Fact term={t('websites.WebsiteEnvironmentAddressProof')}>
+          {ownedCopy(addressProofLabel(site))}
+        </Fact>
         {role === 'production' && (
           <Fact term={t('websites.WebsiteKeyRowWebsiteKey')}>
             <WebsiteKey site={site} mayManage={mayManage} />

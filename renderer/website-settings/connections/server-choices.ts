@@ -1,4 +1,5 @@
 import type { WorkspaceSnapshot } from '../../../shared/cloud/index.ts';
+import { ownedCopy } from '../../language/index.ts';
 
 type Snapshot = Pick<WorkspaceSnapshot, 'hosting' | 'hosting_servers'>;
 type Choice = { id: string; label: string; moveTo?: { id: string; name: string } };
@@ -29,16 +30,18 @@ export function serverChoices(hostingId: string, { hosting, hosting_servers }: S
 export const serverChangeConfirmation = (moveTo?: { name: string }) =>
   moveTo
     ? {
-        title: `Move this website to ${moveTo.name}?`,
-        description:
+        title: ownedCopy(`Move this website to ${moveTo.name}?`),
+        description: ownedCopy(
           'This moves the website to another hosting and clears its verified connection and generated study documents. Connect the website again on the new server before working on it. Its chats, skills, schedules and GitHub repository stay saved. Anyone with access to that hosting will then see this website; access that came only from its current hosting ends.',
-        keep: 'Keep current hosting',
-        confirm: 'Move website',
+        ),
+        keep: ownedCopy('Keep current hosting'),
+        confirm: ownedCopy('Move website'),
       }
     : {
-        title: 'Change this website’s server?',
-        description:
+        title: ownedCopy('Change this website’s server?'),
+        description: ownedCopy(
           'This clears the website’s verified connection and generated study documents. You must reconnect the website before studying it again. Its chats, skills and schedules stay saved.',
-        keep: 'Keep current server',
-        confirm: 'Change server',
+        ),
+        keep: ownedCopy('Keep current server'),
+        confirm: ownedCopy('Change server'),
       };

@@ -1,7 +1,7 @@
 import { type Website, websiteRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
 import { Button, Failure, formatDateWithAge } from '../../kit/index.ts';
-import { useT } from '../../language/index.ts';
+import { ownedCopy, useT } from '../../language/index.ts';
 import { websiteKeyStatus } from '../../websites/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../../window/index.ts';
 
@@ -28,14 +28,16 @@ export function WebsiteKey({ site, mayManage }: { site: Website; mayManage: bool
   return (
     <div className="flex flex-col items-start gap-1">
       <span>
-        <strong role="status">{isBusy ? t('websites.WebsiteKeyRowChecking') : label}</strong>{' '}
+        <strong role="status">
+          {isBusy ? t('websites.WebsiteKeyRowChecking') : ownedCopy(label)}
+        </strong>{' '}
         {mayManage && isAvailable && site.status === 'verified' && (
           <Button variant="link" size="sm" disabled={isBusy} onClick={check}>
             {t(key ? 'websites.WebsiteKeyRowCheckAgain' : 'websites.WebsiteKeyRowCreateKey')}
           </Button>
         )}
       </span>
-      <span className="text-muted">{detail}</span>
+      <span className="text-muted">{ownedCopy(detail)}</span>
       {key?.checked_at && (
         <span className="text-faint">
           {t('websites.WebsiteKeyRowLastCheck')} {formatDateWithAge(key.checked_at)}
