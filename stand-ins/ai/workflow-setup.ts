@@ -2,6 +2,7 @@ import { parsedJson } from '../../shared/parsed.ts';
 import type { Turn } from './behaviour.ts';
 import { prepareLocalWebsite } from './local-setup.ts';
 import { onServer } from './on-server.ts';
+import { readPrompt } from './prompt.ts';
 
 /** What the app tells the agent of a conversation that sets up a route, or recommends one. */
 const SETUP = 'Use brightfen-website-ci-cd for the requested workflow setup.';
@@ -90,7 +91,11 @@ export async function setUpWorkflow(turn: Turn) {
   const { site: localSite, problem: localProblem = 'There is no local website.' } = local;
   const onLocal = (observation: string): Found =>
     localSite ? ['pass', observation] : ['fail', localProblem];
-  const checks = await ask<Checks>('production-check', { revision });
+  let checks = await ask<Checks>('production-check', { revision });
+  if (checks.source && !checks.source.commit) {
+    await importTheme(turn, guide.website.id);
+    checks = await ask<Checks>('production-check', { revision });
+  }
   const drafts = guide.documents.map(({ path, content }) => ({
     path,
     content: `${content.split('\n\n<!-- Observed -->')[0]}\n\n<!-- Observed -->\nChanges of ${guide.website.name} take the route “${target.mode}”${localSite ? `, first at ${localSite.url}` : ''}. Written by a stand-in, which read only what the setup asks for.`,
@@ -171,6 +176,22 @@ export async function setUpWorkflow(turn: Turn) {
   const assessmentId = recorded.setup.assessment?.id;
   const activated = await changed('activate-assessment', { assessmentId });
   turn.say(activated.error ?? '\nThis route is in force now.');
+}
+
+/** Puts the live theme into a repository that holds nothing yet. */
+async function importTheme(turn: Turn, siteId: string) {
+  const { workspaceId } = readPrompt(turn.prompt);
+  const found = await onServer(turn, 'wp option get stylesheet');
+  const theme = /^[\w-]+$/m.exec(found ?? '')?.[0];
+  if (!theme) return;
+  const packed = `ssh -F .trellane/ssh-config trellane-site 'tar -czf - -C wp-content/themes ${theme}'`;
+  const command = `rm -rf theme-source && mkdir theme-source && ${packed} | tar -xzf - -C theme-source`;
+  await turn.step({ kind: 'command', command }, false);
+  const sourcePath = `theme-source/${theme}`;
+  const asked = { workspaceId, siteId, operation: 'seed', sourcePath };
+  const { text } = await turn.callAppTool('trellane_github', asked);
+  const { error } = (parsedJson(text) ?? { error: text }) as Answer<object>;
+  turn.say(error ? `${error}\n` : `The repository was empty: it holds the theme ${theme} now.\n`);
 }
 
 const PROTECTIONS = 'wp-content/mu-plugins/trellane-staging.php';

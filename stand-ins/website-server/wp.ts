@@ -38,7 +38,8 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
     print(found);
   },
   'option get': (name = '') => {
-    const value = data().options[name];
+    const { options, theme } = data();
+    const value = name === 'stylesheet' ? theme : options[name];
     if (value === undefined) fail(`Could not get '${name}' option. Does it exist?`);
     print(value);
   },
