@@ -86,7 +86,7 @@ function Discovery({ hosting, isBusy, onBusy }: CustomServerDiscoveryProps) {
         </p>
       )}
       <Failure text={own.failure} />
-      {chatId && <OnboardingConversation chatId={chatId} />}
+      {chatId && <OnboardingConversation chatId={chatId} step="website" />}
       <div className="flex flex-wrap gap-2">
         {!chatId && (
           <Button

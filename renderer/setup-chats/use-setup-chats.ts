@@ -53,10 +53,10 @@ export function useSetupChats({ hostingId, siteId }: Scope, step: string) {
       const chat: SetupChat = { step: ofStep, chatId, hostingId, siteId };
       setSaved((latest) => withSetupChat(latest, chat));
       if (saved.some((known) => known.chatId === chatId)) return;
-      setPicked(undefined);
+      setPicked({ chatId, step });
       reveal?.();
     },
-    [hostingId, siteId, saved, reveal],
+    [hostingId, siteId, step, saved, reveal],
   );
   return {
     saved,
