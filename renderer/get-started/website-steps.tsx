@@ -51,11 +51,16 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
   const [isStudied, setStudied] = useState<boolean>();
   const { route } = delivery;
   const store = useWindowStore();
-  /** The look at the copy that found it proven. */
-  const [provenIn, setProvenIn] = useState<number>();
+  /** What the last look at the copy has found, once it has found anything. */
+  const [copy, setCopy] = useState<{ reading: number; isProven: boolean }>();
   const staging = stagingWebsite(data.sites, site.id, route.stagingSiteId);
   const state = stagingState(staging, route);
-  const isKnown = delivery.isKnown && (!hasGitHub || repository.bound !== undefined);
+  const hasCopy = copy?.reading === copyReading ? copy.isProven : undefined;
+  const isKnown =
+    delivery.isKnown &&
+    (!hasGitHub || repository.bound !== undefined) &&
+    // Whoever is at the last step is not sent back while the copy is looked at.
+    (step !== 'study' || hasCopy !== undefined);
   const progress: WebsiteProgress | undefined = isKnown
     ? {
         siteId: site.id,
@@ -64,7 +69,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
         isRouteReady: delivery.isReady,
         isStagingReady: state === 'prepared',
         isStudied: isStudied ?? false,
-        isCopied: provenIn === copyReading,
+        isCopied: hasCopy ?? false,
       }
     : undefined;
   const tell = useEffectEvent(() => onProgress(progress));
@@ -100,7 +105,9 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
             key={copyReading}
             siteId={site.id}
             showConversation={step === 'copy'}
-            onReady={(isReady) => setProvenIn(isReady ? copyReading : undefined)}
+            onReady={(isProven) =>
+              setCopy(isProven === undefined ? undefined : { reading: copyReading, isProven })
+            }
             onConversation={() => void store.refresh().catch(() => {})}
           />
         </div>
