@@ -7,7 +7,7 @@ import {
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { inTurn } from '../one-at-a-time.ts';
-import { connectable, type ReadOutside } from './outside-services.ts';
+import { connectable, type ReadOutside, SHARED_SERVICES } from './outside-services.ts';
 
 /** What an account gives us access with. */
 interface Tokens {
@@ -53,18 +53,22 @@ export class OutsideFailure extends Error {
 export const fetcherOf =
   (services: Services, accountId: string) =>
   async (address: string | URL, request: RequestInit = {}): Promise<Response> => {
-    const send = (token: string) => {
+    const send = (token: string, place = address) => {
       const headers = new Headers(request.headers);
       headers.set('Authorization', `Bearer ${token}`);
-      return fetch(address, { ...request, headers });
+      return fetch(place, { ...request, headers });
     };
-    const { access, endsAt } = await openTokens(services, accountId);
+    const { access, endsAt, provider } = await openTokens(services, accountId);
+    const openToAll = SHARED_SERVICES[provider]?.openToAll;
+    const refuses = async ({ status }: Response, used: string) =>
+      status === 401 ||
+      (status === 403 && openToAll !== undefined && (await send(used, openToAll)).status === 403);
     const token = endsAt - SOON > Date.now() ? access : await renewed(services, accountId, access);
     const response = await send(token);
-    if (response.status !== 401) return response;
+    if (!(await refuses(response, token))) return response;
     const next = await renewed(services, accountId, token);
     const second = await send(next);
-    if (second.status !== 401) return second;
+    if (!(await refuses(second, next))) return second;
     await forgetTokens(services, accountId, next);
     throw needsReconnect();
   };
@@ -100,11 +104,13 @@ async function renew(services: Services, accountId: string, ended: string): Prom
   }
   const { own, proof, server, renewal = server.token_endpoint } = outside;
   const renewing = { ...server, ...(renewal && { token_endpoint: renewal }) };
+  let status: number | undefined;
   try {
     // Not for the caller's patience: an answer that nobody waited for would cost the access.
     const response = await refreshTokenGrantRequest(renewing, own, proof, tokens.refresh, {
       signal: AbortSignal.timeout(20_000),
     });
+    status = response.status;
     const next = tokensFrom(await processRefreshTokenResponse(renewing, own, response), tokens);
     await services.database
       .updateTable('connector_accounts')
@@ -114,7 +120,10 @@ async function renew(services: Services, accountId: string, ended: string): Prom
       .execute();
     return next.access;
   } catch (error) {
-    if (!(error instanceof ResponseBodyError) || error.error !== 'invalid_grant') throw error;
+    // Figma says it in words of its own.
+    const hasEnded =
+      error instanceof ResponseBodyError ? error.error === 'invalid_grant' : status === 400;
+    if (!hasEnded) throw error;
     await forgetTokens(services, accountId, ended);
     throw needsReconnect();
   }

@@ -28,6 +28,11 @@ interface OutsideService {
   renewal?: string;
   scope: string;
   parameters: Record<string, string>;
+  /**
+   * An address that every access opens, where the service says the same of an ended access and of a single thing that
+   * is closed to the account.
+   */
+  openToAll?: string;
   /** Who has signed in, where the sign-in itself doesn't say it. */
   whoAmI?: (read: ReadOutside) => Promise<{ subject: string; label: string }>;
   /** What a website chooses one of; a service without it keeps references instead. */
@@ -47,6 +52,8 @@ const google = (scope: string): Omit<OutsideService, 'resources'> => ({
   parameters: { access_type: 'offline', prompt: 'select_account consent' },
 });
 
+const FIGMA_PERSON = 'https://api.figma.com/v1/me';
+
 /** The services whose accounts a workspace shares, in the order in which a website shows them. */
 export const SHARED_SERVICES: Readonly<Record<string, OutsideService>> = {
   figma: {
@@ -60,8 +67,9 @@ export const SHARED_SERVICES: Readonly<Record<string, OutsideService>> = {
     renewal: 'https://api.figma.com/v1/oauth/refresh',
     scope: 'current_user:read file_content:read file_metadata:read',
     parameters: {},
+    openToAll: FIGMA_PERSON,
     async whoAmI(read) {
-      const { id, email } = figmaPerson.parse(await read('https://api.figma.com/v1/me'));
+      const { id, email } = figmaPerson.parse(await read(FIGMA_PERSON));
       return { subject: id, label: email };
     },
   },

@@ -57,6 +57,7 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
     issuer: 'https://www.figma.com',
     client: clients.figma,
     proof: 'client_secret_basic',
+    refusal: { status: 400, error: true, message: 'Invalid token' },
     returnsTo,
     scopes: ['current_user:read', 'file_content:read', 'file_metadata:read', 'mcp:connect'],
     routes: {
@@ -124,7 +125,7 @@ export async function startOutsideServices({ folder, returnsTo, port = 0 }: Serv
       if (isOff(response)) return;
       const { status, body } = account
         ? figmaAnswer(account, address)
-        : { status: 401, body: { status: 401, err: 'Token expired' } };
+        : { status: 403, body: { status: 403, err: 'Token expired' } };
       return sendJson(response, status, body);
     }
     // People and their programs come by different doors to the same sign-in.

@@ -19,6 +19,8 @@ interface SignInOptions {
   proof?: 'client_secret_post' | 'client_secret_basic';
   /** The one address that people may be sent back to. */
   returnsTo: string;
+  /** What it says to a program whose access has ended, when that is not the usual. */
+  refusal?: object;
   scopes: string[];
   /** With a registration, programs on people's own computers make themselves known. */
   routes: { authorization: string; token: string; registration?: string };
@@ -79,6 +81,12 @@ export function createSignIn(options: SignInOptions) {
       return account && { accountId: id, claims: () => ({ sub: id, email: account.email }) };
     },
   });
+
+  if (options.refusal)
+    provider.use(async (context, next) => {
+      await next();
+      if (context.path === routes.token && context.status === 400) context.body = options.refusal;
+    });
 
   async function choose(request: IncomingMessage, response: ServerResponse) {
     const { params } = await provider.interactionDetails(request, response);
