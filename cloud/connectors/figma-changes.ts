@@ -8,7 +8,7 @@ import type { Sendable, Services } from '../http/route.ts';
 import type { Access } from '../rights/index.ts';
 import { checkFigmaLinks } from './figma-checks.ts';
 import { figmaLinksIn } from './figma-links.ts';
-import { rowOf } from './figma-memory.ts';
+import { checkedAgain, rowOf } from './figma-memory.ts';
 import { recordOf, referenceGone } from './figma-references.ts';
 import { siteDisabled, siteToChooseFor } from './who-chooses.ts';
 
@@ -42,7 +42,11 @@ export async function addReference(
       .executeTakeFirstOrThrow();
     await open
       .updateTable('figma_references')
-      .set({ removed: false, position: sql<string>`nextval('figma_reference_order')` })
+      .set({
+        removed: false,
+        position: sql<string>`nextval('figma_reference_order')`,
+        verification: checkedAgain,
+      })
       .where('id', '=', known.id)
       .execute();
     return known.removed ? 'restored' : 'existing';

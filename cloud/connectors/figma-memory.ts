@@ -1,9 +1,14 @@
 import { sql } from 'kysely';
+import type { FigmaReference } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { figmaLinksIn } from './figma-links.ts';
 
 const MOST_IN_MESSAGE = 20;
 const MOST_IN_DOCUMENT = 200;
+
+/** Whoever shares a design again may have opened it to the website's account meanwhile. */
+export const checkedAgain = sql<FigmaReference['verification']>`case figma_references.verification
+  when 'unavailable' then 'unverified' else figma_references.verification end`;
 
 /** Remembers the designs that somebody shares in a website's conversation. Answers whether there were any. */
 export async function rememberShared(
@@ -22,6 +27,7 @@ export async function rememberShared(
       conflict.columns(['site_id', 'file_key', 'node_id']).doUpdateSet({
         removed: false,
         position: sql<string>`excluded.position`,
+        verification: checkedAgain,
       }),
     )
     .execute();
@@ -58,6 +64,45 @@ export async function rememberDocument(
         .where('figma_references.notes_in_document', '=', false),
     )
     .execute();
+}
+
+/** The website's documents no longer speak of some designs. */
+export const forgetDropped = (open: Database, siteId: string) =>
+  open
+    .updateTable('figma_references')
+    .set({ notes_in_document: false })
+    .where('site_id', '=', siteId)
+    .where('notes_in_document', '=', true)
+    .where(({ exists, not, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('documents')
+            .select('documents.id')
+            .where('documents.site_id', '=', siteId)
+            .where(sql<boolean>`position('/' || file_key in content) > 0`),
+        ),
+      ),
+    )
+    .execute();
+
+/** A conversation without a website gets one: the designs that were shared in it come along. */
+export async function rememberConversation(
+  open: Database,
+  siteId: string,
+  chatId: string,
+): Promise<boolean> {
+  const messages = await open
+    .selectFrom('messages')
+    .select('content')
+    .where('chat_id', '=', chatId)
+    .where('role', '=', 'user')
+    .where('content', 'like', '%figma.com/%')
+    .orderBy('position')
+    .execute();
+  let hasDesigns = false;
+  for (const { content } of messages)
+    if (await rememberShared(open, siteId, content)) hasDesigns = true;
+  return hasDesigns;
 }
 
 export const rowOf = (

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   chatRequests,
   connectorRequests,
+  documentRequests,
   type NewMessage,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -85,6 +86,40 @@ test('a design comes back with its notes when somebody shares or adds it again, 
 
   await say(Array.from({ length: 25 }, (_, index) => link(`many${index}`)).join(' '));
   expect(await page()).toMatchObject({ total: 24, capture: { found: 25, kept: 20 } });
+});
+
+test('designs follow their conversation to a website, and know whether its documents still speak of them', async () => {
+  const shown = async (key: string) => (await page()).items.find(({ fileKey }) => fileKey === key);
+  const { org, site } = place;
+  const chat = (
+    await person.ask(chatRequests.create, { org, body: { title: 'Ideas', siteId: null } })
+  ).id;
+  const message = { id: randomUUID(), role: 'user', provider: null, status: 'complete' } as const;
+  const said = { ...message, content: `Like ${link('idea')}` };
+  await person.ask(chatRequests.saveMessage, { org, chat, body: said });
+  expect(await shown('idea')).toBeUndefined();
+  await person.ask(chatRequests.bindSite, { org, chat, body: { siteId: site } });
+  expect(await shown('idea')).toMatchObject({ source: 'chat' });
+
+  const write = (content: string, known: { id?: string; revision?: number } = {}) =>
+    person.ask(documentRequests.save, {
+      ...place,
+      body: { path: 'docs/look.md', title: 'Look', content, ...known },
+    });
+  const { id, revision } = await write(`${link('idea')} and ${link('plan')}`);
+  expect(await shown('idea')).toMatchObject({ notesInDocument: true });
+  await write(link('plan'), { id, revision });
+  expect(await shown('idea')).toMatchObject({ notesInDocument: false });
+  expect(await shown('plan')).toMatchObject({ notesInDocument: true });
+
+  // The account could not open it then; whoever adds it again may have changed that.
+  await cloud.database
+    .updateTable('figma_references')
+    .set({ verification: 'unavailable' })
+    .where('file_key', '=', 'idea')
+    .execute();
+  await add('idea');
+  expect(await shown('idea')).toMatchObject({ verification: 'unverified' });
 });
 
 test('a long list comes in pages, and agents hear of the newest in a form that they can read', async () => {

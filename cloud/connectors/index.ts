@@ -1,7 +1,12 @@
 export { contentsquareTools, readContentsquare } from './contentsquare.ts';
 export { addReference, removeReference, saveReferenceNotes } from './figma-changes.ts';
 export { checkFigmaLinks } from './figma-checks.ts';
-export { rememberDocument, rememberShared } from './figma-memory.ts';
+export {
+  forgetDropped,
+  rememberConversation,
+  rememberDocument,
+  rememberShared,
+} from './figma-memory.ts';
 export { referencePage } from './figma-references.ts';
 export type { OutsideClients } from './outside-services.ts';
 export {

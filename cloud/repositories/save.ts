@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { MOST_FILES, MOST_OBJECTS, type RepositoryFile } from '../../shared/cloud/index.ts';
 import { createTakenNames, safeName } from '../../shared/git/index.ts';
-import { rememberDocument } from '../connectors/index.ts';
+import { forgetDropped, rememberDocument } from '../connectors/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type Document, type DocumentPlan, planDocuments } from './documents.ts';
@@ -184,6 +184,8 @@ async function saveDocuments(open: Database, documents: readonly Document[]) {
       .execute();
     await rememberDocument(open, document.site_id, document.content);
   }
+  const [first] = documents;
+  if (first) await forgetDropped(open, first.site_id);
 }
 
 async function writtenFiles(

@@ -9,7 +9,7 @@ import {
 import { isValidTitle } from '../../shared/conversation-title.ts';
 import { assertAsked } from '../agent-workflow/index.ts';
 import { answeredOnce } from '../answered-once.ts';
-import { checkFigmaLinks, rememberShared } from '../connectors/index.ts';
+import { checkFigmaLinks, rememberConversation, rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../get-started.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -88,17 +88,28 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     return renamed;
   }),
 
-  bindSite: inWorkspace('speak', async ({ database, access, parts, body: { siteId } }) => {
+  bindSite: inWorkspace('speak', async ({ access, parts, body: { siteId }, ...services }) => {
+    const { database } = services;
     await siteInUse(database, access, siteId);
-    const bound = await database
-      .updateTable('chats')
-      .set({ site_id: siteId })
-      .where('id', '=', parts.chat)
-      .where('task_id', 'is', null)
-      .where(({ or, eb }) => or([eb('site_id', 'is', null), eb('site_id', '=', siteId)]))
-      .returning('id')
-      .executeTakeFirst();
-    if (!bound) throw new Refusal(409, 'This conversation belongs to another website already.');
+    const hasDesigns = await transaction(database, async (open) => {
+      const chat = await open
+        .selectFrom('chats')
+        .select('site_id')
+        .where('id', '=', parts.chat)
+        .where('task_id', 'is', null)
+        .forUpdate()
+        .executeTakeFirst();
+      if (chat?.site_id === siteId) return false;
+      if (!chat || chat.site_id)
+        throw new Refusal(409, 'This conversation belongs to another website already.');
+      await open
+        .updateTable('chats')
+        .set({ site_id: siteId })
+        .where('id', '=', parts.chat)
+        .execute();
+      return rememberConversation(open, siteId, parts.chat);
+    });
+    if (hasDesigns) await checkFigmaLinks(services, siteId);
     return {};
   }),
 
