@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { SiteConnectorEntry } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, Badge, Button, TextareaField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useNavigation } from '../window/index.ts';
 import { connectorInfo } from './catalogue.ts';
 import { FigmaReferences } from './figma-references.tsx';
 import { PropertyChoice } from './property-choice.tsx';
@@ -20,19 +21,22 @@ type ConnectorSettingProps = {
 export function ConnectorSetting(props: ConnectorSettingProps) {
   const { place, initial, canEdit, onConflict } = props;
   const t = useT();
+  const { navigate } = useNavigation();
   const { entry, state, notes, change, retry } = useSettings(place, initial, onConflict);
-  const [picked, setPicked] = useState<string>();
+  const [pick, setPick] = useState<{ of: SiteConnectorEntry; account: string }>();
   const { provider, binding, accounts, settings, suggestedAccountId } = entry;
   const info = connectorInfo(provider);
   const name = info?.name ?? provider;
   const isSingle = settings === 'single-resource';
   const isUsed = binding !== null && binding.state !== 'detached';
   const saved = isUsed ? binding.accountId : null;
+  // What was saved since then counts more.
+  const picked = pick?.of === entry ? pick.account : undefined;
   const chosen = picked ?? saved ?? (binding ? undefined : suggestedAccountId);
 
-  function pick(accountId: string) {
+  function choose(accountId: string) {
     if (accountId === chosen) return;
-    setPicked(accountId);
+    setPick({ of: entry, account: accountId });
     if (!isSingle || saved) change({ accountId, resourceId: null, detach: false });
   }
 
@@ -50,6 +54,11 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
               binding.attention === 'account'
                 ? 'connections.siteConnectorsAttentionAccount'
                 : 'connections.siteConnectorsAttentionResource',
+            )}
+            {binding.attention === 'account' && (
+              <Button variant="link" onClick={() => navigate('connectors')}>
+                {t('connections.siteConnectorsManageAccounts')}
+              </Button>
             )}
           </AlertDescription>
         </Alert>
@@ -82,7 +91,7 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
                   type="radio"
                   name={`account of ${provider}`}
                   checked={id === chosen}
-                  onChange={() => pick(id)}
+                  onChange={() => choose(id)}
                 />
                 {label}
                 {status === 'reconnect' && (
@@ -129,7 +138,7 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
                 variant="ghost"
                 className="ms-auto"
                 onClick={() => {
-                  setPicked(undefined);
+                  setPick(undefined);
                   notes.drop();
                   change({
                     accountId: null,
