@@ -3,8 +3,8 @@ import type { WorkspaceAccountCatalogue } from '../../shared/cloud/index.ts';
 import type { useRemote } from '../cloud/index.ts';
 import { Badge, Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { routeUrl } from '../routes/index.ts';
 import type { CatalogueEntry } from './catalogue.ts';
+import { ConnectorLink } from './connector-link.tsx';
 import { ContentsquareDetails } from './contentsquare-details.tsx';
 import { Heading } from './heading.tsx';
 import { McpFigmaDetails } from './mcp-figma-details.tsx';
@@ -30,9 +30,9 @@ export function ConnectorPage({ connector, accounts, figma, contentsquare }: Con
   return (
     <>
       <nav aria-label={t('connections.ConnectorsPanelBreadcrumb')} className="flex gap-2">
-        <a href={routeUrl({ page: 'connectors' }, Boolean(window.trellane))} className="underline">
+        <ConnectorLink className="underline">
           {t('connections.ConnectorsPanelConnectors')}
-        </a>
+        </ConnectorLink>
         <span aria-hidden>/</span>
         <span aria-current="page">{connector.name}</span>
       </nav>

@@ -1,5 +1,4 @@
 import { Check } from 'lucide-react';
-import { useState } from 'react';
 import type {
   PersonalConnectionStatus,
   WorkspaceAccountCatalogue,
@@ -18,13 +17,18 @@ import {
   Input,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { routeUrl } from '../routes/index.ts';
 import { useNavigation } from '../window/index.ts';
 import { type CatalogueEntry, catalog } from './catalogue.ts';
+import { ConnectorLink } from './connector-link.tsx';
 import type { PersonalConnection } from './personal-connection.ts';
 
 type Remote<Value> = ReturnType<typeof useRemote<Value>>;
+/** What of the directory is shown. */
+export type Choice = { query: string; onlyConnected: boolean };
+
 type DirectoryProps = {
+  choice: Choice;
+  onChoose: (choice: Choice) => void;
   accounts: Remote<WorkspaceAccountCatalogue>;
   figma: PersonalConnection;
   contentsquare: PersonalConnection;
@@ -37,12 +41,14 @@ const STATES: Record<PersonalConnectionStatus['status'], LabelKey> = {
   unavailable: 'connections.ConnectorsPanelNotAvailable',
 };
 
+export const EVERYTHING: Choice = { query: '', onlyConnected: false };
+
 /** All connectors with their state, to be searched and opened. */
-export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
+export function Directory(props: DirectoryProps) {
+  const { choice, onChoose, accounts, figma, contentsquare } = props;
+  const { query, onlyConnected } = choice;
   const t = useT();
   const { navigate } = useNavigation();
-  const [query, setQuery] = useState('');
-  const [onlyConnected, setOnlyConnected] = useState(false);
   const wanted = query.trim().toLowerCase();
 
   const stateOf = ({ id, provider }: CatalogueEntry): LabelKey => {
@@ -77,7 +83,7 @@ export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
           aria-label={t('connections.ConnectorsPanelSearchConnectors')}
           placeholder={t('connections.ConnectorsPanelSearchConnectors')}
           value={query}
-          onChange={(event) => setQuery(event.target.value)}
+          onChange={(event) => onChoose({ ...choice, query: event.target.value })}
         />
         <Button variant="outline" onClick={() => navigate('contact')}>
           {t('connections.ConnectorsPanelRequestConnector')}
@@ -91,7 +97,7 @@ export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
             size="sm"
             variant={onlyConnected === own ? 'secondary' : 'ghost'}
             aria-pressed={onlyConnected === own}
-            onClick={() => setOnlyConnected(own)}
+            onClick={() => onChoose({ ...choice, onlyConnected: own })}
           >
             {own
               ? `${t('connections.ConnectorsPanelConnected')} ${connected.length}`
@@ -106,8 +112,8 @@ export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
           const state = stateOf(entry);
           return (
             <li key={id}>
-              <a
-                href={routeUrl({ page: 'connectors', section: id }, Boolean(window.trellane))}
+              <ConnectorLink
+                connector={id}
                 data-connector={id}
                 className="flex h-full flex-col gap-2 rounded-lg border border-line p-4 hover:bg-hover"
               >
@@ -123,7 +129,7 @@ export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
                     {t(state)}
                   </Badge>
                 </span>
-              </a>
+              </ConnectorLink>
             </li>
           );
         })}
@@ -147,13 +153,7 @@ export function Directory({ accounts, figma, contentsquare }: DirectoryProps) {
             </EmptyDescription>
           </EmptyHeader>
           <EmptyContent>
-            <Button
-              variant="outline"
-              onClick={() => {
-                setQuery('');
-                setOnlyConnected(false);
-              }}
-            >
+            <Button variant="outline" onClick={() => onChoose(EVERYTHING)}>
               {t('connections.ConnectorsPanelBrowseAllConnectors')}
             </Button>
           </EmptyContent>

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import {
   connectorRequests,
   filled,
@@ -8,7 +8,7 @@ import { useRemote } from '../cloud/index.ts';
 import { useNavigation, useWorkspace } from '../window/index.ts';
 import { catalog } from './catalogue.ts';
 import { ConnectorPage } from './connector-page.tsx';
-import { Directory } from './directory.tsx';
+import { Directory, EVERYTHING } from './directory.tsx';
 import { usePersonalConnection } from './personal-connection.ts';
 
 export { WebsiteConnectorList } from './website-connector-list.tsx';
@@ -28,6 +28,7 @@ function ConnectorsPanel() {
   );
   const figma = usePersonalConnection(org, 'figma');
   const contentsquare = usePersonalConnection(org, 'hotjar');
+  const [choice, setChoice] = useState(EVERYTHING);
   const selected = catalog.find(({ id }) => id === route.section);
   const followed = useRef<string>(undefined);
   const page = useRef<HTMLDivElement>(null);
@@ -54,7 +55,7 @@ function ConnectorsPanel() {
           contentsquare={contentsquare}
         />
       ) : (
-        <Directory accounts={accounts} figma={figma} contentsquare={contentsquare} />
+        <Directory {...{ choice, accounts, figma, contentsquare }} onChoose={setChoice} />
       )}
     </div>
   );
