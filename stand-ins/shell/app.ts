@@ -127,7 +127,10 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
   async #finish() {
     if (this.#asks('will-quit')) {
       if (this.#lock?.held === false) await this.#lock.delivered;
-      process.exit(0);
+      this.emit('quit', {}, 0);
+      // What a listener leaves to the end of its turn is still done.
+      setImmediate(() => process.exit(0));
+      return;
     }
     this.#quitting = false;
   }

@@ -63,6 +63,7 @@ else app.whenReady().then(async () => {
   });
   app.on('before-quit', () => note('before-quit'));
   app.on('will-quit', () => note('will-quit'));
+  app.on('quit', () => process.nextTick(note, 'quit'));
   await window.loadFile(${JSON.stringify(join(folder, 'page.html'))});
   note('loaded');
 });`;
@@ -291,7 +292,7 @@ test('a held close keeps the app, the next one ends everything', async () => {
   expect(await run('bridge.echo(1)')).toMatchObject({ values: [1] });
   app.kill('SIGTERM');
   await new Promise((resolve) => app.once('exit', resolve));
-  expect(noted().slice(-1)).toEqual(['will-quit']);
+  expect(noted().slice(-2)).toEqual(['will-quit', 'quit']);
   await until(() => browserProcesses().length === 0);
 });
 
