@@ -121,17 +121,20 @@ test('a package that somebody else has signed, or changed, is refused, and the a
 });
 
 test.runIf(canSignForWindows)(
-  'on Windows, only an installer that we have signed is started',
+  'on Windows, only an installer that we have signed is started: at the next quit, or when asked',
   async () => {
     await app?.stop();
     const place = applicationsFolder(join(folder, 'Programs'));
     const windows = packageWindowsApp(place, '1.0.0');
     const { program, environment, ours, somebodyElse, pretender } = windows;
-    app = await startApp({
-      apiOrigin: cloud.origin,
-      program,
-      environment: { HOME: folder, ...environment },
-    });
+    const startWindows = (profile?: string) =>
+      startApp({
+        apiOrigin: cloud.origin,
+        program,
+        profile,
+        environment: { HOME: folder, ...environment },
+      });
+    app = await startWindows();
     await signIn();
     await openSettings();
     const refusal = app.page.getByText('This update could not be verified and was not installed.');
@@ -146,11 +149,20 @@ test.runIf(canSignForWindows)(
     }
 
     publishWindowsApp(updates, '1.3.0', ours);
+    const installer = expect.stringMatching(/1\.3\.0-windows-x64\.exe$/);
+    const restart = () => app.page.getByRole('button', { name: 'Restart to update' }).first();
     await checkNow();
-    await app.page.getByRole('button', { name: 'Restart to update' }).first().click();
+    await restart().waitFor();
+    expect(windows.started()).toEqual([]);
+    await app.stop();
+    await expect.poll(windows.started).toEqual([installer, '--updated', '/S']);
+
+    // The installer has changed nothing.
+    app = await startWindows(app.profile);
+    await openSettings();
+    await checkNow();
+    await restart().click();
     await once(app.process, 'exit');
-    await expect
-      .poll(windows.started)
-      .toEqual([expect.stringMatching(/1\.3\.0-windows-x64\.exe$/), '--updated', '--force-run']);
+    await expect.poll(windows.started).toEqual([installer, '--updated', '--force-run']);
   },
 );
