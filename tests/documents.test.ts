@@ -56,6 +56,7 @@ const speakers = [
   'hosting-connectors',
   'browser-bridge',
   'cloud-call',
+  'local-repositories',
   'onboarding-folders',
   'website-clones',
 ];
@@ -67,14 +68,6 @@ const spoken = [
 const isSaid = (sentence: string) =>
   /[.…]$/.test(sentence) &&
   spoken.some((source) => source.includes(sentence.replace(/\{[^}]*\}/g, '…')));
-
-/**
- * What the documents name already and the app has yet to get: tools with the words of their `operation`. The last test
- * says what to take off when it is there.
- */
-const NOT_BUILT: Record<string, string> = {
-  trellane_setup_suggestion: '',
-};
 
 /** Quoted texts that the interface's catalogue does not hold, by where they come from. */
 const OTHER_TEXTS: Record<string, string[]> = {
@@ -165,15 +158,12 @@ describe('the documents for agents', () => {
     expect(contracts[0]).toBeTruthy();
   });
 
-  test('name only tools and operations that exist or are to be built', () => {
-    const wordsOf = (tool: string) => [
-      ...(tools.get(tool) ?? []),
-      ...(NOT_BUILT[tool]?.split(' ').filter(Boolean) ?? []),
-    ];
+  test('name only tools and operations that exist', () => {
+    const wordsOf = (tool: string) => tools.get(tool) ?? [];
     const unknown = documents.flatMap(({ path, text }) =>
       [
         ...[...text.matchAll(/\b(?:trellane|connector|context)_[a-z_]+\b/g)].filter(
-          ([tool]) => !tools.has(tool) && !(tool in NOT_BUILT),
+          ([tool]) => !tools.has(tool),
         ),
         ...[...text.matchAll(/[`"]((?:site|hosting|skill|discovery)\.[a-zA-Z.]+)[`"]/g)].filter(
           ([, operation = '']) => !isAppOperation(operation),
@@ -184,19 +174,6 @@ describe('the documents for agents', () => {
       ].map(([use]) => `${path}: ${use}`),
     );
     expect(unknown).toEqual([]);
-  });
-
-  test('wait for nothing that is there', () => {
-    const built = Object.entries(NOT_BUILT).flatMap(([tool, words]) =>
-      words
-        ? words
-            .split(' ')
-            .flatMap((word) => (tools.get(tool)?.includes(word) ? `${tool} "${word}"` : []))
-        : tools.has(tool)
-          ? tool
-          : [],
-    );
-    expect(built, 'These exist now: take them off the lists NOT_BUILT in this file').toEqual([]);
   });
 
   test('quote the app as the app speaks', () => {
@@ -219,9 +196,12 @@ describe('the documents for agents', () => {
 
 test('the window translates the sentences of others as they say them', () => {
   const said = [...spoken, ...sourcesOf('renderer').map(withoutValues)];
-  const unsaid = Object.values(english.spoken).filter(
-    (sentence) => !said.some((source) => source.includes(sentence.replace(/\{\w+\}/g, '…'))),
-  );
+  const isIn = (part: string) => said.some((source) => source.includes(part));
+  // Several sentences may come from several places.
+  const unsaid = Object.values(english.spoken).filter((text) => {
+    const whole = text.replace(/\{\w+\}/g, '…');
+    return !isIn(whole) && !whole.split(/\. /).every(isIn);
+  });
   expect(unsaid).toEqual([]);
 });
 

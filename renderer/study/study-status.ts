@@ -93,11 +93,9 @@ export function studyStartError(
   if (!message.includes(RUNS_ALREADY)) return message;
   const studied = TAG.exec(message)?.[1];
   const name = sites.find(({ id }) => id === studied)?.name;
-  const which =
-    studied === siteId
-      ? 'This website is already being studied'
-      : `${name ?? 'Another website'} is being studied now`;
-  return `Trellane studies one website at a time on this computer. ${which}. Wait for it to finish, or pause it on its Study tab, then start again.`;
+  const other = name ? `${name} is being studied now.` : 'Another website is being studied now.';
+  const which = studied === siteId ? 'This website is already being studied.' : other;
+  return `Trellane studies one website at a time on this computer. ${which} Wait for it to finish, or pause it on its Study tab, then start again.`;
 }
 
 /** From the start to now, or to the last that was heard of a run that has ended. */

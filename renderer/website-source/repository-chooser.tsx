@@ -21,8 +21,10 @@ type RepositoryChooserProps = {
 type Answer = AnswerOf<typeof gitHubRequests.repositories>;
 
 export function noRepositoriesNote(login: string) {
-  const account = login ? `GitHub account @${login}` : 'The connected GitHub account';
-  return `${account} has no repositories authorized for Trellane. Choose Manage repository access to allow the repository, then refresh.`;
+  const missing = login
+    ? `GitHub account @${login} has no repositories authorized for Trellane.`
+    : 'The connected GitHub account has no repositories authorized for Trellane.';
+  return `${missing} Choose Manage repository access to allow the repository, then refresh.`;
 }
 
 /** The repositories that the person's GitHub account reaches, one of them to be the website's. */

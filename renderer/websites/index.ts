@@ -153,7 +153,7 @@ export function websiteKeyStatus(key: WebsiteKey | undefined, available: boolean
     default:
       return {
         label: 'Failed',
-        detail: `${key.reason || 'The website key did not pass its check.'} ${HOSTING_KEY}`,
+        detail: [key.reason || 'The website key did not pass its check.', HOSTING_KEY].join(' '),
       };
   }
 }
