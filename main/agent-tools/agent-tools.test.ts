@@ -207,3 +207,29 @@ test('one Study begins after a reply, however often its agent asks', async () =>
   expect(appAction.mock.calls.map(([{ kind }]) => kind)).toEqual(['study-start']);
   await expect(call('study_start', { ...wanted, resume: true })).rejects.toThrow('Only one');
 });
+
+test('a choice is shown in Get started as far as it names one, and only for this conversation', async () => {
+  const { call, appAction } = reply();
+  const hosting = randomUUID();
+  const server = { hostname: 'shop.example', username: 'studio', port: 22 };
+  const suggest = (wanted: object) => call('setup_suggestion', { workspaceId: org, ...wanted });
+  expect(await suggest({ step: 'hosting', hostingId: hosting, server })).toMatchObject({
+    suggested: 'hosting',
+  });
+  const refused = [
+    { step: 'hosting', hostingId: hosting, server: { ...server, username: 'two words' } },
+    { step: 'website', website: 'shop.example' },
+    { step: 'workflow', siteId: site },
+  ];
+  for (const wanted of refused) expect(await suggest(wanted)).toHaveProperty('error');
+  const other = { step: 'workflow', siteId: randomUUID(), workflow: 'production' };
+  await expect(suggest(other)).rejects.toThrow('this conversation’s website');
+  expect(appAction.mock.calls).toEqual([
+    [
+      expect.objectContaining({
+        kind: 'setup-suggestion',
+        suggestion: { step: 'hosting', hostingId: hosting, server },
+      }),
+    ],
+  ]);
+});

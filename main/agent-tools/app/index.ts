@@ -20,6 +20,7 @@ import {
   studyRecoveryTool,
   studyStartTool,
 } from './study.ts';
+import { suggestionTool } from './suggestion.ts';
 import { workspaceOf } from './workspace.ts';
 
 export { currentExploration } from './exploration.ts';
@@ -32,6 +33,7 @@ const TOOLS = [
   explorationTool,
   gitHubTool,
   capabilitiesTool,
+  suggestionTool,
   operationTool,
   websiteSettingsTool,
   createTool,
