@@ -107,6 +107,12 @@ async function openRuntime(
     return resolveSavedLocal(saved, { website, source, localWordPress, signal });
   }
 
+  /** Local may have been quit and opened again since the website was started, and has it switched off then. */
+  async function isOn({ binding, sourcePath }: ResolvedLocal, signal: AbortSignal) {
+    const { candidates } = await localWordPress.discover(website, signal, sourcePath);
+    return candidates.some(({ id, state }) => id === binding.siteId && state === 'running');
+  }
+
   return {
     async folder(saved: LocalBinding | undefined): Promise<string> {
       const { signal } = new AbortController();
@@ -123,7 +129,7 @@ async function openRuntime(
       let note: string | undefined;
       if (found.managedRuntimeCandidate && provision) {
         const { site } = (await prepare('status', signal)) ?? {};
-        const runs = localWordPress.running?.(localAuthority(owner));
+        const runs = localWordPress.running?.(localAuthority(owner)) && (await isOn(found, signal));
         if (site?.id === found.binding.siteId && !runs) {
           const resumed = await prepare('resume-runtime', signal);
           if (resumed?.localRuntime?.state !== 'running') note = resumed?.note;

@@ -52,6 +52,8 @@ async function computer() {
     pendingLocal: false,
     source: source as Omit<typeof source, 'revision'> & { revision: string },
     runs: false,
+    /** What Local says of it. */
+    local: 'running',
     /** Why the website can't be started. */
     note: undefined as string | undefined,
     steps: [] as string[],
@@ -63,7 +65,7 @@ async function computer() {
       provider: 'local',
       state: 'available',
       ready: false,
-      candidates: [{ ...site, name: 'bakery', state: 'running', match: 'marker' }],
+      candidates: [{ ...site, name: 'bakery', state: state.local, match: 'marker' }],
       note: '',
     }),
     running: (asked) => state.runs && asked === authority,
@@ -138,6 +140,10 @@ test.each([true, false])(
     const { length } = state.steps;
     await ask();
     if (isAssessed) expect(state.steps.slice(length)).not.toContain('resume-runtime');
+    // Local was quit and opened again.
+    state.local = 'halted';
+    await ask();
+    expect(state.steps.at(-1)).toBe('resume-runtime');
   },
 );
 
