@@ -108,9 +108,20 @@ async function openRuntime(
   }
 
   /** Local may have been quit and opened again since the website was started, and has it switched off then. */
-  async function isOn({ binding, sourcePath }: ResolvedLocal, signal: AbortSignal) {
+  async function isRunning({ binding, sourcePath }: ResolvedLocal, signal: AbortSignal) {
+    if (!localWordPress.running?.(localAuthority(owner))) return false;
     const { candidates } = await localWordPress.discover(website, signal, sourcePath);
     return candidates.some(({ id, state }) => id === binding.siteId && state === 'running');
+  }
+
+  /** Starts the copy of this setup again, or answers why it can't be started. */
+  async function resume({ binding }: ResolvedLocal, signal: AbortSignal) {
+    const known = await prepare('status', signal);
+    // Only the setup that has made a copy can start it.
+    const isOther = known?.site && known.site.id !== binding.siteId;
+    if (!known || known.state === 'not-created' || isOther) return undefined;
+    const resumed = known.site ? await prepare('resume-runtime', signal) : known;
+    return resumed?.localRuntime ? undefined : resumed?.note;
   }
 
   return {
@@ -126,15 +137,8 @@ async function openRuntime(
     async showBound(saved: LocalBinding, signal: AbortSignal): Promise<ActiveRuntime> {
       const found = await bound(saved, signal);
       await admit();
-      let note: string | undefined;
-      if (found.managedRuntimeCandidate && provision) {
-        const { site } = (await prepare('status', signal)) ?? {};
-        const runs = localWordPress.running?.(localAuthority(owner)) && (await isOn(found, signal));
-        if (site?.id === found.binding.siteId && !runs) {
-          const resumed = await prepare('resume-runtime', signal);
-          if (resumed?.localRuntime?.state !== 'running') note = resumed?.note;
-        }
-      }
+      const isStopped = found.managedRuntimeCandidate && !(await isRunning(found, signal));
+      const note = isStopped ? await resume(found, signal) : undefined;
       await admit();
       return { ...found, ...(note !== undefined && { note }) };
     },

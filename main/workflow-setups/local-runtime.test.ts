@@ -73,6 +73,8 @@ async function computer() {
       await admit();
       state.steps.push(action);
       const found = { provider: 'local', ready: false, state: 'created', site } as const;
+      if (state.local === 'starting')
+        return { provider: 'local', ready: false, state: 'pending', note: 'Not finished.' };
       if (action === 'status') return { ...found, note: '' };
       if (state.note || !keepAlive) return { ...found, note: state.note ?? 'No right.' };
       state.runs = true;
@@ -199,4 +201,6 @@ test('an Action does not begin on a website that can’t be started, and says wh
   await expect(pin()).rejects.toThrow(state.note);
   await assess();
   await expect(pin()).rejects.toThrow(state.note);
+  state.local = 'starting';
+  await expect(pin()).rejects.toThrow('Not finished.');
 });
