@@ -103,3 +103,20 @@ test('a hosting is added on the web by keyboard alone, which keeps its place whi
   await keyboard.press('Home');
   await selected('Websites & domains');
 });
+
+test('a connector opens on the web without leaving the workspace or the search', async () => {
+  const page = await browser.context.newPage();
+  await page.goto(`${cloud.origin}/hostings`);
+  const made = await page.request.post(`${cloud.origin}/api/workspaces`, {
+    headers: { origin: cloud.origin },
+    data: { name: 'Second Studio' },
+  });
+  const { id } = await made.json();
+  await page.goto(`${cloud.origin}/connectors?workspace=${id}`);
+  await page.getByLabel('Search connectors').fill('search');
+  await page.getByRole('link', { name: 'Google Search Console' }).press('Enter');
+  await page.getByRole('heading', { name: 'Google Search Console' }).waitFor();
+  expect(page.url()).toContain(`workspace=${id}&section=search-console`);
+  await page.goBack();
+  expect(await page.getByLabel('Search connectors').inputValue()).toBe('search');
+});
