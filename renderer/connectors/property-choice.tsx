@@ -37,6 +37,7 @@ export function PropertyChoice({ place, bound, onChoose }: PropertyChoiceProps) 
   const [list, setList] = useState<ConnectorResourceList>();
   const [failure, setFailure] = useState('');
   const [refreshes, setRefreshes] = useState(0);
+  const [isOpen, setOpen] = useState(false);
 
   useLoad(async (isWanted) => {
     for (let read = 0; read < READS && isWanted(); read++) {
@@ -78,17 +79,23 @@ export function PropertyChoice({ place, bound, onChoose }: PropertyChoiceProps) 
       <Select
         value={bound?.resourceId ?? ''}
         disabled={!options.length}
+        open={isOpen}
+        onOpenChange={setOpen}
         onValueChange={(value) => value && onChoose(value)}
       >
         <SelectTrigger id={id}>
-          <SelectValue placeholder={t('connections.siteConnectorsChooseProperty')} />
+          <SelectValue placeholder={t('connections.siteConnectorsChooseProperty')}>
+            {options.find((option) => option.id === bound?.resourceId)?.name}
+          </SelectValue>
         </SelectTrigger>
         <SelectContent>
-          {options.map((option) => (
-            <SelectItem key={option.id} value={option.id}>
-              {wordsOf(option)}
-            </SelectItem>
-          ))}
+          {/* There may be thousands, which would slow down everything around them. */}
+          {isOpen &&
+            options.map((option) => (
+              <SelectItem key={option.id} value={option.id}>
+                {wordsOf(option)}
+              </SelectItem>
+            ))}
         </SelectContent>
       </Select>
       <p role="status" className="text-muted text-small">
