@@ -32,6 +32,7 @@ let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
 let person: Caller;
 let place: { orgId: string; siteId: string };
 let stagingSiteId: string;
+let orchard: typeof place;
 beforeAll(async () => {
   if (!hasSshServer) return;
   started = await startSignedIn(
@@ -55,6 +56,7 @@ beforeAll(async () => {
   const site = named('Pinewood Dental');
   place = { orgId: site?.workspace_id ?? '', siteId: site?.id ?? '' };
   stagingSiteId = named('Pinewood Dental staging')?.id ?? '';
+  orchard = { ...place, siteId: named('Orchard Lane')?.id ?? '' };
 });
 afterAll(async () => {
   await started?.stop();
@@ -229,6 +231,10 @@ test.skipIf(!hasSshServer || !existsSync(localApp))(
     // It goes on by itself as soon as the copy is proven.
     const study = page.getByRole('heading', { name: 'Learn how your website works', exact: true });
     await study.waitFor({ timeout: 60_000 });
+    await page.reload();
+    const copy = page.getByRole('heading', { name: 'Set up this computer', exact: true });
+    await copy.or(page.getByRole('button', { name: 'Study website', exact: true })).waitFor();
+    expect(await copy.isVisible()).toBe(false);
     await press('Back');
     const files = page.getByRole('progressbar', { name: 'Website files — verified' });
     expect(await files.getAttribute('aria-valuetext')).toMatch(/^100%, Received: /);
@@ -241,13 +247,13 @@ test.skipIf(!hasSshServer)(
   'Get started studies a website in two replies, and the next conversation knows what was found',
   async () => {
     const { page } = started.app;
-    const study = { org: place.orgId, site: place.siteId };
-    const target: Target = [place.orgId, place.siteId];
+    const study = { org: orchard.orgId, site: orchard.siteId };
+    const target: Target = [orchard.orgId, orchard.siteId];
     const run = async () => {
       await person.ask(studyRequests.enroll, study);
       const begun = await page.evaluate(
         (wanted) => (window as never as Bridge).trellaneStudy.start(wanted),
-        { ...place, selection },
+        { ...orchard, selection },
       );
       const isRunning = () =>
         page.evaluate(
@@ -256,7 +262,7 @@ test.skipIf(!hasSshServer)(
         );
       await expect.poll(async () => (await isRunning())?.running, { timeout: 90_000 }).toBe(false);
       const { messages } = await person.ask(chatRequests.messages, {
-        org: place.orgId,
+        org: orchard.orgId,
         chat: begun.chatId,
       });
       return { ...begun, said: messages.at(-1)?.content };
@@ -278,5 +284,12 @@ test.skipIf(!hasSshServer)(
     expect(documents.find(({ path }) => path === 'trellane.md')?.content).toMatch(
       /WordPress: 6\.9\.1; theme: harbor; plugins: .*simple-forms/,
     );
+
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+    await press('Orchard Lane');
+    await press('Get started');
+    await press('Finish setup');
+    await page.getByRole('heading', { name: 'Your website is ready', exact: true }).waitFor();
+    await page.getByRole('listitem').filter({ hasText: 'Design and components' }).waitFor();
   },
 );

@@ -125,6 +125,11 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
           </fieldset>
         </>
       )}
+      {chosen && (
+        <p className="break-all">
+          {t('onboarding.OnboardingGitHubSelected')} {chosen}
+        </p>
+      )}
       {listed && !repositories.length && !isLoading && (
         <p>{ownedCopy(noRepositoriesNote(login))}</p>
       )}
@@ -170,6 +175,13 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
           />
         </Button>
       </div>
+      {listed && !isLoading && !failure && !repository.failure && (
+        <p role="status" className="text-muted">
+          {t('common.OnboardingGitHubRepositoryListRefreshedTemplate46', {
+            value1: repositories.length,
+          })}
+        </p>
+      )}
       <Failure text={failure || repository.failure} />
     </section>
   );

@@ -36,7 +36,7 @@ export function ManualSteps(props: StepProps) {
     hosting.provider === 'manual' || (isGoDaddy(hosting) && hosting.status !== 'verified'),
   );
   if (context.connection.ssh) return <SavedAccess {...props} ssh={context.connection.ssh} />;
-  if (isAdvanced) return <AccessForm {...props} />;
+  if (isAdvanced || props.suggestedServer) return <AccessForm {...props} />;
   return (
     <div className="flex flex-col items-start gap-3">
       <p>
@@ -55,7 +55,7 @@ export function ManualSteps(props: StepProps) {
 
 function AccessForm({ place, busy, run, suggestedServer }: StepProps) {
   const t = useT();
-  const { server, fields } = useServerFields(suggestedServer);
+  const { server, isTyped, fields } = useServerFields(suggestedServer);
   const [method, setMethod] = useState<'trellane-key' | 'password'>('trellane-key');
   const [password, setPassword] = useState('');
   const isKey = method === 'trellane-key';
@@ -72,6 +72,9 @@ function AccessForm({ place, busy, run, suggestedServer }: StepProps) {
   return (
     <form onSubmit={submit}>
       <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
+        {suggestedServer && !isTyped && (
+          <p role="status">{t('websites.HostingConnectionYourAIFilledInTheServer')}</p>
+        )}
         {fields}
         <SelectField
           label={t('websites.HostingConnectionAuthorizeWith')}

@@ -3,27 +3,26 @@ import type { ServerAddress } from '../../shared/cloud/index.ts';
 import { TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
-/** Where a server answers and as whom, while a person types it. What is known or proposed stands there until then. */
-export function useServerFields(known: Partial<ServerAddress> = {}) {
-  const [hostname = known.hostname ?? '', setHostname] = useState<string>();
-  const [username = known.username ?? '', setUsername] = useState<string>();
-  const [port = String(known.port ?? 22), setPort] = useState<string>();
+type Typed = Record<keyof ServerAddress, string>;
+
+/**
+ * Where a server answers and as whom. What is known or proposed stands there, in the words of its latest version,
+ * until the person types the first letter: from then on all of it is theirs.
+ */
+export function useServerFields(known?: ServerAddress) {
+  const [typed, setTyped] = useState<Typed>();
+  const { hostname = '', username = '', port = 22 } = known ?? {};
+  const shown = typed ?? { hostname, username, port: String(port) };
   return {
-    server: { hostname, username, port: Number(port) },
-    fields: <ServerFields {...{ hostname, setHostname, username, setUsername, port, setPort }} />,
+    server: { ...shown, port: Number(shown.port) },
+    isTyped: typed !== undefined,
+    fields: <ServerFields shown={shown} onType={(part) => setTyped({ ...shown, ...part })} />,
   };
 }
 
-type ServerFieldsProps = {
-  hostname: string;
-  setHostname: (text: string) => void;
-  username: string;
-  setUsername: (text: string) => void;
-  port: string;
-  setPort: (text: string) => void;
-};
+type ServerFieldsProps = { shown: Typed; onType: (part: Partial<Typed>) => void };
 
-function ServerFields(props: ServerFieldsProps) {
+function ServerFields({ shown, onType }: ServerFieldsProps) {
   const t = useT();
   return (
     <>
@@ -33,16 +32,16 @@ function ServerFields(props: ServerFieldsProps) {
         autoComplete="off"
         spellCheck={false}
         required
-        value={props.hostname}
-        onChange={({ target }) => props.setHostname(target.value)}
+        value={shown.hostname}
+        onChange={({ target }) => onType({ hostname: target.value })}
       />
       <TextField
         label={t('websites.HostingConnectionSSHUsername')}
         autoComplete="off"
         spellCheck={false}
         required
-        value={props.username}
-        onChange={({ target }) => props.setUsername(target.value)}
+        value={shown.username}
+        onChange={({ target }) => onType({ username: target.value })}
       />
       <TextField
         label={t('websites.HostingConnectionPort')}
@@ -50,8 +49,8 @@ function ServerFields(props: ServerFieldsProps) {
         min={1}
         max={65_535}
         required
-        value={props.port}
-        onChange={({ target }) => props.setPort(target.value)}
+        value={shown.port}
+        onChange={({ target }) => onType({ port: target.value })}
       />
     </>
   );
