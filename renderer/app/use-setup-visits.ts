@@ -7,6 +7,7 @@ const isSetup = (page: string) => page === 'websites' || page === 'get-started';
 /** Remembers where people come from when they begin to set up a website, also by detours on the way. */
 export function useSetupVisits(route: Route, scope: string, push: (route: Route) => void) {
   const [number, setNumber] = useState(0);
+  const [isResumed, setResumed] = useState(true);
   const current = useRef(route);
   current.current = route;
   const cameFrom = useRef<{ scope: string; route: Route }>(undefined);
@@ -15,6 +16,7 @@ export function useSetupVisits(route: Route, scope: string, push: (route: Route)
   const enter = useCallback(
     (page: string) => {
       if (page === 'websites') setNumber((count) => count + 1);
+      setResumed(false);
       if (isSetup(page) && cameFrom.current?.scope !== scope)
         cameFrom.current = { scope, route: current.current };
     },
@@ -27,8 +29,13 @@ export function useSetupVisits(route: Route, scope: string, push: (route: Route)
   }, [scope, push]);
 
   const visit: SetupVisit = useMemo(
-    () => ({ number, startsNew: number > 0 && route.page === 'websites', finishLater }),
-    [number, route.page, finishLater],
+    () => ({
+      number,
+      startsNew: number > 0 && route.page === 'websites',
+      isResumed,
+      finishLater,
+    }),
+    [number, route.page, isResumed, finishLater],
   );
   return { visit, enter };
 }

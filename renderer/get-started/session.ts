@@ -45,14 +45,15 @@ export function readSession(text: string | null, actorId: string, workspaceId: s
   };
 }
 
-/** The saved website, else the one that the person looks at, else the workspace's first. */
+/** The website that the person looks at, else the saved one, else the workspace's first. */
 export function withWebsite(
   session: Session,
   { sites, hosting }: Pick<WorkspaceSnapshot, 'sites' | 'hosting'>,
   selectedSiteId: string | undefined,
 ): Session {
   const wanted = selectedSiteId ?? session.siteId;
-  const site = sites.find(({ id }) => id === wanted) ?? (session.siteId ? undefined : sites[0]);
+  const isBegun = session.siteId !== '' || session.hostingId !== '';
+  const site = sites.find(({ id }) => id === wanted) ?? (isBegun ? undefined : sites[0]);
   const isKnown = site && hosting.some(({ id }) => id === site.hosting_id);
   return isKnown ? { ...session, siteId: site.id, hostingId: site.hosting_id } : session;
 }

@@ -44,4 +44,7 @@ test('the website that the person looks at goes before the saved one, and that b
   expect(chosen('')).toBe('one');
   expect(chosen('removed')).toBe('removed');
   expect(chosen('', 'three')).toBe('');
+  // Another hosting is being connected, for a website that is still to be chosen.
+  const another = { ...session, hostingId: 'new' };
+  expect(withWebsite(another, { sites, hosting }, undefined)).toEqual(another);
 });

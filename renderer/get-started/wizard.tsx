@@ -42,10 +42,13 @@ export function SetupWizard() {
   const { orgId, data } = useWorkspace();
   const store = useWindowStore();
   const ai = useAi();
-  const { startsNew, finishLater } = useSetupVisit();
+  const { startsNew, isResumed, finishLater } = useSetupVisit();
   const { selectedSiteId, openWebsiteChat } = useSelectedWebsite();
   const { connection, failed: hasFailed, retry } = useAccountConnections();
-  const { session, problem, update } = useSession(startsNew, selectedSiteId);
+  const { session, problem, update } = useSession(
+    startsNew,
+    isResumed ? undefined : selectedSiteId,
+  );
   const { isBusy, failure, operate } = useOperation();
   const [isFinished, setFinished] = useState(false);
   const [isAddingHosting, setAddingHosting] = useState(false);
@@ -136,13 +139,14 @@ export function SetupWizard() {
     before.current = goesOverStaging;
   }, [goesOverStaging, step, update]);
 
-  const goesOnToStudy = progress.copy && step === 'copy';
+  // The copy leads on by itself, but holds nobody who comes back from there.
+  const provenAt = progress.copy ? step : undefined;
   const hasGoneOn = useRef<string>(undefined);
   useEffect(() => {
-    if (!goesOnToStudy || hasGoneOn.current === site?.id) return;
+    if (provenAt !== 'copy' && provenAt !== 'study') return;
+    if (provenAt === 'copy' && hasGoneOn.current !== site?.id) update({ step: 'study' });
     hasGoneOn.current = site?.id;
-    update({ step: 'study' });
-  }, [goesOnToStudy, site?.id, update]);
+  }, [provenAt, site?.id, update]);
 
   const needsHelp =
     panel && step === 'hosting' && hosting && !isAddingHosting && !isHostingReady

@@ -6,6 +6,8 @@ export interface SetupVisit {
   number: number;
   /** The person wants to add a website, and not to go on with one. */
   startsNew: boolean;
+  /** The window was loaded at this page: the person goes on exactly where they were. */
+  isResumed: boolean;
   /** Leads back to where the person came from. */
   finishLater: () => void;
 }
@@ -13,6 +15,7 @@ export interface SetupVisit {
 export const SetupVisitContext = createContext<SetupVisit>({
   number: 0,
   startsNew: false,
+  isResumed: false,
   finishLater() {},
 });
 export const useSetupVisit = () => useContext(SetupVisitContext);
