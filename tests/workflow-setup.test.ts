@@ -285,6 +285,8 @@ test.skipIf(!hasSshServer)(
       /WordPress: 6\.9\.1; theme: harbor; plugins: .*simple-forms/,
     );
 
+    // Its copy came by the Local app's database server.
+    if (!existsSync(localApp)) return;
     const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
     await press('Orchard Lane');
     await press('Get started');
