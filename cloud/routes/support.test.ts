@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { supportRequests } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { sendmail } from '../mail.ts';
-import { mailSupportMessages } from '../support/index.ts';
+import { keepMessage, mailSupportMessages } from '../support/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 let cloud: TestCloud;
@@ -64,16 +64,16 @@ test.each([
 });
 
 test('a mail that could not be sent goes out later, as the mail program takes it', async () => {
-  const { database } = cloud;
+  // A service that mails nothing by itself meanwhile.
+  const quiet = await startTestCloud();
+  const { database } = quiet;
+  const { user } = await quiet.person('person@example.com');
   const note = Buffer.from('Перший рядок\r\nдругий').toString('base64');
-  const draft = message({ attachments: [{ type: 'text/plain', data: note }] });
-  await database.deleteFrom('support_messages').execute();
-  const { reference } = await person.ask(supportRequests.submit, draft);
+  const { body } = message({ attachments: [{ type: 'text/plain', data: note }] });
+  const reference = await keepMessage(database, user.id, { ...body, diagnostics: null });
   const mailedAt = async () =>
     (await database.selectFrom('support_messages').select('mailed_at').executeTakeFirstOrThrow())
       .mailed_at;
-  // The service mails it by itself first.
-  await expect.poll(mailedAt).not.toBeNull();
   const folder = mkdtempSync(join(tmpdir(), 'mail-'));
   const program = join(folder, 'sendmail');
   const mailedNow = async () => {
@@ -89,4 +89,5 @@ test('a mail that could not be sent goes out later, as the mail program takes it
   expect(mail).toContain(reference);
   expect(mail).not.toContain('\r');
   expect(mail.replaceAll('\n', '')).toContain(note);
+  await quiet.close();
 });
