@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { standingAt } from '../files/index.ts';
+import { forAll } from '../website-copies/index.ts';
 import type { StagedTree } from './folders.ts';
 
 /** A file as the server has it. */
@@ -61,16 +62,20 @@ export async function compareInventory(
 ): Promise<Comparison> {
   const listed = await readInventory(inventory);
   const here = new Map(tree.files.map(({ path, bytes }) => [path, bytes]));
-  const found: Differences = { missing: [], different: [], extra: [] };
-  for (const [path, { bytes, sha256 }] of listed) {
+  const paths = [...listed.keys()];
+  const outcomes = await forAll([...listed], async ([path, { bytes, sha256 }]) => {
     signal.throwIfAborted();
     const received = here.get(path);
-    if (received === undefined) found.missing.push(path);
-    else if (received !== bytes) found.different.push(path);
-    else if (sha256 && (await digestOf(join(website, path), signal)) !== sha256)
-      found.different.push(path);
-  }
-  found.extra = [...here.keys()].filter((path) => !listed.has(path));
+    if (received === undefined) return 'missing';
+    const isSame =
+      received === bytes && (!sha256 || (await digestOf(join(website, path), signal)) === sha256);
+    return isSame ? 'same' : 'different';
+  });
+  const found: Differences = {
+    missing: paths.filter((_, index) => outcomes[index] === 'missing'),
+    different: paths.filter((_, index) => outcomes[index] === 'different'),
+    extra: [...here.keys()].filter((path) => !listed.has(path)),
+  };
   return {
     listed,
     hashed: [...listed.values()].every(({ sha256 }) => sha256),

@@ -20,4 +20,4 @@ export {
   databaseRestoreRecovery,
 } from './restore-failure.ts';
 export { copySiteSnapshot, type SnapshotCopyRequest } from './snapshot-copy.ts';
-export { copyTree, writeNewFile } from './tree.ts';
+export { copyTree, forAll, writeNewFile } from './tree.ts';
