@@ -14,6 +14,7 @@ const SETTINGS = [
   '--innodb-log-file-size=8M',
   '--innodb-buffer-pool-size=32M',
   '--innodb-data-file-path=ibdata1:4M:autoextend',
+  '--innodb-autoextend-increment=4',
   '--performance-schema=OFF',
   // The kernel's newer way of it can leave a server hanging that was told to end.
   '--innodb-use-native-aio=OFF',
