@@ -4,14 +4,13 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seedExample } from '../cloud/seed/index.ts';
 import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { bundlePlaces } from '../stand-ins/mac-app/bundle.ts';
 import { type RunningApp, startApp } from './support/app.ts';
 import { applicationsFolder, packageMacApp, publishMacApp } from './support/mac-app.ts';
-import { signInAt } from './support/signed-in-app.ts';
+import { signInLink } from './support/signed-in-app.ts';
 import { canSignForWindows, packageWindowsApp, publishWindowsApp } from './support/windows-app.ts';
 
 let cloud: TestCloud;
@@ -66,9 +65,7 @@ const checkNow = () => app.page.getByRole('button', { name: 'Check for updates' 
 async function signIn() {
   await app.page.getByRole('button', { name: 'Continue in browser' }).click();
   while (!app.opened().length) await pause(50);
-  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
-  await app.openLink(await signInAt(browser, app.opened()[0] ?? ''));
-  await browser.close();
+  await app.openLink(await signInLink(cloud.origin, app.opened()[0] ?? ''));
   await app.page.getByText('Harbor Bakery').first().waitFor();
 }
 

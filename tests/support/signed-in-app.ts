@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
-import { PASSWORD, startTestCloud } from '../../cloud/test-cloud.ts';
-import { SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
+import { PASSWORD, signInCookie, startTestCloud } from '../../cloud/test-cloud.ts';
+import { desktopSignIn, desktopTransfer, SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
 import { startApp } from './app.ts';
 
 /** The app with a person of the example workspace in it, and the cloud service behind it. */
@@ -18,9 +18,7 @@ export async function startSignedIn(
   const app = await startApp({ apiOrigin: cloud.origin, environment });
   await app.page.getByRole('button', { name: 'Continue in browser' }).click();
   while (!app.opened().length) await pause(50);
-  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
-  await app.openLink(await signInAt(browser, app.opened()[0] ?? ''));
-  await browser.close();
+  await app.openLink(await signInLink(cloud.origin, app.opened()[0] ?? ''));
   await app.page.getByText('Harbor Bakery').first().waitFor();
   return {
     cloud,
@@ -30,6 +28,21 @@ export async function startSignedIn(
       await cloud.close();
     },
   };
+}
+
+/** The link with which the page that the app has opened would end, without a browser that takes its time. */
+export async function signInLink(origin: string, address: string): Promise<string> {
+  const query = Object.fromEntries(new URL(address).searchParams);
+  const answer = await fetch(origin + SIGN_IN_PATHS.transfer, {
+    method: 'POST',
+    headers: {
+      'Content-Type': 'application/json',
+      origin,
+      cookie: await signInCookie(origin, EXAMPLE_ACCOUNT),
+    },
+    body: JSON.stringify(desktopSignIn.parse(query)),
+  });
+  return desktopTransfer.parse(await answer.json()).link;
 }
 
 /** Signs in on the page that the app has opened, and answers the link with which the browser opens the app. */
