@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
@@ -20,14 +21,26 @@ import { createCopyRequest, verifyForTask, WebsiteBackups } from '../main/websit
 import { stagedTree } from '../main/website-clones/folders.ts';
 import { compareInventory } from '../main/website-clones/inventory.ts';
 import { SiteCopyJobs } from '../main/website-copies/index.ts';
-import { copyRequests, copySource, filled, websiteRequests } from '../shared/cloud/index.ts';
+import {
+  COPY_CHUNK,
+  copyRequests,
+  copySource,
+  filled,
+  websiteRequests,
+} from '../shared/cloud/index.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
 
 const exportFolder = mkdtempSync(join(tmpdir(), 'exports-'));
 let website: RealWebsite;
 beforeAll(async () => {
-  if (hasRealWebsite) website = await startRealWebsite({ exportFolder });
+  if (!hasRealWebsite) return;
+  website = await startRealWebsite({ exportFolder });
+  // Half of WordPress is small files for the browser. The rest has enough of every kind, and is there sooner.
+  for (const name of readdirSync(website.siteFolder, { recursive: true, encoding: 'utf8' })) {
+    const file = join(website.siteFolder, name);
+    if (/\.(js|css)$/.test(name) && statSync(file).size < COPY_CHUNK) rmSync(file);
+  }
 });
 afterAll(() => website?.close());
 
@@ -201,7 +214,7 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
       states.add(output.split(' ')[0] ?? '');
       return output;
     };
-    await expect.poll(ended, { timeout: 60_000 }).toBe('ended with 0');
+    await expect.poll(ended, { timeout: 60_000, interval: 500 }).toBe('ended with 0');
     expect([...states]).not.toContain('interrupted');
     expect(await run(list)).toEqual({ code: 0, output: 'The list is complete.' });
     expect(await differences()).toEqual(nothing);
