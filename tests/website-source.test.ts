@@ -17,6 +17,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { commitFiles, headOf } from '../cloud/github/index.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
+import { safeToolMessage } from '../main/errors/index.ts';
 import {
   checkoutGitHubSource,
   createWebsiteSources,
@@ -167,6 +168,10 @@ test('the binding follows a copy of the folder that says the same, and no other'
   const { signal } = new AbortController();
   const rebind = (folder: string) => sources.rebind(site, folder, signal, () => {});
   await expect(rebind(join(first.path, 'inside'))).rejects.toThrow('separate folders');
+  const refused = await sources
+    .adopt(site, realpathSync(root), signal, () => {})
+    .catch(safeToolMessage);
+  expect(refused).toContain('no longer a Git working copy');
   const copy = join(realpathSync(root), 'copied');
   cpSync(first.path, copy, { recursive: true });
   appendFileSync(join(copy, 'style.css'), ' ');

@@ -3,6 +3,7 @@ import fs, { constants } from 'node:fs';
 import { lstat, open, readdir, readlink, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { gitLibrary, plainContextTree } from '../context-repository/index.ts';
+import { SafeToolError } from '../errors/index.ts';
 import { gitIndexFingerprint } from '../git-formats/index.ts';
 import { isInside } from './existing-copy.ts';
 import { dependencyFolders } from './paths.ts';
@@ -11,12 +12,14 @@ const MOST_ENTRIES = 100_000;
 const INDEX = '/.git/index';
 
 const linkedSource = () =>
-  new Error('The source contains a link outside its installed dependencies or copied folder.');
+  new SafeToolError(
+    'The source contains a link outside its installed dependencies or copied folder.',
+  );
 
 /** Two copies of a source that say the same have the same one, whatever their times and places on the disk. */
 export async function sourceFingerprint(root: string, signal: AbortSignal): Promise<string> {
   if ((await realpath(root)) !== resolve(root))
-    throw new Error('Linked source folders cannot be rebound.');
+    throw new SafeToolError('Linked source folders cannot be rebound.');
   await plainContextTree(join(root, '.git'));
   const git = await gitLibrary();
   const listed = await Promise.all([
@@ -34,11 +37,11 @@ export async function sourceFingerprint(root: string, signal: AbortSignal): Prom
     for (const name of names.sort()) {
       signal.throwIfAborted();
       if (++count > MOST_ENTRIES)
-        throw new Error('This source copy is too large to verify safely.');
+        throw new SafeToolError('This source copy is too large to verify safely.');
       const path = `${prefix}/${name}`;
       const full = join(root, path);
       if (name === '.git' && prefix)
-        throw new Error(
+        throw new SafeToolError(
           'Nested repositories must be reconciled before switching the source folder.',
         );
       const entry = await lstat(full);
@@ -52,7 +55,7 @@ export async function sourceFingerprint(root: string, signal: AbortSignal): Prom
         add(path, 'file', bits, entry.size);
         await addContent(hash, full, entry);
       } else
-        throw new Error(
+        throw new SafeToolError(
           'The source copy contains linked or special files. Originals were preserved.',
         );
     }
@@ -80,7 +83,7 @@ async function addContent(hash: Hash, file: string, seen: fs.Stats) {
   const isSame = async (now: Promise<fs.Stats>, ...names: (keyof fs.Stats)[]) => {
     const state = await now;
     if (!names.every((name) => state[name] === seen[name]))
-      throw new Error('Source changed during verification. Try again.');
+      throw new SafeToolError('Source changed during verification. Try again.');
   };
   try {
     await isSame(handle.stat(), 'dev', 'ino');

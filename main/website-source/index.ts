@@ -3,7 +3,7 @@ import { isAbsolute, join, resolve, sep } from 'node:path';
 import { z } from 'zod';
 import { type WebsiteSourceStatus, websiteSourceRequest } from '../../shared/bridge/index.ts';
 import { filled, objectId, websiteSourceRequests } from '../../shared/cloud/index.ts';
-import { CloudRequestError, WebsiteRepositoryRequired } from '../errors/index.ts';
+import { CloudRequestError, SafeToolError, WebsiteRepositoryRequired } from '../errors/index.ts';
 import { exclusiveQueue } from '../files/index.ts';
 import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
 import { REPOSITORY_CHANGED, type SourceCopy } from './checkout.ts';
@@ -241,24 +241,28 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       const validate = async () => {
         signal.throwIfAborted();
         if (!isAbsolute(folder) || resolve(folder) !== folder || user() !== owner)
-          throw new Error('The local source or signed-in account changed.');
+          throw new SafeToolError('The local source or signed-in account changed.');
         const problem = await problemOf(candidate, repository);
-        if (problem) throw new Error(problem);
+        if (problem) throw new SafeToolError(problem);
         if (!(await headOf(folder)).revision)
-          throw new Error('The folder is no longer a Git working copy. Get the files again.');
+          throw new SafeToolError(
+            'The folder is no longer a Git working copy. Get the files again.',
+          );
         await admit({ bound: true, path: folder, repository });
       };
       await validate();
       const isOwn = isOf(site, owner);
       const list = await readBindings(file);
       if (list.some((other) => !isOwn(other) && other.path === folder))
-        throw new Error('This source folder is already bound to another website or account.');
+        throw new SafeToolError(
+          'This source folder is already bound to another website or account.',
+        );
       known.clear();
       const again = await authorize(site, signal);
       if (again.user !== owner || again.repository !== repository)
-        throw new Error('The website repository changed.');
+        throw new SafeToolError('The website repository changed.');
       await validate();
-      if (user() !== owner) throw new Error('The signed-in account changed.');
+      if (user() !== owner) throw new SafeToolError('The signed-in account changed.');
       await saveBindings(file, [...list.filter((other) => !isOwn(other)), candidate]);
       return status(site, signal);
     });
@@ -274,27 +278,27 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     const requester = user();
     const check = () => {
       signal.throwIfAborted();
-      if (user() !== requester) throw new Error('The signed-in account changed.');
+      if (user() !== requester) throw new SafeToolError('The signed-in account changed.');
     };
     const bindingNow = async () => {
       known.clear();
       const { bound, problem, repository } = await copy(site, signal);
       check();
-      if (problem) throw new Error(problem);
-      if (!bound) throw new Error(MISSING);
+      if (problem) throw new SafeToolError(problem);
+      if (!bound) throw new SafeToolError(MISSING);
       return { bound, repository };
     };
     return inTurn(async () => {
       const { bound, repository } = await bindingNow();
       if (!folder || folder.length > 4096 || !isAbsolute(folder))
-        throw new Error('Choose the full path of the copied source folder.');
+        throw new SafeToolError('Choose the full path of the copied source folder.');
       const path = resolve(folder);
       if (path === bound.path) return status(site, signal);
       if (isInside(bound.path, path) || isInside(path, bound.path))
-        throw new Error('The source and destination must be separate folders.');
+        throw new SafeToolError('The source and destination must be separate folders.');
       const candidate = { ...bound, path, boundAt: new Date().toISOString() };
       const problem = await problemOf(candidate, repository);
-      if (problem) throw new Error(problem);
+      if (problem) throw new SafeToolError(problem);
       const prints = async () => [
         await sourceFingerprint(bound.path, signal),
         await sourceFingerprint(path, signal),
@@ -302,7 +306,7 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       const [from, to] = await prints();
       check();
       if (from !== to)
-        throw new Error(
+        throw new SafeToolError(
           'The new copy does not preserve all source files and Git history. The original binding is unchanged.',
         );
       const stays = async () => (await prints()).every((print) => print === from);
@@ -312,13 +316,15 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
         now.bound.path === bound.path &&
         now.bound.boundAt === bound.boundAt;
       if (!isSame || !(await stays()))
-        throw new Error(
+        throw new SafeToolError(
           'The source changed while preparing its new location. Read it again before switching.',
         );
       const list = await readBindings(file);
       await beforeCommit();
       if (!(await stays()))
-        throw new Error('The source changed before switching. Existing folders were preserved.');
+        throw new SafeToolError(
+          'The source changed before switching. Existing folders were preserved.',
+        );
       check();
       await saveBindings(
         file,
