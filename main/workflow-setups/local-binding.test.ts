@@ -83,6 +83,14 @@ test('a website of MAMP counts by its marker, which names this website and a loo
     return resolveSkillLocal({ provider: 'mamp', siteId: 'bakery', url }, sought());
   };
   expect((await choose({})).binding).toMatchObject({ provider: 'mamp', siteId: 'bakery', url });
-  for (const wrong of [{ websiteId: 'w2' }, { wordpressPath: home }, { localUrl: `${url}2` }])
+  const wrongs = [
+    { websiteId: 'w2' },
+    { wordpressPath: home },
+    { wordpressPath: join(home, 'gone') },
+    { localUrl: `${url}2` },
+  ];
+  for (const wrong of wrongs)
     await expect(choose(wrong)).rejects.toThrow('The MAMP marker does not match');
+  const unmarked = { provider: 'mamp', siteId: 'unmarked', url } as const;
+  await expect(resolveSkillLocal(unmarked, sought())).rejects.toThrow('The MAMP marker does not');
 });

@@ -141,11 +141,11 @@ async function siteInMamp(
   websiteId: string,
 ): Promise<Found> {
   const file = join(homedir(), 'Brightfen/local', siteId, 'brightfen-site.json');
-  const marker = mampMarker.safeParse(await boundedJson(file, 65_536)).data;
+  const marker = mampMarker.safeParse(await boundedJson(file, 65_536).catch(() => undefined)).data;
   const address = marker && new URL(marker.localUrl);
   if (
     marker?.websiteId !== websiteId ||
-    (await realpath(marker.wordpressPath)) !== wordpressPath ||
+    (await realpath(marker.wordpressPath).catch(() => undefined)) !== wordpressPath ||
     address?.href !== new URL(url).href ||
     !['localhost', '127.0.0.1'].includes(address.hostname)
   )
