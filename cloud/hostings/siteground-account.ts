@@ -4,6 +4,7 @@ import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { quoted, serverSecretOf } from '../website-server/index.ts';
 import { changeConnection } from './saved-connection.ts';
+import { endCheck } from './website-check.ts';
 import { hostOf, installed, look } from './wordpress.ts';
 
 const IN_TIME = 15_000;
@@ -46,25 +47,13 @@ export async function connectSiteGroundWebsite(
     return { ok: false, error: 'Set up this website’s server access first.' };
   const signIn = { ...access, fingerprint: access.fingerprint, secret };
   const wordpress = await proved(services, signIn, host);
-  const isFound = 'home' in wordpress;
-  await transaction(database, async (open) => {
-    await open
-      .updateTable('websites')
-      .set({
-        last_check_at: new Date(),
-        last_check_error: isFound ? null : wordpress.problem,
-        ...(isFound && installed(wordpress, wordpress.place, site)),
-      })
-      .where('id', '=', site.id)
-      .execute();
-    if (isFound)
-      await open
-        .updateTable('site_environments')
-        .set({ server_id: serverId })
-        .where('site_id', '=', site.id)
-        .execute();
-  });
-  return isFound ? { ok: true } : { ok: false, error: wordpress.problem };
+  return endCheck(
+    database,
+    site.id,
+    'problem' in wordpress
+      ? wordpress
+      : { verified: installed(wordpress, wordpress.place, site), serverId },
+  );
 }
 
 /** SiteGround keeps every website in a folder of its name. */

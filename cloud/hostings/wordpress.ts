@@ -1,5 +1,4 @@
 import type { StepOutcome } from '../../shared/cloud/index.ts';
-import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
   NothingStarted,
@@ -10,6 +9,7 @@ import {
   serverSecretOf,
 } from '../website-server/index.ts';
 import { sshOf, trusted } from './connection.ts';
+import { endCheck, websiteToCheck } from './website-check.ts';
 
 export interface Installation {
   sitePath: string;
@@ -26,26 +26,14 @@ export async function verifyWordPress(
   check: Installation & { siteId: string; fingerprint: string; trustServer: boolean },
 ): Promise<StepOutcome> {
   const { database } = services;
-  const site = await database
-    .selectFrom('websites')
-    .select(['id', 'url', 'connection'])
-    .where('id', '=', check.siteId)
-    .where('hosting_id', '=', hostingId)
-    .executeTakeFirst();
-  if (!site) throw notFound('website');
+  const site = await websiteToCheck(database, hostingId, check.siteId);
   const signIn = await signInOf(services, hostingId, check);
   const found = signIn ? await look(services, signIn, check) : { problem: UNTRUSTED };
-  const isFound = 'wordpress' in found;
-  await database
-    .updateTable('websites')
-    .set({
-      last_check_at: new Date(),
-      last_check_error: isFound ? null : found.problem,
-      ...(isFound && installed(found, check, site)),
-    })
-    .where('id', '=', site.id)
-    .execute();
-  return isFound ? { ok: true } : { ok: false, error: found.problem };
+  return endCheck(
+    database,
+    site.id,
+    'problem' in found ? found : { verified: installed(found, check, site) },
+  );
 }
 
 const UNTRUSTED =

@@ -1,8 +1,8 @@
 import type { StepOutcome } from '../../../shared/cloud/index.ts';
 import { type Database, transaction } from '../../database/index.ts';
-import { notFound } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { lockHosting } from '../saved-connection.ts';
+import { endCheck, websiteToCheck } from '../website-check.ts';
 import { insertWebsite } from '../websites.ts';
 import { hostOf, installed, look } from '../wordpress.ts';
 import { tokenOf } from './account.ts';
@@ -21,33 +21,9 @@ export async function connectAdmWebsite(
   siteId: string,
 ): Promise<StepOutcome> {
   const { database } = services;
-  const site = await database
-    .selectFrom('websites')
-    .select(['id', 'url', 'connection'])
-    .where('id', '=', siteId)
-    .where('hosting_id', '=', hostingId)
-    .executeTakeFirst();
-  if (!site) throw notFound('website');
-  const outcome = await orError(connected(services, hostingId, site));
-  const isConnected = 'verified' in outcome;
-  await transaction(database, async (open) => {
-    await open
-      .updateTable('websites')
-      .set({
-        last_check_at: new Date(),
-        last_check_error: isConnected ? null : outcome.error,
-        ...(isConnected && outcome.verified),
-      })
-      .where('id', '=', site.id)
-      .execute();
-    if (isConnected)
-      await open
-        .updateTable('site_environments')
-        .set({ server_id: outcome.serverId })
-        .where('site_id', '=', site.id)
-        .execute();
-  });
-  return isConnected ? { ok: true } : { ok: false, error: outcome.error };
+  const site = await websiteToCheck(database, hostingId, siteId);
+  const outcome = await orProblem(connected(services, hostingId, site));
+  return endCheck(database, site.id, outcome);
 }
 
 /** Adds a website that was found at ADM Tools. It has to be connected first: otherwise there is none. */
@@ -58,10 +34,10 @@ export async function addAdmWebsite(
 ): Promise<{ id: string } | { error: string }> {
   const { hostingId, discoveredWebsiteId: providerWebsiteId, stagingOf } = asked;
   if (stagingOf && (await hasStaging(services.database, stagingOf))) return { error: HAS_STAGING };
-  const outcome = await orError(
+  const outcome = await orProblem(
     connected(services, hostingId, { connection: { providerWebsiteId } }),
   );
-  if ('error' in outcome) return outcome;
+  if ('problem' in outcome) return { error: outcome.problem };
   const { found, serverId, verified } = outcome;
   return transaction(services.database, async (open) => {
     // Pressed twice, or by two people at once.
@@ -133,11 +109,11 @@ async function connected(services: Services, hostingId: string, { url, connectio
   return { found, serverId, verified };
 }
 
-async function orError<Result>(work: Promise<Result>): Promise<Result | { error: string }> {
+async function orProblem<Result>(work: Promise<Result>): Promise<Result | { problem: string }> {
   try {
     return await work;
   } catch (error) {
-    if (error instanceof AdmToolsProblem) return { error: error.message };
+    if (error instanceof AdmToolsProblem) return { problem: error.message };
     throw error;
   }
 }

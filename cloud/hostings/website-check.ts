@@ -1,0 +1,51 @@
+import type { StepOutcome } from '../../shared/cloud/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { notFound } from '../http/refusal.ts';
+import type { installed } from './wordpress.ts';
+
+/** The website of a hosting that is about to be checked. */
+export async function websiteToCheck(database: Database, hostingId: string, siteId: string) {
+  const site = await database
+    .selectFrom('websites')
+    .select(['id', 'url', 'connection'])
+    .where('id', '=', siteId)
+    .where('hosting_id', '=', hostingId)
+    .executeTakeFirst();
+  if (!site) throw notFound('website');
+  return site;
+}
+
+type Outcome =
+  | {
+      verified: ReturnType<typeof installed>;
+      /** Where its server wasn't known before. */
+      serverId?: string;
+    }
+  | { problem: string };
+
+/** Keeps how the check has ended. A website that was proven is worked on there from now on. */
+export async function endCheck(
+  database: Database,
+  siteId: string,
+  outcome: Outcome,
+): Promise<StepOutcome> {
+  const isProven = 'verified' in outcome;
+  await transaction(database, async (open) => {
+    await open
+      .updateTable('websites')
+      .set({
+        last_check_at: new Date(),
+        last_check_error: isProven ? null : outcome.problem,
+        ...(isProven && outcome.verified),
+      })
+      .where('id', '=', siteId)
+      .execute();
+    if (isProven && outcome.serverId)
+      await open
+        .updateTable('site_environments')
+        .set({ server_id: outcome.serverId })
+        .where('site_id', '=', siteId)
+        .execute();
+  });
+  return isProven ? { ok: true } : { ok: false, error: outcome.problem };
+}
