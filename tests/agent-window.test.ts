@@ -1,48 +1,32 @@
 import { randomUUID } from 'node:crypto';
-import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { createActionNotices } from '../main/action-notices/index.ts';
-import { openWindow, signInWindow } from './support/window.ts';
+import { type Example, startExample } from './support/window.ts';
 
-let cloud: TestCloud;
-let browser: Browser;
+let example: Example;
 let [org, siteId, userId] = ['', '', ''];
 
 beforeAll(async () => {
-  cloud = await startTestCloud({
-    webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
-    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
-  });
-  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
-  ({ workspace_id: org, id: siteId } = await cloud.database
+  example = await startExample();
+  ({ workspace_id: org, id: siteId } = await example.cloud.database
     .selectFrom('websites')
     .select(['workspace_id', 'id'])
     .where('name', '=', 'Harbor Bakery')
     .executeTakeFirstOrThrow());
-  ({ id: userId } = await cloud.database
+  ({ id: userId } = await example.cloud.database
     .selectFrom('users')
     .select('id')
     .executeTakeFirstOrThrow());
 });
-afterAll(async () => {
-  await browser?.close();
-  await cloud?.close();
-});
+afterAll(() => example?.close());
 
 /** Of the conversation on screen; those of other tabs stay in the page. */
 const field = (page: Page) =>
   page.locator('.surface[data-shown]').last().getByLabel('Message Trellane');
 
 async function opened(prepare?: (page: Page) => Promise<unknown>) {
-  const window = await openWindow(browser, cloud);
-  const { page } = window;
-  page.setDefaultTimeout(15_000);
-  await prepare?.(page);
-  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
-  await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
+  const { page } = await example.open({ ...(prepare && { prepare }) });
   await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
   return page;
 }
@@ -95,7 +79,7 @@ test('an agent’s wish counts for its own person, and starts one study for each
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Stop response' }).waitFor();
   const message = () =>
-    cloud.database
+    example.cloud.database
       .selectFrom('messages')
       .select(['id', 'chat_id'])
       .where('content', '=', 'Study this website')
@@ -144,7 +128,7 @@ test('an agent’s wish counts for its own person, and starts one study for each
 
   // An exploration begins in its own conversation, with the first message said.
   const exploration = { workspace_id: org, user_id: userId, title: 'Explore websites' };
-  const { id } = await cloud.database
+  const { id } = await example.cloud.database
     .insertInto('chats')
     .values(exploration)
     .returning('id')

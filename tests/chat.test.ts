@@ -1,37 +1,23 @@
-import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
-import { openWindow, signInWindow } from './support/window.ts';
+import { type Example, startExample } from './support/window.ts';
 
-let cloud: TestCloud;
-let browser: Browser;
+let example: Example;
 let cloudFails = false;
 
 beforeAll(async () => {
-  cloud = await startTestCloud({
+  example = await startExample({
     fault: (method) =>
       cloudFails && method === 'POST' ? { kind: 'status', status: 503 } : undefined,
-    webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
-    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
   });
-  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
 });
-afterAll(async () => {
-  await browser?.close();
-  await cloud?.close();
-});
+afterAll(() => example?.close());
 afterEach(async () => {
-  for (const context of browser.contexts()) await context.close();
+  await example.closeWindows();
 });
 
 async function opened(website: string) {
-  const window = await openWindow(browser, cloud);
-  const { page } = window;
-  page.setDefaultTimeout(15_000);
-  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
-  await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
+  const { page } = await example.open();
   await page.getByRole('button', { name: website, exact: true }).click();
   return page;
 }

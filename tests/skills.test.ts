@@ -2,49 +2,35 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   EXAMPLE_ACCOUNT,
   placeExampleRepositories,
   placeExampleSkill,
-  seedExample,
 } from '../cloud/seed/index.ts';
-import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
-import { openWindow, signInWindow } from './support/window.ts';
+import { type Example, startExample } from './support/window.ts';
 
 const gitFolder = mkdtempSync(join(tmpdir(), 'git-'));
 const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
-let cloud: TestCloud;
-let browser: Browser;
+let example: Example;
 let page: Page;
 let runsFail = false;
 
 beforeAll(async () => {
-  cloud = await startTestCloud({
-    webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
+  example = await startExample({
     gitFolder,
     gitHubFolder,
     fault: (_method, path) =>
       runsFail && path.endsWith('/run') ? { kind: 'status', status: 503 } : undefined,
-    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
   });
-  const { database } = cloud;
+  const { database } = example.cloud;
   await placeExampleRepositories({ database, gitHubFolder });
   await placeExampleSkill({ database, gitFolder, gitHubFolder });
-  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
-  const window = await openWindow(browser, cloud);
-  page = window.page;
-  page.setDefaultTimeout(15_000);
-  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
-  await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
+  ({ page } = await example.open());
   await page.getByRole('tab').first().waitFor();
 });
-afterAll(async () => {
-  await browser?.close();
-  await cloud?.close();
-});
+afterAll(() => example?.close());
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const tab = (name: string | RegExp) => page.getByRole('tab', { name });
@@ -76,7 +62,10 @@ test('a ready-made skill is added, set up for a website and run once', async () 
   await button('Save and run once').click();
   await page.getByText(/^Queued · /).waitFor();
   await page.getByText('v1 · Active · Run once only').waitFor();
-  const runs = cloud.database.selectFrom('tasks').select('source').where('phase', '=', 'generate');
+  const runs = example.cloud.database
+    .selectFrom('tasks')
+    .select('source')
+    .where('phase', '=', 'generate');
   expect(await runs.execute()).toMatchObject([
     { source: { instance: { extraContext: 'Bread first.' } } },
   ]);
@@ -136,7 +125,7 @@ test('a website’s own skill stands beside its conversations, with its folder o
   await page.keyboard.type('-3');
   await button('Save settings').click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
-  const days = cloud.database
+  const days = example.cloud.database
     .selectFrom('site_skills')
     .select('parameters')
     .where('revision', '>', 1);
@@ -155,7 +144,7 @@ test('an Action is scheduled, run at once, paused and resumed', async () => {
   await button('Last run: queued').waitFor();
   await button('Pause').click();
   await page.getByText(/^Planned run: /).waitFor();
-  await cloud.database.updateTable('tasks').set({ status: 'in_progress' }).execute();
+  await example.cloud.database.updateTable('tasks').set({ status: 'in_progress' }).execute();
   await button('Edit').click();
   const target = page.getByRole('dialog').getByLabel('Task', { exact: true });
   await target.getByText('Write the opening hours for the holidays').waitFor();
@@ -167,7 +156,7 @@ test('an Action is scheduled, run at once, paused and resumed', async () => {
 });
 
 test('a website agent is set up, enabled and run once', async () => {
-  const { database } = cloud;
+  const { database } = example.cloud;
   const owner = database.selectFrom('users').select('id').where('email', '=', EXAMPLE_ACCOUNT);
   const { id: user_id } = await owner.executeTakeFirstOrThrow();
   const workspace = database.selectFrom('websites').select('workspace_id');

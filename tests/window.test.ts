@@ -1,40 +1,27 @@
-import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { Fault } from '../cloud/http/faults.ts';
-import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
-import { openWindow, signInWindow } from './support/window.ts';
+import { type Example, signInWindow, startExample } from './support/window.ts';
 
-let cloud: TestCloud;
-let browser: Browser;
+let example: Example;
 let fault: (() => Fault | undefined) | undefined;
 
 beforeAll(async () => {
-  cloud = await startTestCloud({
-    webFolder: fileURLToPath(new URL('../dist/renderer', import.meta.url)),
+  example = await startExample({
     fault: (method, path) =>
       method === 'GET' && path.endsWith('/snapshot') ? fault?.() : undefined,
-    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
   });
-  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
 });
-afterAll(async () => {
-  await browser?.close();
-  await cloud?.close();
-});
+afterAll(() => example?.close());
 
 afterEach(async () => {
   fault = undefined;
-  for (const context of browser.contexts()) await context.close();
+  await example.closeWindows();
 });
 
 /** The example workspace on screen. */
 async function opened(width = 1240, height = 840) {
-  const window = await openWindow(browser, cloud, { width, height });
-  window.page.setDefaultTimeout(15_000);
-  await window.page.getByRole('button', { name: 'Continue in browser' }).waitFor();
-  await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
+  const window = await example.open({ size: { width, height } });
   await tabs(window.page).first().waitFor();
   return window;
 }
@@ -393,8 +380,8 @@ test('the next person finds nothing of the one before but the choice of AI', asy
       (window as never as { see: (text: string) => void }).see(document.body.textContent ?? ''),
     ).observe(document.body, { subtree: true, childList: true, characterData: true }),
   );
-  await cloud.person('ben@other.example');
-  await signInWindow(window, cloud, 'ben@other.example');
+  await example.cloud.person('ben@other.example');
+  await signInWindow(window, example.cloud, 'ben@other.example');
   await page.getByText('Choose or create a workspace to begin.').waitFor();
   expect(seen.join()).not.toMatch(/Harbor Bakery|Vale Studio|robin@/);
   await page.getByRole('button', { name: 'Claude Code · balanced' }).waitFor();

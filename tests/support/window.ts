@@ -1,5 +1,7 @@
-import type { Browser, BrowserContext, Page } from 'playwright-core';
-import { signInCookie, type TestCloud } from '../../cloud/test-cloud.ts';
+import { fileURLToPath } from 'node:url';
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
+import { EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
+import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
 
 /**
  * The desktop app's window without the app: the built page over the cloud service, with a bridge that
@@ -8,18 +10,63 @@ import { signInCookie, type TestCloud } from '../../cloud/test-cloud.ts';
 export async function openWindow(
   browser: Browser,
   cloud: Pick<TestCloud, 'origin'>,
-  size: { width: number; height: number } = { width: 1240, height: 840 },
+  { size = { width: 1240, height: 840 }, account, prepare }: WindowOptions = {},
 ): Promise<{ context: BrowserContext; page: Page }> {
   const context = await browser.newContext({ viewport: size });
   await context.addInitScript(installBridge);
+  if (account) await addSession(context, cloud, account);
   const page = await context.newPage();
+  await prepare?.(page);
   await page.goto(cloud.origin);
   return { context, page };
 }
 
+interface WindowOptions {
+  size?: { width: number; height: number };
+  /** Whose window it is from before; nobody's otherwise. */
+  account?: string;
+  /** Runs before the window's page is loaded. */
+  prepare?: (page: Page) => Promise<unknown>;
+}
+
+/** A cloud service with the example workspace, and a browser in which its person opens windows. */
+export async function startExample(options: Parameters<typeof startTestCloud>[0] = {}) {
+  const cloud = await startTestCloud({
+    webFolder: fileURLToPath(new URL('../../dist/renderer', import.meta.url)),
+    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
+    ...options,
+  });
+  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  return {
+    cloud,
+    async open(options?: Omit<WindowOptions, 'account'>) {
+      const window = await openWindow(browser, cloud, { ...options, account: EXAMPLE_ACCOUNT });
+      window.page.setDefaultTimeout(15_000);
+      return window;
+    },
+    async closeWindows() {
+      for (const context of browser.contexts()) await context.close();
+    },
+    async close() {
+      await browser.close();
+      await cloud.close();
+    },
+  };
+}
+export type Example = Awaited<ReturnType<typeof startExample>>;
+
 /** The account is the window's from now on, as after a sign-in in the browser. */
 export async function signInWindow(
   { context, page }: { context: BrowserContext; page: Page },
+  cloud: Pick<TestCloud, 'origin'>,
+  email: string,
+) {
+  await addSession(context, cloud, email);
+  await page.evaluate(() => (window as never as { authenticated: () => void }).authenticated());
+}
+
+async function addSession(
+  context: BrowserContext,
   cloud: Pick<TestCloud, 'origin'>,
   email: string,
 ) {
@@ -28,7 +75,6 @@ export async function signInWindow(
     return { name, value, url: cloud.origin };
   });
   await context.addCookies(cookies);
-  await page.evaluate(() => (window as never as { authenticated: () => void }).authenticated());
 }
 
 /** Runs in the page: everything it needs stands inside. */
