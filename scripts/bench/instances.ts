@@ -9,7 +9,8 @@ import { median, timed } from '../measuring.ts';
 const databaseModule = new URL('../test-database.mjs', import.meta.url).pathname;
 
 const CALLERS = 32;
-const SECONDS = 10;
+const SECONDS = 4;
+const ROUNDS = 5;
 const READS = 60;
 
 /** What more machines bring, and what a large workspace takes from the others on one. */
@@ -65,8 +66,9 @@ export async function measure() {
 
   for (const port of ports) await read(paths.small, port);
   await readBy(3);
-  const one = await readBy(1);
-  const three = await readBy(3);
+  const ratios: number[] = [];
+  // In turn, so that whatever else the computer does slows both.
+  for (let round = 0; round < ROUNDS; round++) ratios.push((await readBy(1)) / (await readBy(3)));
 
   const alone = await smallOnes();
   let isOver = false;
@@ -80,11 +82,10 @@ export async function measure() {
   agent.destroy();
   await cloud.close();
   await endDatabase();
-  console.log({ one, three, alone, beside });
   return [
     {
       name: `snapshots that one instance answers to ${CALLERS} callers, to those of three`,
-      ratio: one / three,
+      ratio: median(ratios),
       limit: 0.5,
     },
     {
