@@ -94,6 +94,10 @@ test('a sentence about a website is shown with its name, and no other is taken f
   const texts = ['Connecting tidemill.example…', 'Connecting to the server…', 'Connecting …'];
   applyLanguage('ann', 'uk');
   expect(texts.map(ownedCopy)).toEqual(['Підключаємо tidemill.example…', ...texts.slice(1)]);
+  // People give names with blanks.
+  expect(ownedCopy('Move this website to Studio server?')).toBe(
+    'Перенести цей сайт до Studio server?',
+  );
 });
 
 test.each<[string, () => unknown, () => string]>([
