@@ -162,11 +162,13 @@ test.skipIf(!hasSshServer)(
     });
     expect(admTools.records().filter(({ value }) => value === twice.value)).toHaveLength(4);
 
-    admTools.loseAnswers(true);
-    await ask('add_dns_record', { ...mail, name: 'lost' });
-    await decide('confirm');
-    admTools.loseAnswers(false);
-    expect((await requests())[0]).toMatchObject({ state: 'unknown' });
+    for (const status of [502, 200] as const) {
+      admTools.loseAnswers(status);
+      await ask('add_dns_record', { ...mail, name: `lost-${status}` });
+      await decide('confirm');
+      expect((await requests())[0]).toMatchObject({ state: 'unknown' });
+    }
+    admTools.loseAnswers();
 
     // The service has ended in the middle of one, and nobody has come back to the other for days.
     const days = new Date(Date.now() - 3 * 24 * 60 * 60_000);

@@ -93,8 +93,8 @@ export function admTools({ folder, servers }: { folder: string; servers: Servers
   );
   /** As an account looks whose pages have been made anew. */
   let isChanged = false;
-  /** Whatever is changed is changed, and the answer never gets out. */
-  let losesAnswers = false;
+  /** Whatever is changed is changed, and a page with this status comes in place of the answer. */
+  let lostAnswers: 200 | 502 | undefined;
 
   /** The former one is of no use any more. */
   function giveToken(): string {
@@ -189,7 +189,7 @@ export function admTools({ folder, servers }: { folder: string; servers: Servers
     context.json({ result: false, messages: { error: ['This cannot be done.'] } }, 400);
   function changed(context: Context, response: object) {
     save();
-    return losesAnswers ? context.text('Bad gateway', 502) : context.json(answer(response));
+    return lostAnswers ? context.text('Try again', lostAnswers) : context.json(answer(response));
   }
 
   app.use(async (context, next) => {
@@ -243,8 +243,8 @@ export function admTools({ folder, servers }: { folder: string; servers: Servers
     changePages(changed: boolean) {
       isChanged = changed;
     },
-    loseAnswers(lost: boolean) {
-      losesAnswers = lost;
+    loseAnswers(status?: 200 | 502) {
+      lostAnswers = status;
     },
     records: () => state.records,
     giveToken,

@@ -56,7 +56,7 @@ const dnsRecord = z.object({
 export type AdmAccount = z.infer<typeof account>;
 export type AdmWebsite = z.infer<typeof website>;
 
-const succeeded = z.object({ result: z.literal(true), response: z.unknown() });
+const succeeded = z.object({ result: z.literal(true), response: z.unknown().optional() });
 const rejected = z.object({ result: z.literal(false) });
 const list = <Item extends z.ZodType>(item: Item) => z.object({ list: z.array(item) });
 
@@ -128,8 +128,9 @@ async function change<Answer extends z.ZodType>(
   const answer = await response.json().catch(() => undefined);
   if (!response.ok || rejected.safeParse(answer).success)
     throw new AdmToolsProblem(problems[status] ?? REFUSED_CHANGE, status === 401);
-  const content = schema.safeParse(succeeded.safeParse(answer).data?.response);
-  if (!content.success) throw new UnclearChange();
+  const success = succeeded.safeParse(answer);
+  const content = schema.safeParse(success.data?.response);
+  if (!success.success || !content.success) throw new UnclearChange();
   return content.data;
 }
 
