@@ -61,7 +61,7 @@ const cloudOrigin = ownCloud || `http://localhost:${CLOUD_PORT}`;
 const localApp = join(workFolder, 'Local.app');
 /** What it is made of may still be on its way: then it stands as soon as the example websites do. */
 let localAppStarts = alreadyRuns || process.platform !== 'linux';
-if (wordpress()) startLocalApp();
+startLocalApp();
 const example = ownCloud || alreadyRuns ? undefined : await startExampleServers();
 const cloud = ownCloud || alreadyRuns ? undefined : await startCloud();
 
@@ -172,24 +172,14 @@ async function startExampleServers() {
   };
 }
 
-/** Runs the Local app beside the window. What it says stands in the same place as all else. */
+/** Runs the Local app beside the window, once all is there that it is made of. */
 function startLocalApp() {
-  if (localAppStarts) return;
+  if (localAppStarts || !wordpress() || !placeLocalApp(localApp)) return;
   localAppStarts = true;
-  // Nobody waits for what is fetched.
-  const install = spawn(process.execPath, [join(root, 'scripts/install-wordpress.mjs')], {
-    stdio: ['ignore', 'inherit', 'inherit'],
-  });
-  install.on('exit', () => {
-    if (!wordpress() || !placeLocalApp(localApp)) {
-      console.log('There is no Local app: PHP, MariaDB, nginx and WordPress are needed for it.');
-      return;
-    }
-    const app = openLocalApp(localApp);
-    app.on('exit', () =>
-      console.log('The Local app has ended. To open it again: npm run local -- open'),
-    );
-  });
+  const app = openLocalApp(localApp);
+  app.on('exit', () =>
+    console.log('The Local app has ended. To open it again: npm run local -- open'),
+  );
 }
 
 /** The module that leads the example's names to this computer, in front of a program that knows nothing of it. */

@@ -68,12 +68,13 @@ process.once('SIGINT', () => {});
 process.stdin.once('close', end).resume();
 
 try {
-  if (!installedWordPress(project)) {
-    const install = spawn(process.execPath, [join(project, 'scripts/install-wordpress.mjs')], {
-      stdio: ['ignore', 'inherit', 'inherit'],
-    });
-    await once(install, 'exit');
-  }
+  // Does nothing where all of it is there. The Local app is made of the same.
+  const install = spawn(process.execPath, [join(project, 'scripts/install-wordpress.mjs')], {
+    stdio: ['ignore', 'inherit', 'inherit'],
+  });
+  const [missing] = await once(install, 'exit');
+  if (missing && process.platform === 'linux')
+    console.log('There is no Local app: PHP, MariaDB, nginx and WordPress are needed for it.');
   const files = installedWordPress(project);
   const isReal = files && (await example.startRealWebsite(files));
   console.log(
