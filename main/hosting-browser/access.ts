@@ -6,7 +6,6 @@ import {
   type hostingRequests,
   websiteRequests,
 } from '../../shared/cloud/index.ts';
-import { BrowserBridgeError } from '../browser-bridge/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import { refuse } from './failure.ts';
 import type { HostingBrowserSession } from './session.ts';
@@ -50,7 +49,6 @@ export async function prepareAccess(context: AccessContext, website: string | un
     return refuse('Finish this session before changing its website');
   const known = knownSite(context, website);
   const cpanel = await session.patiently(() => inspect(session, website), PATIENCE);
-  if (!cpanel) throw new BrowserBridgeError('refused', 'cpanel-inspect');
   const { server } = cpanel;
   session.assertLive();
   const { serverId } = await ask(api, goDaddyRequests.saveServer, { ...place, body: server });

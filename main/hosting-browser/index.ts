@@ -7,7 +7,7 @@ import { SafeToolError } from '../errors/index.ts';
 import type { ToolGroup } from '../tools/index.ts';
 import { type AccessContext, installKey, prepareAccess, verifyAccess } from './access.ts';
 import { browserFailureMessage, logFailure, refuse } from './failure.ts';
-import { type ChatOwner, HostingBrowserSession } from './session.ts';
+import { type ChatOwner, HostingBrowserSession, isRefused } from './session.ts';
 
 const input = z.strictObject({
   hostingId: z.uuid(),
@@ -52,7 +52,11 @@ export function createHostingBrowser(bridge: BrowserBridge) {
     if (session) {
       if (!session.isOf(reply, hostingId))
         return refuse('Another hosting browser session is active');
-      const observation = session.isLive ? await session.aliveObservation() : undefined;
+      const observation = session.isLive
+        ? await session.aliveObservation().catch((error) => {
+            if (!isRefused(error)) throw error;
+          })
+        : undefined;
       if (observation !== undefined) return { started: true, observation };
       await finish();
     }
@@ -63,11 +67,12 @@ export function createHostingBrowser(bridge: BrowserBridge) {
       await own.open(bridge, () => {
         if (session === own) session = undefined;
       });
-      const observation = await own.firstObservation();
-      if (observation !== undefined) return { started: true, observation };
-      logFailure('start', 'first-observe', new Error('refused'));
-      return { started: true, observation: null, pending: STILL_LOADING };
+      return { started: true, observation: await own.firstObservation() };
     } catch (error) {
+      if (own.isLive && isRefused(error)) {
+        logFailure('start', 'first-observe', error);
+        return { started: true, observation: null, pending: STILL_LOADING };
+      }
       await finish(own);
       throw error;
     }

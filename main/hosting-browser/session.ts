@@ -6,7 +6,6 @@ import {
   type BrowserBridgeSession,
 } from '../browser-bridge/index.ts';
 import { SafeToolError } from '../errors/index.ts';
-import { withTimeLimit } from '../time-limit/index.ts';
 import type { PreparedAccess } from './access.ts';
 
 const LONGEST = 15 * 60_000;
@@ -22,6 +21,9 @@ export interface ChatOwner {
 }
 
 const STOPPED = 'Browser session stopped';
+
+export const isRefused = (error: unknown): boolean =>
+  error instanceof BrowserBridgeError && error.failure === 'refused';
 
 /** One conversation's way into a GoDaddy account. It outlives a reply, so that the next one goes on with it. */
 export class HostingBrowserSession {
@@ -60,16 +62,12 @@ export class HostingBrowserSession {
     const { signal } = this.#ending;
     const runId = randomUUID();
     const { orgId } = this.owner;
-    signal.addEventListener('abort', onEnd, { once: true });
-    const limit = withTimeLimit(
-      LONGEST,
-      signal,
-      (limited) =>
-        new Promise<void>((resolve) =>
-          limited.addEventListener('abort', () => resolve(), { once: true }),
-        ),
-    );
-    void limit.then(() => this.#ending.abort());
+    const limit = setTimeout(() => this.#ending.abort(), LONGEST).unref();
+    const end = () => {
+      clearTimeout(limit);
+      onEnd();
+    };
+    signal.addEventListener('abort', end, { once: true });
     this.#browser = await bridge.open(
       { runId, orgId, hostingId: this.hostingId },
       signal,
@@ -99,26 +97,23 @@ export class HostingBrowserSession {
     return observation;
   }
 
-  /** Nothing when the page is refused to the last. */
   firstObservation = () => this.patiently(() => this.observe(), FIRST_OBSERVATION);
   aliveObservation = () => this.patiently(() => this.observe(), ALIVE_CHECK);
 
-  /** Tries again for a while what the extension refuses, because its page may be loading. */
+  /** Tries again for a while what the extension refuses, because its page may be loading. The last refusal stands. */
   async patiently<Result>(
     work: () => Promise<Result>,
     { attempts, delay }: { attempts: number; delay: number },
-  ): Promise<Result | undefined> {
-    for (let attempt = 1; attempt <= attempts; attempt++) {
+  ): Promise<Result> {
+    for (let attempt = 1; ; attempt++) {
       try {
         return await work();
       } catch (error) {
-        const isRefusal = error instanceof BrowserBridgeError && error.failure === 'refused';
-        if (!isRefusal || !this.isLive) throw error;
+        if (attempt === attempts || !isRefused(error) || !this.isLive) throw error;
       }
-      if (attempt < attempts) await new Promise((resolve) => setTimeout(resolve, delay));
+      await new Promise((resolve) => setTimeout(resolve, delay));
       this.assertLive();
     }
-    return undefined;
   }
 
   /** The connection goes first, so that nothing more is done in the browser. */
