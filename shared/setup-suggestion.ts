@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { deliveryMode } from './cloud/index.ts';
+import { deliveryMode, repositoryName } from './cloud/index.ts';
 
 /** One line that looks like what it is: no blanks around it, and nothing that moves or hides text. */
 const line = (longest: number) =>
@@ -28,11 +28,7 @@ export const setupSuggestion = z.discriminatedUnion('step', [
       step: z.literal('workflow'),
       siteId: z.string(),
       workflow: deliveryMode.optional(),
-      repository: z
-        .string()
-        .max(250)
-        .regex(/^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/)
-        .optional(),
+      repository: repositoryName.max(250).optional(),
     })
     .refine(({ workflow, repository }) => workflow || repository),
 ]);

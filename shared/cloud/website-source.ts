@@ -5,7 +5,9 @@ import { id, request } from './request.ts';
 // The source of a website, in its own GitHub repository. The service alone speaks to GitHub.
 
 /** "owner/name" */
-const repository = z.string().regex(/^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/, 'Name it "owner/name"');
+export const repositoryName = z
+  .string()
+  .regex(/^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/, 'Name it "owner/name"');
 const place = '/api/workspaces/{org}/sites/{site}/repository';
 const BRANCHES = '/api/workspaces/{org}/sites/{site}/workflow/branches';
 const BRANCH_NAMES = 'Use a Git branch name, such as staging or main.';
@@ -22,21 +24,21 @@ const MOST_SEED_BYTES = 16 * 1024 * 1024;
 
 export const websiteSourceRequests = {
   binding: request('GET', place, {
-    answer: z.object({ repository: repository.nullable(), branch: z.string().nullable() }),
+    answer: z.object({ repository: repositoryName.nullable(), branch: z.string().nullable() }),
   }),
   bind: request('POST', place, {
     body: z.strictObject({
-      repository,
+      repository: repositoryName,
       /** Only when it still is the one that is suggested. */
       match: z.boolean().optional(),
       runId: id.optional(),
     }),
-    answer: z.object({ repository }),
+    answer: z.object({ repository: repositoryName }),
   }),
   tree: request('GET', `${place}/tree`, {
     answer: z.object({
       revision: objectId,
-      repository,
+      repository: repositoryName,
       branch: z.string(),
       files: z.array(z.object({ path: z.string(), sha: objectId, size: z.int().min(0) })),
       truncated: z.boolean(),
@@ -57,14 +59,14 @@ export const websiteSourceRequests = {
   /** Which of the person's repositories looks like the website's. */
   suggestion: request('GET', `${place}/suggestion`, {
     answer: z.object({
-      suggestion: z.object({ repository, reason: z.string() }).nullable(),
+      suggestion: z.object({ repository: repositoryName, reason: z.string() }).nullable(),
       ambiguous: z.boolean(),
     }),
   }),
   /** The names that agents go by. Saving them makes, renames and publishes no branch. */
   branches: request('GET', BRANCHES, {
     answer: z.object({
-      repository: repository.nullable(),
+      repository: repositoryName.nullable(),
       staging: z.string(),
       production: z.string(),
       revision: z.int32().min(0),
@@ -74,10 +76,10 @@ export const websiteSourceRequests = {
     body: z.strictObject({ staging: branch, production: branch, revision: z.int32().min(0) }),
   }),
   create: request('POST', `${place}/create`, {
-    body: z.strictObject({ repository, runId: id.optional() }),
+    body: z.strictObject({ repository: repositoryName, runId: id.optional() }),
     answer: z.object({
       bound: z.boolean(),
-      repository,
+      repository: repositoryName,
       next: z.string().optional(),
       installUrl: z.string().optional(),
     }),
@@ -102,7 +104,7 @@ export const websiteSourceRequests = {
       runId: id.optional(),
     }),
     answer: z.object({
-      repository,
+      repository: repositoryName,
       revision: objectId,
       files: z.int(),
       replacedExisting: z.array(z.string()),
@@ -138,7 +140,7 @@ export const handOverRequests = {
 export const gitHubRequests = {
   repositories: request('GET', '/api/workspaces/{org}/github/repositories', {
     answer: z.object({
-      repositories: z.array(z.object({ id: z.string(), name: repository, branch: z.string() })),
+      repositories: z.array(z.object({ id: z.string(), name: repositoryName, branch: z.string() })),
       login: z.string(),
       installations: z.array(z.object({ configureUrl: z.string() })),
       installUrl: z.string().optional(),

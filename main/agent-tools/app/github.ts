@@ -4,6 +4,7 @@ import {
   asSent,
   gitHubRequests,
   objectId,
+  repositoryName,
   websiteSourceRequests,
 } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud-call/index.ts';
@@ -31,11 +32,7 @@ const input = z.strictObject({
     'checkout',
     'seed',
   ]),
-  repository: z
-    .string()
-    .max(250)
-    .regex(/^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/)
-    .optional(),
+  repository: repositoryName.max(250).optional(),
   path: z.string().min(1).max(1024).optional(),
   sourcePath: z.string().min(1).max(1024).optional(),
   revision: objectId.optional(),

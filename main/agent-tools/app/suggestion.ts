@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { deliveryMode } from '../../../shared/cloud/index.ts';
+import { deliveryMode, repositoryName } from '../../../shared/cloud/index.ts';
 import { setupSuggestion } from '../../../shared/setup-suggestion.ts';
 import { SafeToolError } from '../../errors/index.ts';
 import { appTool } from './app-tool.ts';
@@ -21,11 +21,7 @@ export const suggestionTool = appTool(
       .optional(),
     website: z.string().min(1).max(253).optional(),
     workflow: deliveryMode.optional(),
-    repository: z
-      .string()
-      .max(250)
-      .regex(/^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/)
-      .optional(),
+    repository: repositoryName.max(250).optional(),
   }),
   ({ orgId, siteId, chatId, appAction }, { workspaceId, ...wanted }) => {
     if (workspaceId !== orgId)
