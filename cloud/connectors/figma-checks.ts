@@ -31,7 +31,8 @@ export async function checkFigmaLinks(
     .where('tokens', 'is not', null)
     .executeTakeFirst();
   if (!account) return undefined;
-  const { end } = await beginAlone(services.database, `Figma links of ${siteId}`, () =>
+  const key = `Figma links of ${siteId} by ${account.id}`;
+  const { end } = await beginAlone(services.database, key, () =>
     check(services, siteId, account.id),
   );
   return {
@@ -72,6 +73,15 @@ async function check(services: Services, siteId: string, accountId: string) {
         ...(title !== undefined && { title: title.slice(0, LONGEST_TITLE) }),
       })
       .where('id', '=', id)
+      // Somebody may have chosen another account meanwhile.
+      .where(({ exists, selectFrom }) =>
+        exists(
+          selectFrom('connector_bindings')
+            .select('account_id')
+            .where('connector_bindings.site_id', '=', siteId)
+            .where('account_id', '=', accountId),
+        ),
+      )
       .execute();
   }
 }
@@ -84,7 +94,8 @@ async function titleOf(read: ReadOutside, key: string, node: string): Promise<st
     const { nodes } = frames.parse(await read(`${place}/nodes?ids=${node}&depth=1`));
     return nodes[node]?.document.name;
   } catch (error) {
-    if (error instanceof OutsideFailure && [403, 404].includes(error.status)) return undefined;
+    // With 400 it refuses a file that is no design.
+    if (error instanceof OutsideFailure && [400, 403, 404].includes(error.status)) return undefined;
     throw error;
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import {
   chatRequests,
   connectorRequests,
@@ -120,6 +120,62 @@ test('designs follow their conversation to a website, and know whether its docum
     .execute();
   await add('idea');
   expect(await shown('idea')).toMatchObject({ verification: 'unverified' });
+});
+
+test('the account that a website uses now says what it can open, not the one before', async () => {
+  for (const key of ['board', 'home']) await add(key);
+  let isFormerAsked = false;
+  let answerFormer = () => {};
+  const formerAnswers = new Promise<void>((resolve) => {
+    answerFormer = resolve;
+  });
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', async (address: string | URL, request?: RequestInit) => {
+    const { hostname, pathname } = new URL(address);
+    if (hostname !== 'api.figma.com') return fetch(address, request);
+    if (new Headers(request?.headers).get('Authorization') === 'Bearer former') {
+      isFormerAsked = true;
+      await formerAnswers;
+      return new Response(null, { status: 404 });
+    }
+    return pathname.includes('/board/')
+      ? Response.json({ err: 'File type not supported by this endpoint' }, { status: 400 })
+      : Response.json({ file: { name: 'Home page' } });
+  });
+  const use = async (access: string, revision: number) => {
+    const { id: accountId } = await cloud.database
+      .insertInto('connector_accounts')
+      .values({
+        workspace_id: place.org,
+        provider: 'figma',
+        subject: access,
+        label: access,
+        tokens: cloud.secrets.seal(JSON.stringify({ access, endsAt: Date.now() + 3_600_000 })),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const change = { accountId, resourceId: null, notes: '', requestId: randomUUID(), revision };
+    await person.ask(connectorRequests.saveSettings, {
+      ...place,
+      provider: 'figma',
+      body: change,
+    });
+  };
+  await use('former', 0);
+  await expect.poll(() => isFormerAsked).toBe(true);
+  await use('present', 1);
+  const shown = async () => (await page()).items.slice(0, 2);
+  const judged = [
+    { fileKey: 'home', title: 'Home page', verification: 'verified' },
+    { fileKey: 'board', verification: 'unavailable' },
+  ];
+  await expect.poll(shown).toMatchObject(judged);
+  answerFormer();
+  const running = () => cloud.database.selectFrom('running_work').select('key').execute();
+  await expect.poll(running).toEqual([]);
+  expect(await shown()).toMatchObject(judged);
+  // Nobody asks Figma any more.
+  await cloud.database.deleteFrom('connector_accounts').execute();
 });
 
 test('a long list comes in pages, and agents hear of the newest in a form that they can read', async () => {
