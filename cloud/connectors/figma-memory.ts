@@ -15,6 +15,7 @@ export async function rememberShared(
   open: Database,
   siteId: string,
   message: string,
+  at = new Date(),
 ): Promise<boolean> {
   const links = figmaLinksIn(message);
   if (!links.length) return false;
@@ -22,7 +23,11 @@ export async function rememberShared(
   await open
     .insertInto('figma_references')
     // The first of them gets the highest place.
-    .values(kept.toReversed().map((link) => ({ ...rowOf(siteId, link), source: 'chat' })))
+    .values(
+      kept
+        .toReversed()
+        .map((link) => ({ ...rowOf(siteId, link), source: 'chat', first_seen_at: at })),
+    )
     .onConflict((conflict) =>
       conflict.columns(['site_id', 'file_key', 'node_id']).doUpdateSet({
         removed: false,
@@ -31,7 +36,7 @@ export async function rememberShared(
       }),
     )
     .execute();
-  const capture = { found: links.length, kept: kept.length, at: new Date() };
+  const capture = { found: links.length, kept: kept.length, at };
   await open
     .insertInto('figma_captures')
     .values({ site_id: siteId, ...capture })
@@ -93,15 +98,15 @@ export async function rememberConversation(
 ): Promise<boolean> {
   const messages = await open
     .selectFrom('messages')
-    .select('content')
+    .select(['content', 'created_at'])
     .where('chat_id', '=', chatId)
     .where('role', '=', 'user')
     .where('content', 'like', '%figma.com/%')
     .orderBy('position')
     .execute();
   let hasDesigns = false;
-  for (const { content } of messages)
-    if (await rememberShared(open, siteId, content)) hasDesigns = true;
+  for (const { content, created_at } of messages)
+    if (await rememberShared(open, siteId, content, created_at)) hasDesigns = true;
   return hasDesigns;
 }
 

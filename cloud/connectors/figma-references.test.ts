@@ -98,8 +98,12 @@ test('designs follow their conversation to a website, and know whether its docum
   const said = { ...message, content: `Like ${link('idea')}` };
   await person.ask(chatRequests.saveMessage, { org, chat, body: said });
   expect(await shown('idea')).toBeUndefined();
+  const at = new Date('2026-03-04T05:06:07Z');
+  const wasSaid = cloud.database.updateTable('messages').set({ created_at: at });
+  await wasSaid.where('id', '=', message.id).execute();
   await person.ask(chatRequests.bindSite, { org, chat, body: { siteId: site } });
-  expect(await shown('idea')).toMatchObject({ source: 'chat' });
+  expect(await shown('idea')).toMatchObject({ source: 'chat', firstSeenAt: at.toISOString() });
+  expect(await page()).toMatchObject({ capture: { at: at.toISOString() } });
 
   const write = (content: string, known: { id?: string; revision?: number } = {}) =>
     person.ask(documentRequests.save, {
