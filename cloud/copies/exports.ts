@@ -269,6 +269,8 @@ export class WebsiteExports {
 
   async #tidy() {
     const { database, servers, folder } = this.#options;
+    // Before the rows: a folder that is made meanwhile belongs to an export that is not among them.
+    const folders = await readdir(folder).catch(() => []);
     const kept = await database
       .selectFrom('website_exports')
       .innerJoin('websites', 'websites.id', 'site_id')
@@ -294,7 +296,7 @@ export class WebsiteExports {
       else if (!running && (!isAllowed || Date.now() - +asked_at > KEPT)) await this.#forget(id);
       else wanted.add(id);
     }
-    for (const name of await readdir(folder).catch(() => []))
+    for (const name of folders)
       if (!wanted.has(name) && !this.#running.has(name))
         await rm(join(folder, name), { recursive: true, force: true });
   }
