@@ -8,7 +8,7 @@ import { openInvitations } from './invitations.ts';
 import { readPreparation } from './prepared-workspaces.ts';
 import { type Access, atLeast } from './rights/index.ts';
 import { savedScheduleRows } from './schedule-rows.ts';
-import { visibleSkillNames } from './skills/index.ts';
+import { isVisible, skillNames } from './skills/index.ts';
 
 /**
  * All that a person may see of a workspace. It is read several times a minute, so the number of queries
@@ -30,6 +30,7 @@ export async function readSnapshot(
     keys,
     chats,
     allSchedules,
+    { skills, uses },
     { members, invites },
     handedOver,
     preparation,
@@ -76,6 +77,7 @@ export async function readSnapshot(
       .where('schedules.workspace_id', '=', workspace)
       .orderBy('schedules.created_at')
       .execute(),
+    skillNames(database, workspace),
     access.shared ? { members: [], invites: [] } : readTeam(database, workspace),
     handedOverTo(database, workspace, userId),
     access.shared ? undefined : readPreparation(database, workspace),
@@ -86,7 +88,7 @@ export async function readSnapshot(
   const hosting = allHostings.filter(({ id }) => atLeast(access.toHosting(id), 'view'));
   const seenHostings = new Set(hosting.map(({ id }) => id));
   const schedules = allSchedules.filter(ofSeenSite);
-  const { skills, uses } = await visibleSkillNames(database, access, [...seen]);
+  const siteSkills = uses.filter(ofSeenSite);
 
   return {
     role: access.role,
@@ -106,7 +108,7 @@ export async function readSnapshot(
     chats: chats.filter(({ site_id }) => !site_id || seen.has(site_id)).map(chatRecord),
     members,
     invites,
-    skills,
+    skills: skills.filter(isVisible(access, [...seen], siteSkills)),
     skill_catalog: bundle.library.map(({ key, name, version, kind, category, description }) => ({
       key,
       name,
@@ -128,13 +130,7 @@ export async function readSnapshot(
       }),
     ),
     schedule_sites: schedules.map(({ id, site_id }) => ({ schedule_id: id, site_id })),
-    site_skills: uses.map(({ site_id, skill_id, enabled, revision, skill_version }) => ({
-      site_id,
-      skill_id,
-      enabled,
-      revision,
-      skill_version,
-    })),
+    site_skills: siteSkills,
     handoff_sites: handedOver.flatMap(({ site_id, owner, name, state }) => {
       const site = sites.find(({ id }) => id === site_id);
       if (!site) return [];

@@ -4,10 +4,11 @@ export { connectSource, sourceOf, syncOwnSources, syncSource } from './github-so
 export { inspectSkills } from './inspection.ts';
 export { skillPage } from './page.ts';
 export {
+  isVisible,
   skillForSite,
+  skillNames,
   skillOf,
   skillRecord,
-  visibleSkillNames,
   visibleSkills,
 } from './records.ts';
 export { saveSkillFiles } from './saved-files.ts';

@@ -83,19 +83,26 @@ export async function visibleSkills(
   return { skills: skills.filter(isVisible(access, siteIds, uses)), uses };
 }
 
-/** The same without their texts: it is read several times a minute. */
-export async function visibleSkillNames(
-  database: Database,
-  access: Access,
-  siteIds: readonly string[],
-) {
-  const uses = await siteSkills(database, siteIds);
-  const skills = await skillRows(database, access.workspaceId).execute();
-  return { skills: skills.filter(isVisible(access, siteIds, uses)), uses };
+/** Without their texts, and how all websites of the workspace use them: it is read several times a minute. */
+export async function skillNames(database: Database, workspaceId: string) {
+  const [skills, uses] = await Promise.all([
+    skillRows(database, workspaceId).execute(),
+    database
+      .selectFrom('site_skills')
+      .innerJoin('websites', 'websites.id', 'site_id')
+      .select(['site_id', 'skill_id', 'enabled', 'revision', 'skill_version'])
+      .where('workspace_id', '=', workspaceId)
+      .execute(),
+  ]);
+  return { skills, uses };
 }
 
 /** A person to whom only websites are shared sees those skills that these use. */
-function isVisible(access: Access, siteIds: readonly string[], uses: readonly SkillUse[]) {
+export function isVisible(
+  access: Access,
+  siteIds: readonly string[],
+  uses: readonly Pick<SkillUse, 'skill_id'>[],
+) {
   const used = new Set(uses.map(({ skill_id }) => skill_id));
   return ({ id, site_id }: { id: string; site_id: string | null }) =>
     site_id ? siteIds.includes(site_id) : !access.shared || used.has(id);
