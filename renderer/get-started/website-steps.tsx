@@ -10,6 +10,7 @@ import {
 import { WebsiteStudy } from '../study/index.ts';
 import { useWindowStore, useWorkspace } from '../window/index.ts';
 import { CopyStep } from './copy-step.tsx';
+import { OwnerPreparation } from './owner-preparation.tsx';
 import { RepositoryStep } from './repository-step.tsx';
 import { type StagingState, StagingStep } from './staging-step.tsx';
 import type { Step } from './steps.ts';
@@ -111,7 +112,12 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
             onConversation={() => void store.refresh().catch(() => {})}
           />
         </div>
-        {step === 'study' && <WebsiteStudy site={site} isSetup onReady={setStudied} />}
+        {step === 'study' && (
+          <>
+            <WebsiteStudy site={site} isSetup onReady={setStudied} />
+            <OwnerPreparation site={site} />
+          </>
+        )}
       </>
     );
   return null;
