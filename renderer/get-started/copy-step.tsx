@@ -7,7 +7,6 @@ import { OnboardingConversation, useStepChats } from '../setup-chats/index.ts';
 import { PrimaryAction } from '../window/index.ts';
 import { cloneTimeLeft, countOf } from './copy-progress.ts';
 import { Track } from './copy-track.tsx';
-
 import { isSettled, useClone } from './use-clone.ts';
 
 interface CopyStepProps {
@@ -81,7 +80,7 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
       {shows && view.chatId && <OnboardingConversation chatId={view.chatId} step="copy" />}
       {showConversation && !isMissingLocal && (isNew || isSettled(view)) && (
         <PrimaryAction>
-          <Button disabled={isBusy} onClick={goOn}>
+          <Button className="self-start" disabled={isBusy} onClick={goOn}>
             {buttonText()}
           </Button>
         </PrimaryAction>

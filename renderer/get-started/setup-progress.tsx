@@ -31,7 +31,10 @@ export function SetupProgress(props: SetupProgressProps) {
   const next = missing === 'ready' ? steps[0] : missing;
   const atAccounts = isAccountStep(current);
   return (
-    <nav aria-label={t('onboarding.progress')} className="flex flex-col gap-3">
+    <nav
+      aria-label={t('onboarding.progress')}
+      className={classes('flex flex-col gap-3', !onVisit && '[&_button]:opacity-100!')}
+    >
       <div className="flex gap-4 border-line border-b">
         <Page isCurrent={atAccounts} isDisabled={isDisabled} onOpen={() => onVisit?.('ai')}>
           {t('onboarding.connectionsTab')}

@@ -52,7 +52,8 @@ export function useClone(siteId: string, callbacks: Callbacks) {
   });
 
   useLoad(async (isWanted) => {
-    announce(undefined, null);
+    // Whoever has just started the clone knows that it is not there yet.
+    announce(round ? false : undefined, null);
     while (isWanted()) {
       let pause = SETTLED;
       try {
