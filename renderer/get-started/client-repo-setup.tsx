@@ -1,5 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { handOverRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { AiConnections } from '../chat/index.tsx';
 import { ask, transientApiError } from '../cloud/index.ts';
@@ -7,10 +6,9 @@ import { useAccountConnections } from '../connections/index.tsx';
 import { stagingWebsite } from '../delivery/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { SetupChatsPanel, StepChatContext, useSetupChats } from '../setup-chats/index.ts';
+import { SetupChats, useSetupChats } from '../setup-chats/index.ts';
 import { WebsiteStudy } from '../study/index.ts';
 import {
-  SetupPanelContext,
   useAi,
   useOperation,
   useSelectedWebsite,
@@ -34,7 +32,6 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
   const { openWebsiteChat } = useSelectedWebsite();
   const { connection, failed: hasFailed } = useAccountConnections();
   const { isBusy, failure, operate } = useOperation();
-  const panel = useContext(SetupPanelContext);
   const heading = useRef<HTMLHeadingElement>(null);
   const [isVerified, setVerified] = useState(site.state === 'verified');
   // Neither is known before it was looked at.
@@ -95,7 +92,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
   useEffect(() => heading.current?.focus(), [step]);
 
   return (
-    <StepChatContext value={panel ? setupChats.stepChats : undefined}>
+    <SetupChats chats={setupChats}>
       <div className="mx-auto flex max-w-180 flex-col gap-5 p-6">
         <h2
           ref={heading}
@@ -153,16 +150,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
         </div>
         <Failure text={failure} />
       </div>
-      {panel?.target &&
-        createPortal(
-          <SetupChatsPanel
-            chats={setupChats.listed}
-            selected={setupChats.selected}
-            onSelect={setupChats.show}
-          />,
-          panel.target,
-        )}
-    </StepChatContext>
+    </SetupChats>
   );
 
   function currentStep(): Place {

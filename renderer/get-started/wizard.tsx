@@ -1,5 +1,4 @@
 import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import type { SetupSuggestion } from '../../shared/setup-suggestion.ts';
 import { BrowserRequirement } from '../browser-extension/index.ts';
@@ -9,8 +8,7 @@ import { useT } from '../language/index.ts';
 import {
   acceptedSuggestion,
   openHostingSetupChat,
-  SetupChatsPanel,
-  StepChatContext,
+  SetupChats,
   useSetupChats,
 } from '../setup-chats/index.ts';
 import {
@@ -184,7 +182,7 @@ export function SetupWizard() {
   const ofWorkflow = proposed.find((suggestion) => suggestion.step === 'workflow');
 
   return (
-    <StepChatContext value={panel ? setupChats.stepChats : undefined}>
+    <SetupChats chats={setupChats}>
       <Frame
         asked={isFinished ? 'ready' : step}
         progress={progress}
@@ -240,15 +238,6 @@ export function SetupWizard() {
           />
         )}
       </Frame>
-      {panel?.target &&
-        createPortal(
-          <SetupChatsPanel
-            chats={setupChats.listed}
-            selected={setupChats.selected}
-            onSelect={setupChats.show}
-          />,
-          panel.target,
-        )}
-    </StepChatContext>
+    </SetupChats>
   );
 }

@@ -1,25 +1,34 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import { useId } from 'react';
+import { type ReactNode, useContext, useId } from 'react';
+import { createPortal } from 'react-dom';
 import { useT } from '../language/index.ts';
-import { useWorkspace } from '../window/index.ts';
+import { SetupPanelContext, useWorkspace } from '../window/index.ts';
 import { EmbeddedConversation } from './onboarding-conversation.tsx';
-import type { SetupChat } from './setup-chats.ts';
+import { StepChatContext } from './step-chats.ts';
+import type { useSetupChats } from './use-setup-chats.ts';
 
-interface SetupChatsPanelProps {
-  chats: readonly SetupChat[];
-  selected: string | undefined;
-  onSelect: (chatId: string) => void;
+type Chats = ReturnType<typeof useSetupChats>;
+
+/** Lists the conversations of the steps inside it beside the page, where that has a panel for them. */
+export function SetupChats({ chats, children }: { chats: Chats; children: ReactNode }) {
+  const panel = useContext(SetupPanelContext);
+  return (
+    <StepChatContext value={panel ? chats.stepChats : undefined}>
+      {children}
+      {panel?.target && createPortal(<SetupChatsPanel {...chats} />, panel.target)}
+    </StepChatContext>
+  );
 }
 
 /** The conversations of the setup's steps, one of them open. */
-export function SetupChatsPanel({ chats, selected, onSelect }: SetupChatsPanelProps) {
+function SetupChatsPanel({ listed, selected, show }: Pick<Chats, 'listed' | 'selected' | 'show'>) {
   const t = useT();
   const { data } = useWorkspace();
   const own = useId();
-  if (!chats.length) return <p className="p-4 text-muted">{t('onboarding.SetupChatsEmpty')}</p>;
+  if (!listed.length) return <p className="p-4 text-muted">{t('onboarding.SetupChatsEmpty')}</p>;
   return (
     <ul aria-label={t('onboarding.SetupChatsList')} className="flex h-full flex-col">
-      {chats.map(({ step, chatId }) => {
+      {listed.map(({ step, chatId }) => {
         const isOpen = chatId === selected;
         const label = t(`onboarding.${step}_label`);
         const title = data.chats.find(({ id }) => id === chatId)?.title;
@@ -32,7 +41,7 @@ export function SetupChatsPanel({ chats, selected, onSelect }: SetupChatsPanelPr
               aria-expanded={isOpen}
               title={title === label ? undefined : title}
               className="flex h-9 w-full items-center gap-2 px-4 text-strong hover:bg-hover"
-              onClick={() => isOpen || onSelect(chatId)}
+              onClick={() => isOpen || show(chatId)}
             >
               <Icon className="size-4 text-muted" />
               {label}
