@@ -221,7 +221,7 @@ export default {
   serverNoWordPress: 'У {folder} не знайдено працездатного WordPress.',
   admToolsOtherIdentity:
     'Ідентичність сервера цього хостингового облікового запису змінилася. Якщо хостинг його перемістив, підключіть ADM Tools ще раз.',
-  admToolsOneStaging: 'Цей сайт уже має тестову копію.',
+  admToolsOneStaging: 'Цей сайт уже має тестовий сайт.',
   admToolsNoTool: 'Цю дію більше не можна виконати через ADM Tools.',
   contextPreparing: 'Готуємо локальну копію…',
   contextSyncing: 'Синхронізуємо з Trellane…',
