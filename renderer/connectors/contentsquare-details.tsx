@@ -1,10 +1,10 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { z } from 'zod';
 import { connectorRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useOperation, useWorkspace } from '../window/index.ts';
+import { useIsOpen, useOperation, useWorkspace } from '../window/index.ts';
 import { contentsquareAuthorizationUrl, openAuthorization } from './authorization.ts';
 import type { PersonalConnection } from './personal-connection.ts';
 import { WhatIsRead } from './what-is-read.tsx';
@@ -21,7 +21,7 @@ export function ContentsquareDetails({ connection }: { connection: PersonalConne
   const { isBusy, failure, setFailure, operate } = useOperation();
   const [isWaiting, setWaiting] = useState(false);
   const [projects, setProjects] = useState('');
-  const isOpen = useRef(true);
+  const isOpen = useIsOpen();
   const { status, account } = connection.status ?? {};
   const unread =
     connection.failure && t('connections.ContentsquareDetailsConnectionStatusCouldNotBeLoaded');
@@ -39,12 +39,6 @@ export function ContentsquareDetails({ connection }: { connection: PersonalConne
       }),
     );
 
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
   const look = useEffectEvent(() => void read().catch(() => {}));
   const giveUp = useEffectEvent(() => {
     setWaiting(false);

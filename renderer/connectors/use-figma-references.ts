@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import {
   connectorRequests,
   type FigmaReference,
@@ -6,7 +6,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
-import { useLoad } from '../window/index.ts';
+import { useIsOpen, useLoad } from '../window/index.ts';
 
 /** The designs of a website as far as they are shown, and what can be done with them. */
 export function useFigmaReferences(place: { org: string; site: string }) {
@@ -18,13 +18,7 @@ export function useFigmaReferences(place: { org: string; site: string }) {
   const [isReading, setReading] = useState(false);
   /** How often a row was read anew after a conflict: it starts over then. */
   const [rebuilt, setRebuilt] = useState<Readonly<Record<string, number>>>({});
-  const isOpen = useRef(true);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  const isOpen = useIsOpen();
 
   /** Whatever fails is said, and what is shown stays. */
   const attempt = async (work: () => Promise<void>): Promise<boolean> => {

@@ -3,7 +3,7 @@ import { connectorRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Badge, BusyText, Button, ConfirmDialog, Failure, formatDateTime } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useNavigation, useOperation, useWorkspace } from '../window/index.ts';
+import { useIsOpen, useNavigation, useOperation, useWorkspace } from '../window/index.ts';
 import { authorizationUrl, openAuthorization } from './authorization.ts';
 import type { CatalogueEntry } from './catalogue.ts';
 import { connectorError } from './connector-error.ts';
@@ -21,6 +21,7 @@ export function WebFigmaDetails({ connector, connection }: WebFigmaDetailsProps)
   const { isBusy, failure, operate } = useOperation();
   const [notice, setNotice] = useState('');
   const [isLeaving, setLeaving] = useState(false);
+  const isOpen = useIsOpen();
   const refresh = useRef<HTMLButtonElement>(null);
   const { report } = connection;
   const { status, account, checkedAt } = connection.status ?? {};
@@ -38,6 +39,8 @@ export function WebFigmaDetails({ connector, connection }: WebFigmaDetailsProps)
   const connect = () =>
     begin(async () => {
       const { url } = await ask(connectorRequests.connectFigma, { org });
+      // It would take the place of what they have opened since.
+      if (!isOpen.current) return;
       openAuthorization(authorizationUrl(url));
       setNotice(t('connections.ConnectorsPanelFinishInYourBrowserThenRefresh'));
     });

@@ -7,7 +7,7 @@ import {
 import { ask } from '../cloud/index.ts';
 import { Badge, Button, Failure, formatDate } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useOperation, useWorkspace } from '../window/index.ts';
+import { useIsOpen, useOperation, useWorkspace } from '../window/index.ts';
 import { accountAuthorizationUrl, attemptMessage, openAuthorization } from './authorization.ts';
 import { DisconnectAccount } from './disconnect-account.tsx';
 
@@ -32,13 +32,7 @@ export function WorkspaceAccounts({ connector, canManage, onChanged }: Workspace
   const [pending, setPending] = useState<Pending>();
   const [leaving, setLeaving] = useState<ConnectorAccount>();
   const heading = useRef<HTMLHeadingElement>(null);
-  const isOpen = useRef(true);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  const isOpen = useIsOpen();
 
   const begin = (work: () => Promise<unknown>) => {
     setNotice('');

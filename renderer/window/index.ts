@@ -27,6 +27,7 @@ export {
 export { PrimaryAction, PrimaryActionPlace } from './primary-action.tsx';
 export { type SetupVisit, SetupVisitContext, useSetupVisit } from './setup-visit.ts';
 export { skillsChangedEvent, tellSkillsChanged } from './skills-changed.ts';
+export { useIsOpen } from './use-is-open.ts';
 export { useLoad } from './use-load.ts';
 export { useOperation } from './use-operation.ts';
 export { useStore } from './use-store.ts';

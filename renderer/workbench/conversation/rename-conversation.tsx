@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import { type FormEvent, useId, useRef, useState } from 'react';
 import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
 import { isValidTitle } from '../../../shared/conversation-title.ts';
 import { ask } from '../../cloud/index.ts';
@@ -16,6 +16,7 @@ import {
   Label,
 } from '../../kit/index.ts';
 import { errorText, useT } from '../../language/index.ts';
+import { useIsOpen } from '../../window/index.ts';
 
 type RenameConversationProps = {
   orgId: string;
@@ -33,15 +34,8 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
   const [error, setError] = useState('');
   const field = useRef<HTMLInputElement>(null);
   const fieldId = useId();
-  const isShown = useRef(true);
+  const isShown = useIsOpen();
   const isValid = isValidTitle(title);
-
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
 
   /** Runs one request; its outcome counts only while the dialog is there. */
   async function run<Answer>(
