@@ -62,30 +62,23 @@ export async function rewriteAddresses(
 
 async function rewriteOne(from: string, home: string, { admit, signal, ...rewrite }: Rewrite) {
   await checkLeave({ admit, signal });
-  let isRefused = false;
   const ask = () =>
-    admit().catch((error) => {
-      isRefused = true;
-      throw error;
+    admit().catch(() => {
+      throw new LocalPreparationError(
+        'Local configuration access changed. The unserved copy was preserved.',
+      );
     });
-  const isDone = await whileAdmitted(ask, signal, (ending) =>
+  await whileAdmitted(ask, signal, (ending) =>
     replaceAddress(from, home, {
       ...rewrite,
       disabledFunctions: disabledPhpFunctions,
       milliseconds: MINUTES * 60_000,
       signal: ending,
+    }).catch(() => {
+      signal.throwIfAborted();
+      throw new LocalPreparationError(
+        'Isolated WordPress URL rewriting failed. The unserved candidate and backup are preserved; verify the selected PHP runtime and copied plugins before continuing.',
+      );
     }),
-  ).then(
-    () => true,
-    () => false,
   );
-  signal.throwIfAborted();
-  if (isRefused)
-    throw new LocalPreparationError(
-      'Local configuration access changed. The unserved copy was preserved.',
-    );
-  if (!isDone)
-    throw new LocalPreparationError(
-      'Isolated WordPress URL rewriting failed. The unserved candidate and backup are preserved; verify the selected PHP runtime and copied plugins before continuing.',
-    );
 }

@@ -1,7 +1,10 @@
 import type { Admit } from '../local-app/index.ts';
 import { withSignals } from '../time-limit/index.ts';
 
-/** Runs work whose signal also fires as soon as the right to go on is gone. It is asked for every second. */
+/**
+ * Runs work whose signal also fires as soon as the right to go on is gone, and then fails with the refusal, whatever
+ * the work has come to. The right is asked for every second.
+ */
 export async function whileAdmitted<Result>(
   admit: Admit,
   signal: AbortSignal,
@@ -21,5 +24,6 @@ export async function whileAdmitted<Result>(
   } finally {
     clearInterval(timer);
     await asking;
+    revoked.signal.throwIfAborted();
   }
 }
