@@ -6,5 +6,5 @@ export {
   type PreparedWebsite,
 } from './local-website.ts';
 export { type ContainedPhp, containedPhpProfile } from './profile.ts';
-export { replaceAddress } from './replace-address.ts';
+export { inReplacingOrder, replaceAddress } from './replace-address.ts';
 export { containedEnvironment, phpSettings } from './surroundings.ts';

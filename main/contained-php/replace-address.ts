@@ -16,6 +16,12 @@ interface Replacement {
   signal: AbortSignal;
 }
 
+/** A website's former addresses as they are replaced: each once, the longest first, as one may begin with another. */
+export const inReplacingOrder = (addresses: readonly string[]): string[] =>
+  [...new Set(addresses.map((address) => address.replace(/\/$/, '')))].sort(
+    (one, other) => other.length - one.length,
+  );
+
 /** Has WP-CLI put another address into a website's whole database, without running the website's own code. */
 export async function replaceAddress(from: string, to: string, replacement: Replacement) {
   const { command, wpCli, site, work, disabledFunctions, milliseconds, signal } = replacement;

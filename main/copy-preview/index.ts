@@ -7,6 +7,7 @@ import {
   containedEnvironment,
   containedPhpProfile,
   freePort,
+  inReplacingOrder,
   isolatedSettings,
   phpSettings,
   replaceAddress,
@@ -167,20 +168,18 @@ async function tablePrefix({ query }: RestoredDatabase): Promise<string> {
   return prefix;
 }
 
-/** The addresses under which the website knows itself, the longest first: one may begin with another. */
+/** The addresses under which the website knows itself. */
 async function storedAddresses({ query }: RestoredDatabase, prefix: string): Promise<string[]> {
   const values = await query(
     `SELECT option_value FROM \`${prefix}options\` WHERE option_name IN ('home', 'siteurl')`,
   );
-  const addresses = [...new Set(values.split('\n').filter(Boolean))];
+  const addresses = values.split('\n').filter(Boolean);
   for (const address of addresses) {
     const { protocol, username, password } = new URL(address);
     if (!['http:', 'https:'].includes(protocol) || username || password)
       throw new Error('The copied website URL could not be verified.');
   }
-  return addresses
-    .map((address) => address.replace(/\/$/, ''))
-    .sort((one, other) => other.length - one.length);
+  return inReplacingOrder(addresses);
 }
 
 async function writeGenerated(made: {

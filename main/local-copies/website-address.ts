@@ -1,4 +1,4 @@
-import { disabledPhpFunctions, replaceAddress } from '../contained-php/index.ts';
+import { disabledPhpFunctions, inReplacingOrder, replaceAddress } from '../contained-php/index.ts';
 import {
   isLocalRouterHostname,
   LocalPreparationError,
@@ -46,18 +46,14 @@ interface Rewrite extends Leave {
   work: string;
 }
 
-/** Puts the new address in the place of the former ones, the longest first: one may begin with another. */
+/** Puts the new address in the place of the former ones. */
 export async function rewriteAddresses(
   former: readonly string[],
   home: string,
   rewrite: Rewrite,
 ): Promise<void> {
-  const distinct = [...new Set(former)].sort((one, other) => other.length - one.length);
-  for (const address of distinct) {
-    if (!isWebAddress(address))
-      throw new LocalPreparationError('The copied website URL is unsupported.');
-    if (withoutSlash(address) !== home) await rewriteOne(withoutSlash(address), home, rewrite);
-  }
+  for (const address of inReplacingOrder(former))
+    if (address !== home) await rewriteOne(address, home, rewrite);
 }
 
 async function rewriteOne(from: string, home: string, { admit, signal, ...rewrite }: Rewrite) {
