@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { localRoute, type WorkflowSetup, workflowSetupRequests } from '../../shared/cloud/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
+import { SafeToolError } from '../errors/index.ts';
 import {
   type Admit,
   type LocalPreparationAction,
@@ -130,7 +131,9 @@ async function openRuntime(
       if (saved) return (await bound(saved, signal)).wordpressPath;
       const { site } = (await prepare('status', signal)) ?? {};
       if (!site)
-        throw new Error('The Local WordPress folder is unavailable. Check the workflow setup.');
+        throw new SafeToolError(
+          'The Local WordPress folder is unavailable. Check the workflow setup.',
+        );
       return join(site.path, 'app/trellane-prepared');
     },
 
@@ -145,9 +148,10 @@ async function openRuntime(
 
     async showPrepared(signal: AbortSignal): Promise<ActiveRuntime> {
       const resumed = await prepare('resume-runtime', signal);
-      if (!resumed) throw new Error('Local WordPress recovery is unavailable on this computer.');
+      if (!resumed)
+        throw new SafeToolError('Local WordPress recovery is unavailable on this computer.');
       await admit();
-      if (resumed.localRuntime?.state !== 'running') throw new Error(resumed.note);
+      if (resumed.localRuntime?.state !== 'running') throw new SafeToolError(resumed.note);
       return resumed;
     },
   };

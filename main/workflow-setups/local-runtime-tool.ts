@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { AgentToolOptions } from '../agent-tools/index.ts';
+import { safeToolMessage } from '../errors/index.ts';
 import type { ToolGroup } from '../tools/index.ts';
 import type { ActiveRuntime } from './active-runtime.ts';
 
@@ -36,7 +37,9 @@ export const localRuntimeTools = (
       return found ?? NO_RUNTIME;
     } catch (error) {
       showStep({ ...step, state: 'failed' });
-      throw error;
+      const message = safeToolMessage(error);
+      if (message === undefined) throw error;
+      return { error: message };
     }
   },
 });

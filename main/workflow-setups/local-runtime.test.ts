@@ -63,10 +63,14 @@ async function computer() {
   const localWordPress: LocalWordPress = {
     discover: async () => ({
       provider: 'local',
-      state: 'available',
       ready: false,
-      candidates: [{ ...site, name: 'bakery', state: state.local, match: 'marker' }],
-      note: '',
+      ...(state.local === 'closed'
+        ? { state: 'not-running', candidates: [], note: 'Open Local and retry.' }
+        : {
+            state: 'available',
+            candidates: [{ ...site, name: 'bakery', state: state.local, match: 'marker' }],
+            note: '',
+          }),
     }),
     running: (asked) => state.runs && asked === authority,
     async provision({ action }, _signal, admit, keepAlive) {
@@ -196,11 +200,19 @@ test.each([true, false])(
 );
 
 test('an Action does not begin on a website that can’t be started, and says why', async () => {
-  const { state, assess, pin } = await computer();
+  const { state, assess, pin, ask } = await computer();
   state.note = 'Start only this separate blank site in Local.';
   await expect(pin()).rejects.toThrow(state.note);
+  expect(await ask()).toEqual({ error: state.note });
   await assess();
   await expect(pin()).rejects.toThrow(state.note);
   state.local = 'starting';
   await expect(pin()).rejects.toThrow('Not finished.');
+});
+
+test('an agent reads that Local is closed', async () => {
+  const { state, assess, ask } = await computer();
+  await assess();
+  state.local = 'closed';
+  expect(await ask()).toEqual({ error: 'Open Local and retry.' });
 });
