@@ -22,6 +22,7 @@ export {
   localRuntime,
   localSite,
   localSitePath,
+  preparedFolder,
 } from './runtime.ts';
 export { boundedJson } from './small-json.ts';
 export {

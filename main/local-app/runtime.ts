@@ -49,6 +49,9 @@ const SERVICES = { php: ['php'], db: ['mysql', 'mariadb'] } as const;
 export const localSitePath = (home: string, path: string): string =>
   resolve(path.replace(/^~\//, () => `${home}/`));
 
+/** The copy of a website that is prepared beside the folder that Local serves. */
+export const preparedFolder = (sitePath: string): string => join(sitePath, 'app/trellane-prepared');
+
 /** Finds them, and fails unless the website is still the selected one and each of them stands in its own place. */
 export async function localRuntime(
   home: string,

@@ -6,7 +6,11 @@ import {
   localWordPressSandbox,
 } from '../contained-php/index.ts';
 import { standingAt } from '../files/index.ts';
-import { LocalPreparationError, type LocalPreparationResult } from '../local-app/index.ts';
+import {
+  LocalPreparationError,
+  type LocalPreparationResult,
+  preparedFolder,
+} from '../local-app/index.ts';
 import { verifyLocalWordPressHttp } from '../local-runtime/index.ts';
 import { verifySiteCopyReceipt } from '../website-copies/index.ts';
 import { journalFile, openJournal } from './configuration-journal.ts';
@@ -15,7 +19,7 @@ import { checkLeave } from './leave.ts';
 import { prepareLocalDatabase } from './local-database.ts';
 import { isAsWritten, type OwnFile, writeOwned } from './own-file.ts';
 import { prepareLocalFiles } from './prepared-files.ts';
-import { ownFolder, preparedFolder, type RuntimeStep } from './step.ts';
+import { ownFolder, type RuntimeStep } from './step.ts';
 import { areAll, homeOf, rewriteAddresses, storedAddresses } from './website-address.ts';
 import { openWebsiteDatabase, type WebsiteDatabase } from './website-database.ts';
 

@@ -7,6 +7,7 @@ import {
   LocalPreparationError,
   type LocalPreparationResult,
   plainPreparationDirectory,
+  preparedFolder,
 } from '../local-app/index.ts';
 import { type CopyEntry, verifySiteCopyReceipt } from '../website-copies/index.ts';
 import { journalFile } from './configuration-journal.ts';
@@ -14,7 +15,7 @@ import { copyFile, type Destination, endInterruptedCopy, placeOf } from './copie
 import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
 import { preparedFileDigest } from './plain-file.ts';
-import { ownFolder, type PreparationStep, preparedFolder, verifiedCopy } from './step.ts';
+import { ownFolder, type PreparationStep, verifiedCopy } from './step.ts';
 
 const MARKER = '.trellane-preparation.json';
 const LEFT_OUT = [MARKER, '.git', '.env', 'wp-config.php'];

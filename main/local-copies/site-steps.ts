@@ -7,6 +7,7 @@ import {
   type LocalSitePlace,
   localAuthority,
   localRuntime,
+  preparedFolder,
 } from '../local-app/index.ts';
 import { type ConfigurationStep, configureLocalWordPress } from './configuration.ts';
 import { journalFile } from './configuration-journal.ts';
@@ -15,7 +16,7 @@ import { prepareLocalDatabase } from './local-database.ts';
 import { prepareLocalFiles } from './prepared-files.ts';
 import type { Provisioning } from './provisioning.ts';
 import { type ReservedSite, startReserved } from './reserved-site.ts';
-import { type PreparationStep, preparedFolder } from './step.ts';
+import type { PreparationStep } from './step.ts';
 import { placeLocalThemeSource } from './theme-placement.ts';
 
 type RunningWebsite = NonNullable<LocalPreparationResult['localRuntime']>;

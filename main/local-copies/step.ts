@@ -40,9 +40,6 @@ export async function verifiedCopy({
   return copy;
 }
 
-/** The copy of the website that is prepared beside the folder that Local serves. */
-export const preparedFolder = (sitePath: string) => `${sitePath}/app/trellane-prepared`;
-
 /** A folder for this account alone; the sentence is for one that a link leads to. */
 export async function ownFolder(path: string, linked: string): Promise<void> {
   await plainPreparationDirectory(path).catch((error) => {

@@ -5,6 +5,7 @@ import {
   LocalPreparationError,
   type LocalPreparationResult,
   type LocalRuntimeEnvironment,
+  preparedFolder,
 } from '../local-app/index.ts';
 import { type ContainedServer, startContainedLocalWordPress } from './php-server.ts';
 import { verifyLocalWordPressUrl } from './router-check.ts';
@@ -160,7 +161,7 @@ export class LocalWordPressRuntimes {
     if (!databaseSocket)
       throw new LocalPreparationError('The selected Local database socket is missing.');
     const server = await startContainedLocalWordPress({
-      target: join(site.path, 'app/trellane-prepared'),
+      target: preparedFolder(site.path),
       runtime,
       databaseSocket,
       sandboxLauncher: this.#parts.sandboxLauncher,

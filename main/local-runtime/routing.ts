@@ -8,6 +8,7 @@ import {
   boundedJson,
   LocalPreparationError,
   plainPreparationDirectory,
+  preparedFolder,
 } from '../local-app/index.ts';
 import { withTimeLimit } from '../time-limit/index.ts';
 import {
@@ -145,7 +146,7 @@ async function checkPlaces({ id, path }: RoutedSite, socket: string) {
     /^(?:\/private)?\/tmp\/trellane-local-php-[a-zA-Z0-9]+\/work\/php\.sock$/.test(socket);
   if (!isSafe || !(await standingAt(socket))?.isSocket())
     throw new LocalPreparationError('The contained Local listener could not be verified.');
-  if (!(await standingAt(join(path, 'app/trellane-prepared')))?.isDirectory())
+  if (!(await standingAt(preparedFolder(path)))?.isDirectory())
     throw new LocalPreparationError('The Local candidate is linked.');
 }
 

@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { open, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicFile } from '../files/index.ts';
-import { LocalPreparationError } from '../local-app/index.ts';
+import { LocalPreparationError, preparedFolder } from '../local-app/index.ts';
 
 export const MOST_TEMPLATE = 131_072;
 
@@ -67,8 +67,8 @@ export function routedTemplates(original: Templates, site: string, socket: strin
     throw new LocalPreparationError(
       'This Local configuration needs inspection before automatic routing.',
     );
-  const [prepared, served] = ['app/trellane-prepared', 'app/public'].map((folder) =>
-    JSON.stringify(join(site, folder)),
+  const [prepared, served] = [preparedFolder(site), join(site, 'app/public')].map((folder) =>
+    JSON.stringify(folder),
   );
   return {
     nginx: original.nginx

@@ -7,7 +7,7 @@ import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import { SafeToolError } from '../errors/index.ts';
-import type { LocalWordPress } from '../local-app/index.ts';
+import { type LocalWordPress, preparedFolder } from '../local-app/index.ts';
 
 /** What is known of the WordPress websites on this computer, for routes that begin with one. */
 export interface LocalInstallations extends Pick<LocalWordPress, 'discover'> {
@@ -35,7 +35,7 @@ export async function installationAt(
 ): Promise<{ path: string; localId: string }> {
   const { candidates } = await discover(website);
   for (const { id, path } of candidates) {
-    const installations = ['app/public', 'app/trellane-prepared'].map((way) => join(path, way));
+    const installations = [join(path, 'app/public'), preparedFolder(path)];
     if (installations.includes(picked)) return { path: picked, localId: id };
     // Who picks the site that is in use means what is in use there.
     const served = installations.find((folder) => folder === current);

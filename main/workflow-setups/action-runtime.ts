@@ -1,7 +1,11 @@
-import { isAbsolute, join, relative, resolve } from 'node:path';
+import { isAbsolute, relative, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { type DeliveryMode, localRoute } from '../../shared/cloud/index.ts';
-import { isLocalRouterUrl, type LocalPreparationResult } from '../local-app/index.ts';
+import {
+  isLocalRouterUrl,
+  type LocalPreparationResult,
+  preparedFolder,
+} from '../local-app/index.ts';
 import {
   type ActiveRuntime,
   ensureRuntime,
@@ -128,7 +132,7 @@ function preparedSite(found: LocalPreparationResult | undefined): Shown {
     provider: 'local',
     siteId: site.id,
     url: url.href,
-    wordpressPath: join(site.path, 'app/trellane-prepared'),
+    wordpressPath: preparedFolder(site.path),
     checkedAt: localRuntime.http.checkedAt,
     mark: configuration.importJobId,
   };

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { localRoute, type WorkflowSetup, workflowSetupRequests } from '../../shared/cloud/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import { SafeToolError } from '../errors/index.ts';
@@ -8,6 +7,7 @@ import {
   type LocalPreparationResult,
   type LocalWordPress,
   localAuthority,
+  preparedFolder,
 } from '../local-app/index.ts';
 import type { WebsiteSources } from '../website-source/index.ts';
 import { type LocalBinding, type ResolvedLocal, resolveSavedLocal } from './local-binding.ts';
@@ -134,7 +134,7 @@ async function openRuntime(
         throw new SafeToolError(
           'The Local WordPress folder is unavailable. Check the workflow setup.',
         );
-      return join(site.path, 'app/trellane-prepared');
+      return preparedFolder(site.path);
     },
 
     async showBound(saved: LocalBinding, signal: AbortSignal): Promise<ActiveRuntime> {

@@ -5,7 +5,12 @@ import { dirname, join, relative } from 'node:path';
 import { z } from 'zod';
 import type { SetupAssessment } from '../../shared/cloud/index.ts';
 import { SafeToolError } from '../errors/index.ts';
-import { boundedJson, isLocalRouterUrl, type LocalWordPress } from '../local-app/index.ts';
+import {
+  boundedJson,
+  isLocalRouterUrl,
+  type LocalWordPress,
+  preparedFolder,
+} from '../local-app/index.ts';
 
 const siteId = z.string().regex(/^[A-Za-z0-9_-]{1,200}$/);
 /** Which website on this computer the agent has chosen. */
@@ -124,7 +129,7 @@ async function siteInLocal(
     );
   return {
     url: site.url,
-    isManaged: wordpressPath === join(folder ?? '', 'app/trellane-prepared'),
+    isManaged: wordpressPath === preparedFolder(folder ?? ''),
   };
 }
 
