@@ -33,7 +33,6 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
       .where('name', '=', 'Harbor Bakery')
       .executeTakeFirstOrThrow();
     place = { orgId: site.workspace_id, siteId: site.id };
-    // Nobody can choose such a route yet.
     const delivery = { mode: 'local-first', stagingSiteId: null, instructions: '' } as const;
     await database
       .insertInto('workflow_settings')
@@ -89,8 +88,12 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
       new RegExp(`^ *(\\d+) \\S*/php .* -S ${new URL(local?.url ?? '').host} `, 'm').exec(
         servers,
       ) ?? [];
+    const used = leftBehind().filter((name) => !before.includes(name));
+    expect(used).not.toEqual([]);
     process.kill(Number(server));
     await expect.poll(async () => (await copy('status')).local?.state).toBe('failed');
-    await expect.poll(leftBehind).toEqual(before);
+    // Those of journeys beside this one go, too.
+    const remaining = () => leftBehind().filter((name) => used.includes(name));
+    await expect.poll(remaining, { timeout: 60_000 }).toEqual([]);
   });
 });

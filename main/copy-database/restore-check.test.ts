@@ -62,6 +62,9 @@ describe.runIf(runtime)('an export', () => {
     }
     linkSync(file, `${file}.link`);
     await expect(verify(file, runtime)).rejects.toMatchObject({ failure: { stage: 'input' } });
-    expect(leftBehind().filter((name) => !before.includes(name))).toEqual([]);
-  });
+    // Those of tests beside this one go, too.
+    const left = leftBehind().filter((name) => !before.includes(name));
+    const remaining = () => leftBehind().filter((name) => left.includes(name));
+    await expect.poll(remaining, { timeout: 60_000 }).toEqual([]);
+  }, 90_000);
 });
