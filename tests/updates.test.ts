@@ -56,8 +56,6 @@ const installed = () =>
   JSON.parse(readFileSync(join(bundlePlaces(bundle).app, 'package.json'), 'utf8')).version;
 
 async function openSettings() {
-  // What arrives of the workspace would close the menu.
-  await app.page.getByText('Harbor Bakery').first().waitFor();
   await app.page.getByRole('button', { name: 'Choose workspace' }).click();
   await app.page.getByRole('menuitem', { name: 'Settings' }).click();
   await app.page.getByRole('tab', { name: 'App updates' }).click();

@@ -145,7 +145,7 @@ export function App() {
           <BackgroundChatScope identity={store.accountIdentity}>
             <HostingRunsProvider onOpen={openConnection}>
               <Workbench
-                key={store.scopeKey}
+                key={store.workbenchKey}
                 websiteRequest={websiteRequest}
                 onNewWorkspace={() => setCreating(true)}
                 onSignOut={signOut}

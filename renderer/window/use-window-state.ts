@@ -1,4 +1,4 @@
-import { useState, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import type { Chat } from '../../shared/cloud/index.ts';
 import { useWindowStore } from './contexts.tsx';
 import type { WindowState } from './window-store.ts';
@@ -10,12 +10,12 @@ export function useWindowState<Value>(choose: (state: WindowState) => Value): Va
 }
 
 /**
- * Changes to the list of conversations, for a screen that starts afresh with every person and workspace.
- * What comes late, when the window shows something else, does nothing.
+ * Changes to the list of conversations, for the person and workspace that are on screen now. What comes late,
+ * when the window shows something else, does nothing.
  */
 export function useChatList() {
   const store = useWindowStore();
-  const [{ scopeKey }] = useState(() => ({ scopeKey: store.scopeKey }));
+  const { scopeKey } = store;
   const isShown = () => store.scopeKey === scopeKey;
   return {
     include: (orgId: string, chat: Chat) => isShown() && store.includeChat(orgId, chat),

@@ -49,6 +49,25 @@ test('the first workspace is selected, a preferred one before it, a missing one 
   expect(store.getState().orgId).toBe('w1');
 });
 
+test('what a person opened before their first workspace was known stays, and goes with every later one', async () => {
+  const store = new WindowStore();
+  store.signedInAs(ann);
+  const keys = [store.workbenchKey];
+  const then = (change: () => void) => {
+    change();
+    keys.push(store.workbenchKey);
+  };
+  const list = store.refreshWorkspaces();
+  await answer('/workspaces', { workspaces: [workspace('w1'), workspace('w2')] });
+  await list;
+  then(() => {});
+  then(() => store.selectWorkspace('w2'));
+  then(() => store.sessionRenewed());
+  then(() => store.signedInAs({ ...ann, id: 'ben' }));
+  const [first = 0] = keys;
+  expect(keys.map((key) => key - first)).toEqual([0, 0, 1, 2, 3]);
+});
+
 test('a workspace that the person does not have leaves theirs on screen', async () => {
   const store = await signedIn();
   await answer('w1/snapshot', snapshot('a'));

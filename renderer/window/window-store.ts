@@ -67,6 +67,7 @@ export class WindowStore {
   private listeners = new Set<() => void>();
   private snapshots = new SnapshotRequests();
   private workspaceRequests = 0;
+  private beginning = 0;
   readonly agentReads = new AgentReads();
 
   constructor(orgId = '') {
@@ -100,6 +101,14 @@ export class WindowStore {
   get scopeKey() {
     const { user, orgId, sessionEpoch } = this.state;
     return `${user?.id ?? ''}:${orgId}:${sessionEpoch}`;
+  }
+
+  /**
+   * Changes when what is on screen must not go on: with the person, the session, and every workspace that
+   * follows another. The first one joins what a person may have opened meanwhile.
+   */
+  get workbenchKey() {
+    return this.beginning;
   }
 
   /** The outcome of a session check. Nothing that one person saw is left for the next. */
@@ -252,8 +261,10 @@ export class WindowStore {
     if (names.every((name) => Object.is(this.state[name], fields[name]))) return;
     const before = { ...this.state, account: this.accountIdentity, scope: this.scopeKey };
     this.state = { ...this.state, ...fields };
-    if (before.account !== this.accountIdentity) invalidateAccountApiReads();
+    const isAnotherAccount = before.account !== this.accountIdentity;
+    if (isAnotherAccount) invalidateAccountApiReads();
     if (before.scope !== this.scopeKey) {
+      if (isAnotherAccount || before.orgId) this.beginning++;
       this.snapshots.invalidate();
       invalidateApiReads();
     }
