@@ -1,5 +1,5 @@
 import { ArrowDown, Monitor } from 'lucide-react';
-import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type DragEvent, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { Button, classes, IconButton, keyboardScroller } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { websiteChatNote } from '../websites/index.ts';
@@ -8,7 +8,7 @@ import { ActionNotices } from './action-notices/index.tsx';
 import { ComposerForm } from './composer/composer-form.tsx';
 import { QueuedMessages } from './composer/queued-messages.tsx';
 import type { Conversation } from './conversation.ts';
-import { ConversationActions } from './conversation-context.ts';
+import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import type { ChatPanelProps } from './index.tsx';
 import { MessageJump, MessageList } from './message-list/index.tsx';
 import { ModelPicker } from './models/model-picker.tsx';
@@ -70,9 +70,12 @@ export function ConversationView(props: ConversationViewProps) {
     }),
     [isEnabled, isRunning, thread, goToEnd],
   );
-  const placeholder = site
-    ? t('common.ChatPanelAskAboutTemplate12', { value1: site.name })
-    : t('chat.ChatPanelAskAnythingAboutYourWebsites');
+  const discussesTask = useContext(TaskDiscussion);
+  const placeholder = discussesTask
+    ? t('chat.ChatPanelDiscussThisTask')
+    : site
+      ? t('common.ChatPanelAskAboutTemplate12', { value1: site.name })
+      : t('chat.ChatPanelAskAnythingAboutYourWebsites');
 
   return (
     <div className="conversation" {...drop.handlers}>
@@ -125,8 +128,8 @@ export function ConversationView(props: ConversationViewProps) {
             }}
             tools={<ModelPicker />}
           />
-          {!isEnabled && <NotEnabled />}
-          {site && (
+          {!isEnabled && <NotEnabled hasTaskChanges={props.composerDisabled} />}
+          {site && !discussesTask && (
             <p lang="en" className="text-balance text-center text-faint text-tiny">
               {websiteChatNote(site, props.websiteGrant)}
             </p>
@@ -171,16 +174,17 @@ function Welcome({ chat, initialDraft }: ChatPanelProps) {
   );
 }
 
-function NotEnabled() {
+function NotEnabled({ hasTaskChanges }: { hasTaskChanges: boolean | undefined }) {
   const t = useT();
+  const reason = hasTaskChanges
+    ? 'chat.ChatPanelSaveOrDiscardYourTaskChanges'
+    : window.trellane
+      ? 'chat.ChatPanelConnectYourAIInSettingsThen'
+      : 'chat.ChatPanelOpenTheMacAppToChat';
   return (
     <p className="flex items-center justify-center gap-2 text-muted text-small">
       <Monitor className="size-4 shrink-0" />
-      {t(
-        window.trellane
-          ? 'chat.ChatPanelConnectYourAIInSettingsThen'
-          : 'chat.ChatPanelOpenTheMacAppToChat',
-      )}
+      {t(reason)}
     </p>
   );
 }

@@ -116,17 +116,20 @@ function SavedChat(props: ChatPanelProps & { chat: Chat }) {
   return <KeptConversation {...props} history={loaded.history} />;
 }
 
-/** What the conversation belongs to, and its messages. Nothing is sent before both are known. */
+/**
+ * What the conversation belongs to, and its messages. Nothing is sent before both are known; that of an Action reads
+ * its messages itself.
+ */
 async function read(org: string, chat: string): Promise<Loaded> {
-  const [purpose, saved] = await Promise.all([
-    ask(chatRequests.purpose, { org, chat }).catch(
-      saying(t('chat.ChatPanelCouldNotIdentifyThisConversationTry')),
-    ),
-    ask(chatRequests.messages, { org, chat }).catch(
-      saying(t('chat.ChatPanelThisConversationCouldNotBeLoaded')),
-    ),
-  ]);
-  return { taskId: purpose.task?.id, history: savedThread(org, chat, saved.messages) };
+  const saved = ask(chatRequests.messages, { org, chat }).catch(
+    saying(t('chat.ChatPanelThisConversationCouldNotBeLoaded')),
+  );
+  saved.catch(() => {});
+  const { task } = await ask(chatRequests.purpose, { org, chat }).catch(
+    saying(t('chat.ChatPanelCouldNotIdentifyThisConversationTry')),
+  );
+  if (task) return { taskId: task.id, history: nothing };
+  return { taskId: undefined, history: savedThread(org, chat, (await saved).messages) };
 }
 
 const saying = (sentence: string) => (failure: unknown) => {

@@ -4,6 +4,7 @@ import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.
 import { ask } from '../cloud/index.ts';
 import { Alert, AlertDescription, IconButton } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
+import { useComposerSlot } from '../updates/index.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import type { ChatPanelProps } from './index.tsx';
 import { KeptConversation } from './kept-conversation.tsx';
@@ -156,6 +157,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   const viewport = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const { goToEnd } = useStayAtEnd(viewport, content);
+  useComposerSlot();
   const [isSending, setSending] = useState(false);
   const [error, setError] = useState('');
   const pending = useRef<{ id: string; text: string; attempt: string; revision: number }>(

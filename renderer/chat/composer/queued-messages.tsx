@@ -29,7 +29,8 @@ export function QueuedMessages({ queue, onRemove }: QueuedMessagesProps) {
             <span className="shrink-0 text-muted">{t('chat.ChatPanelWithImages')}</span>
           )}
           <IconButton
-            label={t('chat.ChatPanelRemoveQueuedMessage')}
+            label={t('chat.ChatPanelRemove')}
+            aria-label={t('chat.ChatPanelRemoveQueuedMessage')}
             size="icon-sm"
             // The second click of a double click would hit the message that moved up.
             onClick={(event) => event.detail > 1 || onRemove(id)}
