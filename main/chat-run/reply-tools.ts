@@ -153,12 +153,12 @@ function sourceTools(
   };
 }
 
-/** Only a website's own conversation waits for the skills that it runs. */
+/** A website's conversation waits for the skills that it runs; a discussion or a draft runs none. */
 function assessmentOf(
   { options, input: { orgId }, reservation: { signal }, reporter }: Run,
   { kind, chat, userId }: PreparedReply,
 ): AgentToolOptions['runAssessment'] {
-  if (!chat.site_id || !kind.hasSkills) return;
+  if (!chat.site_id || kind.mode) return;
   return async (siteId, assessmentId) => {
     const assertSame = () => {
       signal.throwIfAborted();
