@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { BrowserWindow } from 'electron';
 import type { LiveRun } from '../shared/runs/index.ts';
 
@@ -40,3 +41,11 @@ export const createState = (): AppState => ({
   confirmedSupportCookie: '',
   steppingAside: false,
 });
+
+/**
+ * Completes when no background tick is asking for work any more. The question is none itself, and comes every few
+ * seconds; what it brings is.
+ */
+export async function untilPollingEnds({ pollingRuns }: Pick<AppState, 'pollingRuns'>) {
+  while (pollingRuns.size) await pause(50);
+}

@@ -8,7 +8,7 @@ import type { RunEvent } from '../../shared/runs/index.ts';
 import { selection } from '../../shared/runs/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
 import type { AiTools } from '../providers/index.ts';
-import type { AppState } from '../state.ts';
+import { type AppState, untilPollingEnds } from '../state.ts';
 import type { WorkspacePreparation } from '../workspaces/index.ts';
 import { type UpgradePlan, upgradeTools } from './tools.ts';
 
@@ -23,7 +23,12 @@ type Request = z.infer<typeof contextUpgradeRequest>;
 interface ContextUpgradeOptions {
   state: Pick<
     AppState,
-    'runs' | 'connectorRunId' | 'signingOut' | 'changingProviderAccount' | 'repositoryUser'
+    | 'runs'
+    | 'pollingRuns'
+    | 'connectorRunId'
+    | 'signingOut'
+    | 'changingProviderAccount'
+    | 'repositoryUser'
   >;
   api: CloudCall;
   aiTools: Pick<AiTools, 'startTurn' | 'providerInteraction'>;
@@ -46,21 +51,18 @@ export const createContextUpgrade =
     if (state.signingOut || !actor) throw new Error('Sign in before upgrading website context.');
     if (state.changingProviderAccount) throw new Error('Wait for sign-out to finish.');
     if (state.runs.has(runId)) throw new Error('This task is already running.');
-    if ([...state.runs.keys()].some((id) => id !== state.connectorRunId))
-      throw new Error('Finish or stop the current response first.');
+    refuseBesideOthers(state, runId);
     const controller = new AbortController();
-    const work = runContextUpgrade(
-      {
-        ...options,
-        async api(...call) {
-          if (state.signingOut || state.repositoryUser !== actor)
-            throw new Error('The signed-in account changed.');
-          return api(...call);
-        },
-      },
-      request,
-      { userId: actor, signal: controller.signal, push },
-    );
+    const work = untilPollingEnds(state).then(() => {
+      refuseBesideOthers(state, runId);
+      const ofActor: CloudCall = async (...call) => {
+        if (state.signingOut || state.repositoryUser !== actor)
+          throw new Error('The signed-in account changed.');
+        return api(...call);
+      };
+      const run = { userId: actor, signal: controller.signal, push };
+      return runContextUpgrade({ ...options, api: ofActor }, request, run);
+    });
     const entry = {
       cancel: () => controller.abort(new Error('Context upgrade canceled.')),
       settled: work.then(
@@ -76,6 +78,16 @@ export const createContextUpgrade =
       state.runs.delete(runId);
     }
   };
+
+/** Only a hosting may be connected meanwhile, and the cloud be asked for work. */
+function refuseBesideOthers(
+  { runs, pollingRuns, connectorRunId }: ContextUpgradeOptions['state'],
+  runId: string,
+) {
+  for (const id of runs.keys())
+    if (id !== runId && id !== connectorRunId && !pollingRuns.has(id))
+      throw new Error('Finish or stop the current response first.');
+}
 
 type Run = { userId: string; signal: AbortSignal; push: (event: RunEvent) => void };
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ProviderStatus } from '../../shared/runs/index.ts';
 import { composeDesktopPlatform } from '../platform/index.ts';
+import { createState } from '../state.ts';
 import { createProviderConnections } from './connections.ts';
 import { createToolPrograms } from './programs.ts';
 import { createProviderSessions } from './sessions.ts';
@@ -29,7 +30,7 @@ function start() {
   const sessions = createProviderSessions();
   const close = vi.fn();
   sessions.rememberProviderSession({ key: 'k', orgId: 'o', chatId: 'c' }, { close });
-  const state = { changingProviderAccount: false, runs: new Map<string, unknown>() };
+  const state = createState();
   const connections = createProviderConnections({
     adapters: { codex: adapter, 'claude-code': adapter },
     programs: createToolPrograms({ platform, developerProfile: () => undefined, home: '/none' }),
@@ -40,7 +41,7 @@ function start() {
     terminalRuns: () => false,
     install: (_provider, _os, _programs, signal) =>
       new Promise((_resolve, reject) =>
-        signal.addEventListener('abort', () => reject(new Error('Connection canceled.'))),
+        signal.addEventListener('abort', () => reject(signal.reason)),
       ),
   });
   return { ...connections, status, adapter, state, close };
@@ -63,7 +64,8 @@ test('one connection is made at a time, and a cancel makes room for the next', a
 
 test('signing out is for accounts that can, while no AI is at work, and ends every session', async () => {
   const { disconnectProvider, connectProvider, status, adapter, state, close } = start();
-  state.runs.set('reply', {});
+  const run = { cancel() {}, settled: Promise.resolve() };
+  state.runs.set('reply', run);
   await expect(disconnectProvider('codex')).rejects.toThrow('Finish active work');
   state.runs.clear();
   await expect(disconnectProvider('codex')).rejects.toThrow(
@@ -81,10 +83,22 @@ test('signing out is for accounts that can, while no AI is at work, and ends eve
   await expect(disconnectProvider('codex')).rejects.toThrow(
     'The previous AI account is still connected.',
   );
+  // The app is just asking for work, and gets some the first time.
+  const ask = () => {
+    state.runs.set('tick', run);
+    state.pollingRuns.add('tick');
+  };
+  ask();
+  const refused = disconnectProvider('codex');
+  state.pollingRuns.clear();
+  await expect(refused).rejects.toThrow('Finish active work');
+  ask();
   const signingOut = disconnectProvider('codex');
   await expect(connectProvider('codex')).rejects.toThrow(
     'Wait until the AI account change finishes.',
   );
+  state.runs.clear();
+  state.pollingRuns.clear();
   await signingOut;
   expect(state.changingProviderAccount).toBe(false);
 });

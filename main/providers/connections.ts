@@ -1,6 +1,7 @@
 import type { ProviderId, ProviderStatus } from '../../shared/runs/index.ts';
 import type { DesktopSystem } from '../platform/index.ts';
-import { installProvider } from './install.ts';
+import { type AppState, untilPollingEnds } from '../state.ts';
+import { CONNECTION_CANCELED, installProvider } from './install.ts';
 import type { ToolPrograms } from './programs.ts';
 import type { ProviderSessions } from './sessions.ts';
 import type { ProviderAdapter } from './turn.ts';
@@ -8,6 +9,7 @@ import { readProviderVersion } from './versions.ts';
 
 const CHANGING = 'Wait until the AI account change finishes.';
 const BUSY = 'Finish or cancel the current sign-in first.';
+const AT_WORK = 'Finish active work and any sign-in before changing the AI account.';
 
 export interface ConnectionsOptions {
   adapters: Readonly<Record<ProviderId, ProviderAdapter>>;
@@ -15,7 +17,7 @@ export interface ConnectionsOptions {
   sessions: ProviderSessions;
   os: DesktopSystem;
   /** Read by everything that must not start an AI tool while its account changes. */
-  state: { changingProviderAccount: boolean; runs: ReadonlyMap<string, unknown> };
+  state: Pick<AppState, 'changingProviderAccount' | 'runs' | 'pollingRuns'>;
   /** Whether a confirmed person is signed in to the app and not signing out. */
   signedIn: () => boolean;
   terminalRuns: () => boolean;
@@ -55,6 +57,8 @@ export function createProviderConnections(options: ConnectionsOptions) {
           );
       }
       await adapters[provider].signIn(signal);
+    } catch (error) {
+      throw error === signal.reason ? new Error(CONNECTION_CANCELED) : error;
     } finally {
       if (login === own) login = undefined;
     }
@@ -75,11 +79,13 @@ export function createProviderConnections(options: ConnectionsOptions) {
     /** Signs the tool out of its account. No AI may be at work meanwhile. */
     async disconnectProvider(provider: ProviderId): Promise<void> {
       if (!signedIn()) throw new Error('Sign in before changing the AI account.');
-      if (state.changingProviderAccount || login || state.runs.size || terminalRuns())
-        throw new Error('Finish active work and any sign-in before changing the AI account.');
+      const isAtWork = () => state.runs.size > state.pollingRuns.size || terminalRuns();
+      if (state.changingProviderAccount || login || isAtWork()) throw new Error(AT_WORK);
       state.changingProviderAccount = true;
       const adapter = adapters[provider];
       try {
+        await untilPollingEnds(state);
+        if (isAtWork()) throw new Error(AT_WORK);
         if (!(await adapter.status()).canSignOut)
           throw new Error('This AI connection does not support sign-out.');
         await adapter

@@ -36,7 +36,10 @@ export async function installProvider(
   const script = join(folder, 'connect.ps1');
   try {
     await withTimeLimit(LIMIT, signal, async (ending) => {
-      await writeFile(script, await download(address, ending), { flag: 'wx', mode: 0o600 });
+      const text = await download(address, ending).catch((error) => {
+        throw ending.aborted ? new Error(whyEnded(signal)) : error;
+      });
+      await writeFile(script, text, { flag: 'wx', mode: 0o600 });
       const env = { ...environment, CODEX_NON_INTERACTIVE: 'true' };
       await finished({ ...installer(script), cwd: folder, env, family: processes }, ending, signal);
     });
@@ -45,6 +48,11 @@ export async function installProvider(
   }
 }
 
+export const CONNECTION_CANCELED = 'Connection canceled.';
+
+const whyEnded = (caller: AbortSignal) =>
+  caller.aborted ? CONNECTION_CANCELED : 'Connection setup timed out. Try Connect again.';
+
 const finished = (launch: ProcessLaunch, ending: AbortSignal, caller: AbortSignal) =>
   new Promise<void>((resolve, reject) => {
     ending.throwIfAborted();
@@ -52,8 +60,7 @@ const finished = (launch: ProcessLaunch, ending: AbortSignal, caller: AbortSigna
     const child = startProcess(launch, {
       leavesOthers: true,
       onEnd(end) {
-        if (caller.aborted) fail('Connection canceled.');
-        else if (ending.aborted) fail('Connection setup timed out. Try Connect again.');
+        if (ending.aborted) fail(whyEnded(caller));
         else if (end.cause === 'start')
           fail('Could not prepare the connection. Try Connect again.');
         else if (end.cause === 'exit' && end.code === 0) resolve();
