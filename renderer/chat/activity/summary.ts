@@ -40,11 +40,13 @@ export function progressLabel(kind: Progress['kind']): string {
   }
 }
 
-/** What the AI itself reported, in order. */
+/** What the AI itself reported, and the app on its work, in order. */
 export const progressOf = (steps: readonly ToolStep[]): readonly Progress[] =>
   steps.flatMap(({ name, progress }) => {
-    if (!progress || name !== WAITING_FOR_COMMAND) return progress ?? [];
-    return { ...progress, message: t('chat.ActivityWaitingForCommand') };
+    if (!progress) return [];
+    const isWaiting = name === WAITING_FOR_COMMAND;
+    const message = isWaiting ? t('chat.ActivityWaitingForCommand') : ownedCopy(progress.message);
+    return { ...progress, message };
   });
 
 /** The commands on a website's server that a written reply still waits for. */

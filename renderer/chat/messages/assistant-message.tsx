@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react';
 import { memo, useContext, useState } from 'react';
 import { Alert, AlertDescription, Button, IconButton } from '../../kit/index.ts';
-import { errorText, useT } from '../../language/index.ts';
+import { errorText, ownedCopy, useT } from '../../language/index.ts';
 import logo from '../../logo.svg';
 import { MarkdownText, useCopyToClipboard } from '../../markdown/index.tsx';
 import { ChatActivity } from '../activity/chat-activity.tsx';
@@ -77,11 +77,7 @@ export const AssistantMessageView = memo(
             {errorText(failure)}
           </p>
         )}
-        {status.kind === 'stopped' && ending && (
-          <p lang="en" className="text-muted">
-            {ending}
-          </p>
-        )}
+        {status.kind === 'stopped' && ending && <p className="text-muted">{ownedCopy(ending)}</p>}
         {!isRunning && (
           <div className="message-actions">
             {isLast && !question && <ContinueWork />}
