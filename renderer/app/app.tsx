@@ -143,7 +143,7 @@ export function App() {
       <AccountConnectionsProvider key={store.accountIdentity}>
         {desktop ? (
           <BackgroundChatScope identity={store.accountIdentity}>
-            <HostingRunsProvider onOpen={openConnection}>
+            <HostingRunsProvider onOpen={openConnection} otherwise={<UpdateToast />}>
               <Workbench
                 key={store.workbenchKey}
                 websiteRequest={websiteRequest}
@@ -160,7 +160,6 @@ export function App() {
           <AccountHome onSignOut={signOut} />
         )}
         <ProviderInteraction />
-        <UpdateToast />
         {isCreating && (
           <CreateWorkspace
             onCreated={(id) => store.refreshWorkspaces(id)}

@@ -1,4 +1,5 @@
 import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
@@ -9,10 +10,12 @@ type FailureNoticeProps = {
   runs: RunStore;
   hostings: readonly Hosting[];
   onOpen: (hostingId: string, siteId: string | undefined) => void;
+  /** Has the same place while there is none. */
+  otherwise: ReactNode;
 };
 
 /** Tells of the connection that has failed last, until the person has read it. */
-export function FailureNotice({ runs, hostings, onOpen }: FailureNoticeProps) {
+export function FailureNotice({ runs, hostings, onOpen, otherwise }: FailureNoticeProps) {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { states, dismissed } = useStore(runs);
@@ -23,7 +26,7 @@ export function FailureNotice({ runs, hostings, onOpen }: FailureNoticeProps) {
       !dismissed.has(run.runId) &&
       hostings.some(({ id }) => id === run.hostingId),
   );
-  if (!state) return null;
+  if (!state) return otherwise;
   const { runId, hostingId, purpose, targetDomain, message } = state;
   const isWebsite = purpose === 'website';
 

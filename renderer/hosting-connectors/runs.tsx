@@ -19,11 +19,13 @@ const HostingRunsContext = createContext(new RunStore());
 type HostingRunsProviderProps = {
   /** Shows the connection of a website, or else of a hosting. */
   onOpen: (hostingId: string, siteId: string | undefined) => void;
+  /** Stands in the corner while nothing has failed. */
+  otherwise: ReactNode;
   children: ReactNode;
 };
 
 /** The guided connections of hostings, for all screens below. One that has failed is told wherever the person is. */
-export function HostingRunsProvider({ onOpen, children }: HostingRunsProviderProps) {
+export function HostingRunsProvider({ onOpen, otherwise, children }: HostingRunsProviderProps) {
   const store = useWindowStore();
   const { orgId, data } = useWorkspace();
   const runs = useMemo(() => new RunStore(), []);
@@ -50,7 +52,7 @@ export function HostingRunsProvider({ onOpen, children }: HostingRunsProviderPro
   return (
     <HostingRunsContext value={runs}>
       {children}
-      <FailureNotice runs={runs} hostings={hostings} onOpen={onOpen} />
+      <FailureNotice runs={runs} hostings={hostings} onOpen={onOpen} otherwise={otherwise} />
     </HostingRunsContext>
   );
 }
