@@ -31,6 +31,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
   const own = useOperation();
+  const [notice, setNotice] = useState('');
   const [isDiscovering, setDiscovering] = useState(false);
   const [connecting, setConnecting] = useState('');
   const isAdm = hosting.provider === 'adm-tools';
@@ -68,15 +69,16 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
     }, t('websites.HostingInventoryCouldNotAddTheWebsite'));
 
   function connect(website: InventoryWebsite) {
-    const { id, customWebsiteId, browserTarget } = website;
+    const { id, hostname, customWebsiteId, browserTarget } = website;
+    setNotice('');
     if (browserTarget) return connectInBrowser(browserTarget);
     own.operate(async () => {
       setConnecting(id);
       try {
-        const connected = customWebsiteId
-          ? addFound(customWebsiteId)
-          : connectAdmWebsite(orgId, hosting.id, website);
-        open(await connected.finally(() => store.refresh()));
+        if (customWebsiteId)
+          return open(await addFound(customWebsiteId).finally(() => store.refresh()));
+        await connectAdmWebsite(orgId, hosting.id, website).finally(() => store.refresh());
+        setNotice(t('websites.websiteAvailable', { hostname }));
       } finally {
         setConnecting('');
       }
@@ -100,7 +102,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
           })}
         </p>
         {isAdm && hosting.connection.api ? (
-          <RefreshWebsites hosting={hosting} own={own} isBusy={isBusy} />
+          <RefreshWebsites hosting={hosting} own={own} isBusy={isBusy} onNotice={setNotice} />
         ) : (
           <Button
             variant={isKnown ? 'outline' : 'default'}
@@ -117,6 +119,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
         )}
       </div>
       <Failure text={own.failure} />
+      {notice && <p role="status">{notice}</p>}
       <Tabs defaultValue="websites">
         <TabsList variant="line" aria-label={t('websites.HostingInventoryHostingInventoryType')}>
           <TabsTrigger value="websites">{t('websites.HostingInventoryWebsites')}</TabsTrigger>
