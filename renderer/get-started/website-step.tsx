@@ -43,6 +43,7 @@ export function WebsiteStep(props: WebsiteStepProps) {
           key={hosting.id}
           hostingId={hosting.id}
           suggested={suggested}
+          onManageHosting={onReviewHosting}
           onWebsite={(siteId) => onWebsite(siteId)}
         />
       )}

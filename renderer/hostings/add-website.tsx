@@ -23,12 +23,15 @@ type AddWebsiteProps = {
   onCancel?: () => void;
   /** Only of this hosting, whose page is elsewhere. */
   hostingId?: string;
+  /** Leads to the hosting's connection, where that is not its own page. */
+  onManageHosting?: () => void;
   /** The host name that the person's AI proposes. */
   suggested?: string | undefined;
 };
 
 /** Adds a website of a connected hosting to the workspace. */
-export function AddWebsite({ onWebsite, onCancel, hostingId, suggested }: AddWebsiteProps) {
+export function AddWebsite(props: AddWebsiteProps) {
+  const { onWebsite, onCancel, hostingId, onManageHosting, suggested } = props;
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { navigate } = useNavigation();
@@ -121,16 +124,14 @@ export function AddWebsite({ onWebsite, onCancel, hostingId, suggested }: AddWeb
             {source.kind === 'none' && !isExploring(hosting) && (
               <p className="text-muted">{noWebsiteToAddHint(hosting)}</p>
             )}
-            {!hostingId && (
-              <Button
-                type="button"
-                variant="link"
-                className="self-start"
-                onClick={() => navigate('hosting-connection', hosting.id)}
-              >
-                {t('websites.AddWebsiteManageHosting')}
-              </Button>
-            )}
+            <Button
+              type="button"
+              variant="link"
+              className="self-start"
+              onClick={onManageHosting ?? (() => navigate('hosting-connection', hosting.id))}
+            >
+              {t('websites.AddWebsiteManageHosting')}
+            </Button>
           </>
         ) : (
           <>
@@ -139,7 +140,7 @@ export function AddWebsite({ onWebsite, onCancel, hostingId, suggested }: AddWeb
               type="button"
               variant="outline"
               className="self-start"
-              onClick={() => navigate('hostings')}
+              onClick={onManageHosting ?? (() => navigate('hostings'))}
             >
               {t('websites.AddWebsiteGoToHostings')}
             </Button>
