@@ -51,6 +51,9 @@ test.skipIf(!hasSshServer)(
     await button('Continue').click();
     await page.getByRole('tab', { name: 'Connection' }).click();
     await page.getByLabel('Hosting server address').fill(hostname);
+    // Whoever looks something up meanwhile finds their words again.
+    await page.getByRole('tab', { name: 'Servers' }).click();
+    await page.getByRole('tab', { name: 'Connection' }).click();
     await page.getByLabel('SSH username').fill(example.servers[hostname]?.username ?? '');
     await button('Create Trellane access key').click();
     const key = await page.getByLabel(/^Add this public key/).inputValue();

@@ -80,6 +80,7 @@ export function HostingStep(props: HostingStepProps) {
               section="connection"
               isEmbedded
               suggestedServer={suggestedServer}
+              onClose={() => onChoose('')}
             />
           )}
           {isReady && (

@@ -32,10 +32,12 @@ type ConnectionChatProps = {
   hosting: Hosting;
   /** The person has come for the connection, and finds the conversation open that there is. */
   isWanted: boolean;
+  /** Its tab is the one that the person looks at. */
+  isShown: boolean;
 };
 
 /** The conversation in which the person's AI helps to connect a hosting, or the way to open it. */
-export function ConnectionChat({ hosting, isWanted }: ConnectionChatProps) {
+export function ConnectionChat({ hosting, isWanted, isShown }: ConnectionChatProps) {
   useLocale();
   const { orgId, data } = useWorkspace();
   const { id: userId } = usePerson();
@@ -59,7 +61,7 @@ export function ConnectionChat({ hosting, isWanted }: ConnectionChatProps) {
   });
   useEffect(() => begin(), []);
   if (data.chats.some(({ id }) => id === opened))
-    return <OnboardingConversation chatId={opened} step="hosting" />;
+    return isShown ? <OnboardingConversation chatId={opened} step="hosting" /> : null;
 
   return (
     <>

@@ -8,13 +8,15 @@ type ConnectionOverviewProps = {
   hosting: Hosting;
   busy: boolean;
   isWanted: boolean;
+  /** It is the tab that the person looks at. */
+  isShown: boolean;
   /** The page has the conversations of its steps beside itself. */
   isEmbedded: boolean;
 };
 
 /** How a hosting stands that is connected in the person's own browser, and what connects it. */
 export function ConnectionOverview(props: ConnectionOverviewProps) {
-  const { hosting, busy, isWanted, isEmbedded } = props;
+  const { hosting, busy, isWanted, isShown, isEmbedded } = props;
   const t = useT();
   const { sitegroundAccess } = hosting.connection;
   const isVerified = hosting.status === 'verified';
@@ -38,7 +40,7 @@ export function ConnectionOverview(props: ConnectionOverviewProps) {
         </div>
       )}
       {window.trellane && !isEmbedded ? (
-        <ConnectionChat hosting={hosting} isWanted={isWanted} />
+        <ConnectionChat hosting={hosting} isWanted={isWanted} isShown={isShown} />
       ) : (
         <HostingConnector
           hostingId={hosting.id}

@@ -32,6 +32,8 @@ type ConnectionPanelProps = {
   section: string | undefined;
   /** On a page of its own heading, which is only about the connection. */
   isEmbedded?: boolean;
+  /** Leaves it; the list of hostings by itself. */
+  onClose?: () => void;
   /** What the person's AI proposes. */
   suggestedServer?: ServerAddress | undefined;
 };
@@ -39,19 +41,22 @@ type Tab = 'websites' | 'overview' | 'connection' | 'servers';
 
 /** How one hosting is connected, and what lies on it. */
 export function ConnectionPanel(props: ConnectionPanelProps) {
-  const { hosting, section, isEmbedded, suggestedServer } = props;
+  const { hosting, section, isEmbedded, suggestedServer, onClose } = props;
   const t = useT();
   const { data } = useWorkspace();
   const { navigate } = useNavigation();
   const store = useWindowStore();
   /** Connected in the person's own browser; what is done by hand has a tab beside that. */
   const isLed = hosting.provider === 'siteground' || isGoDaddy(hosting);
-  const connectionTab = isLed && section !== 'manual' ? 'overview' : 'connection';
+  const connectionTab = isLed ? 'overview' : 'connection';
   const { state: led } = useHostingRun(hosting.id);
   /** A connection that wants something of the person, or has failed. */
-  const isRunFirst =
-    led?.purpose === 'hosting' && (connectionActive(led) || led.status === 'failed');
-  const [tab, setTab] = useState<Tab>(section || isRunFirst ? connectionTab : 'websites');
+  const isConnecting = connectionActive(led);
+  const isRunFirst = led?.purpose === 'hosting' && (isConnecting || led.status === 'failed');
+  const [tab, setTab] = useState<Tab>(() => {
+    if (section === 'manual') return 'connection';
+    return section || isRunFirst ? connectionTab : 'websites';
+  });
   const start = useHostingStart();
   const connection = useConnection(hosting.id, tab, () => {
     // The setup of a website shows them in its next step.
@@ -59,7 +64,6 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   });
   const { context, busy, setBusy, error, setError, notice, run, reload } = connection;
   const [isRemoving, setRemoving] = useState(false);
-  const removeButton = useRef<HTMLButtonElement>(null);
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => heading.current?.focus(), []);
   const isSiteGround = hosting.provider === 'siteground';
@@ -69,6 +73,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   const mayShare = data.role === 'owner' || data.role === 'admin';
 
   function close() {
+    if (onClose) return onClose();
     navigate('hostings');
     requestAnimationFrame(() => focusShown(`[data-hosting-id="${hosting.id}"]`));
   }
@@ -126,7 +131,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
               {t('websites.HostingConnectionConnection')}
             </TabsTrigger>
           )}
-          <TabsTrigger value="connection" disabled={busy !== ''}>
+          <TabsTrigger value="connection" disabled={busy !== '' || (isLed && isConnecting)}>
             {t(
               isLed
                 ? 'websites.HostingConnectionManualSetup'
@@ -148,46 +153,54 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
           />
           {mayShare && <ResourceSharing kind="hosting" id={hosting.id} name={hosting.name} />}
         </TabsContent>
-        {isLed && (
-          <TabsContent value="overview" className="flex flex-col gap-4 pt-4">
-            <ConnectionOverview
-              hosting={hosting}
-              busy={busy !== ''}
-              isWanted={section === 'connection'}
-              isEmbedded={isEmbedded === true}
-            />
-          </TabsContent>
-        )}
-        <TabsContent value="connection" className="flex flex-col gap-4 pt-4">
-          {!isEmbedded && <ProviderConnection place={connection.place} />}
+        {/* What was typed and opened in a tab is still there when the person comes back to it. */}
+        <div hidden={tab === 'websites'} className="flex flex-col gap-4 pt-4">
           <Failure text={error} />
-          {!context &&
-            (error ? (
-              <Button
-                variant="outline"
-                className="self-start"
-                disabled={busy !== ''}
-                onClick={() => run('Loading connection', async () => reload().then(() => ({})))}
-              >
-                {t('websites.HostingConnectionRetryLoading')}
-              </Button>
-            ) : (
-              <p role="status">{t('websites.HostingConnectionLoadingConnection')}</p>
-            ))}
-          {context && (
+          {context ? (
             <>
-              {isSiteGround && (
-                <SiteGroundSetup hosting={hosting} {...connection} context={context} />
+              {isLed && (
+                <TabsContent
+                  value="overview"
+                  forceMount
+                  hidden={tab !== 'overview'}
+                  className="flex flex-col gap-4"
+                >
+                  <ConnectionOverview
+                    hosting={hosting}
+                    busy={busy !== ''}
+                    isWanted={section === 'connection'}
+                    isShown={tab === 'overview'}
+                    isEmbedded={isEmbedded === true}
+                  />
+                </TabsContent>
               )}
-              {!isLed && window.trellane && !isEmbedded && (
-                <ConnectionChat hosting={hosting} isWanted={section === 'connection'} />
-              )}
-              {verifiesServerAccessManually(hosting) && (
-                <ManualSteps {...{ hosting, ...connection, context, suggestedServer }} />
-              )}
-              {hosting.provider === 'adm-tools' && (
-                <AdmToolsSetup hosting={hosting} {...connection} context={context} />
-              )}
+              <TabsContent
+                value="connection"
+                forceMount
+                hidden={tab !== 'connection'}
+                className="flex flex-col gap-4"
+              >
+                {!isEmbedded && <ProviderConnection place={connection.place} />}
+                {isSiteGround && (
+                  <SiteGroundSetup hosting={hosting} {...connection} context={context} />
+                )}
+                {!isLed && window.trellane && !isEmbedded && (
+                  <ConnectionChat
+                    hosting={hosting}
+                    isWanted={section === 'connection'}
+                    isShown={tab === 'connection'}
+                  />
+                )}
+                {verifiesServerAccessManually(hosting) && (
+                  <ManualSteps {...{ hosting, ...connection, context, suggestedServer }} />
+                )}
+                {hosting.provider === 'adm-tools' && (
+                  <AdmToolsSetup hosting={hosting} {...connection} context={context} />
+                )}
+              </TabsContent>
+              <TabsContent value="servers">
+                <HostingServers hosting={hosting} onSetUp={() => setTab(connectionTab)} />
+              </TabsContent>
               {notice && (
                 <p role="status" className="flex items-center gap-2">
                   <Check className="size-4 text-success" /> {ownedCopy(notice)}
@@ -200,9 +213,8 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
               )}
               <footer>
                 <Button
-                  ref={removeButton}
                   variant="destructive"
-                  disabled={busy !== ''}
+                  disabled={busy !== '' || isConnecting}
                   onClick={() => {
                     setError('');
                     setRemoving(true);
@@ -212,11 +224,19 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
                 </Button>
               </footer>
             </>
+          ) : error ? (
+            <Button
+              variant="outline"
+              className="self-start"
+              disabled={busy !== ''}
+              onClick={() => run('Loading connection', async () => reload().then(() => ({})))}
+            >
+              {t('websites.HostingConnectionRetryLoading')}
+            </Button>
+          ) : (
+            <p role="status">{t('websites.HostingConnectionLoadingConnection')}</p>
           )}
-        </TabsContent>
-        <TabsContent value="servers" className="pt-4">
-          <HostingServers hosting={hosting} onSetUp={() => setTab(connectionTab)} />
-        </TabsContent>
+        </div>
       </Tabs>
       {isRemoving && (
         <ConfirmDialog

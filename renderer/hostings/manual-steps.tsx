@@ -339,8 +339,9 @@ function AddressedWebsites({
       ask(websiteRequests.create, { org: place.org, body }),
     );
     if (!answer) return;
-    if (answer.ok) onAdded(answer.id);
     setAdding(false);
+    if (!answer.ok) return;
+    onAdded(answer.id);
     setAddress('');
   }
 
