@@ -69,9 +69,11 @@ export function Frame(props: FrameProps) {
         />
         <div className="flex h-7 items-center gap-3 text-muted">
           <span className="me-auto">{counter()}</span>
-          <Button variant="ghost" size="sm" onClick={props.onFinishLater}>
-            {t('onboarding.OnboardingFrameFinishLater')}
-          </Button>
+          {!isFinished && (
+            <Button variant="ghost" size="sm" onClick={props.onFinishLater}>
+              {t('onboarding.OnboardingFrameFinishLater')}
+            </Button>
+          )}
         </div>
         <header className="flex flex-col gap-1">
           <h2
