@@ -4,6 +4,7 @@ import enCommon from './en/common.ts';
 import enConnections from './en/connections.ts';
 import enNative from './en/native.ts';
 import enOnboarding from './en/onboarding.ts';
+import enProblems from './en/problems.ts';
 import enSettings from './en/settings.ts';
 import enSpoken from './en/spoken.ts';
 import enSupport from './en/support.ts';
@@ -15,6 +16,7 @@ import ukCommon from './uk/common.ts';
 import ukConnections from './uk/connections.ts';
 import ukNative from './uk/native.ts';
 import ukOnboarding from './uk/onboarding.ts';
+import ukProblems from './uk/problems.ts';
 import ukSettings from './uk/settings.ts';
 import ukSpoken from './uk/spoken.ts';
 import ukSupport from './uk/support.ts';
@@ -38,6 +40,7 @@ export const english = {
   common: enCommon,
   connections: enConnections,
   onboarding: enOnboarding,
+  problems: enProblems,
   settings: enSettings,
   spoken: enSpoken,
   support: enSupport,
@@ -59,6 +62,7 @@ export const catalogs: Readonly<Record<Locale, Readonly<Record<Namespace, Messag
     common: ukCommon,
     connections: ukConnections,
     onboarding: ukOnboarding,
+    problems: ukProblems,
     settings: ukSettings,
     spoken: ukSpoken,
     support: ukSupport,

@@ -149,6 +149,7 @@ export default {
   bytesReceived: 'Received: {received}',
   unknownTotal: '{value}, total size not known',
   hostAdded: '{host} added · server access not verified yet',
+  hostConnected: '{host} connected',
   fileProgress: 'Files received: {received} · expected: {expected}',
   appsSection: 'Essential apps',
   websiteSection: 'Website',

@@ -154,6 +154,7 @@ export default {
   bytesReceived: 'Отримано: {received}',
   unknownTotal: '{value}, загальний розмір невідомий',
   hostAdded: '{host} додано · доступ до сервера ще не перевірено',
+  hostConnected: '{host} підключено',
   fileProgress: 'Отримано файлів: {received} · очікується: {expected}',
   appsSection: 'Основні застосунки',
   websiteSection: 'Сайт',

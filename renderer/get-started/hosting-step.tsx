@@ -65,7 +65,8 @@ export function HostingStep(props: HostingStepProps) {
                 t('onboarding.hostAdded', { host: hosting.name })
               ) : (
                 <>
-                  <Check className="size-4 text-ok" /> {hosting.name} connected
+                  <Check className="size-4 text-ok" />
+                  {t('onboarding.hostConnected', { host: hosting.name })}
                 </>
               )}
             </p>

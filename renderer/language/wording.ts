@@ -16,16 +16,18 @@ const keys = new Map(
   ),
 );
 
-/** The spoken sentences that name something, such as a website. */
-const sentences = Object.entries(english.spoken)
-  .filter(([, message]) => message.includes('{'))
-  .map(([name, message]) => {
-    const [before = '', value = '', after = ''] = message.split(/[{}]/);
-    return { key: `spoken.${name}` as MessageKey, before, value, after };
-  });
+/** The sentences of the main process and the cloud service that name something, such as a website. */
+const sentences = (['spoken', 'problems'] as const).flatMap((namespace) =>
+  Object.entries<string>(english[namespace])
+    .filter(([, message]) => message.includes('{'))
+    .map(([name, message]) => {
+      const [before = '', value = '', after = ''] = message.split(/[{}]/);
+      return { key: `${namespace}.${name}` as MessageKey, before, value, after };
+    }),
+);
 
 /** Elsewhere a blank tells that it is another sentence, which only begins alike. */
-const MAY_HOLD_BLANKS = new Set(['name', 'folder']);
+const MAY_HOLD_BLANKS = new Set(['name', 'names', 'folder', 'path', 'files']);
 
 /** Shows a sentence that code or the cloud service writes in English in the current language, if known. */
 export function ownedCopy(text: string): string {
@@ -35,10 +37,17 @@ export function ownedCopy(text: string): string {
     if (!text.startsWith(before) || !text.endsWith(after)) continue;
     const named = text.slice(before.length, text.length - after.length);
     if (/^\S+$/.test(named) || (named && MAY_HOLD_BLANKS.has(value)))
-      return translateNamed(key, { [value]: named });
+      return translateNamed(key, { [value]: value === 'files' ? withReasons(named) : named });
   }
   return text;
 }
+
+/** Each file stands with what is wrong with it. */
+const withReasons = (files: string) =>
+  files
+    .split('; ')
+    .map((file) => file.replace(/(?<=: |^)[^:]+$/, ownedCopy))
+    .join('; ');
 
 const translateNamed = t as (key: MessageKey, values: Record<string, string>) => string;
 

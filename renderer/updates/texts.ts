@@ -18,7 +18,9 @@ export function updateStatusText(state: UpdateState): string {
   const thing = state.version ?? t('common.updateThing');
   switch (state.status) {
     case 'disabled':
-      return state.note ?? t('common.updatesDevelopmentBuildUpdatesAreDisabled');
+      return state.note
+        ? ownedCopy(state.note)
+        : t('common.updatesDevelopmentBuildUpdatesAreDisabled');
     case 'checking':
       return ownedCopy('Checking for updates…');
     case 'available':
@@ -37,7 +39,7 @@ export function updateStatusText(state: UpdateState): string {
     case 'error':
       return ownedCopy('Updates are paused. You can keep using Trellane.');
     case 'idle':
-      return state.note ?? latestText(state);
+      return state.note ? ownedCopy(state.note) : latestText(state);
   }
 }
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ProviderQuestion, ProviderRequest } from '../../../shared/runs/index.ts';
 import { Button, Input, Label, Modal } from '../../kit/index.ts';
-import { useT } from '../../language/index.ts';
+import { ownedCopy, useT } from '../../language/index.ts';
 import { AskerLine } from './asker-line.tsx';
 import { useAnswer } from './respond.ts';
 
@@ -21,7 +21,7 @@ export function ProviderForm({ request, dismiss }: ProviderFormProps) {
         (request.asker || request.message) && (
           <>
             <AskerLine asker={request.asker} />
-            {request.message}
+            {request.message && ownedCopy(request.message)}
           </>
         )
       }
