@@ -363,6 +363,16 @@ test('a passing failure keeps the workspace on screen, a final one does not', as
   await websites.waitFor();
 });
 
+test('whoever has been signed out elsewhere is led back to the sign-in', async () => {
+  const { page, context } = await opened();
+  const { origin } = example.cloud;
+  await context.request.post(`${origin}/api/auth/sign-out`, { data: {}, headers: { origin } });
+  await choose(page, 'Team');
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  await page.getByText('Sign in again to reconnect Trellane.').waitFor();
+});
+
 test('the next person finds nothing of the one before but the choice of AI', async () => {
   const window = await opened();
   const { page } = window;

@@ -34,12 +34,15 @@ export function App() {
   const state = useStore(store);
   const { user, orgId, data, readyOrg, error } = state;
   const { route, push, replace } = useRoute();
-  const { loading, failure, checkSession } = useSession(store, Boolean(user));
+  const [isLeaving, setLeaving] = useState(false);
+  const { loading, failure, checkSession } = useSession(store, {
+    isSignedIn: Boolean(user),
+    isLeaving,
+  });
   const ai = useProviders();
   const { refreshProvider } = ai;
   const [websiteRequest, setWebsiteRequest] = useState<WebsiteRequest>();
   const [isCreating, setCreating] = useState(false);
-  const [isLeaving, setLeaving] = useState(false);
 
   useArrival({
     store,

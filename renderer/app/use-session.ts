@@ -1,13 +1,16 @@
 import { useEffect, useState } from 'react';
 import { accountRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
-import { ask } from '../cloud/index.ts';
-import { applyLanguage, readLanguage } from '../language/index.ts';
-import type { WindowStore } from '../window/index.ts';
+import { ask, sessionEndedEvent } from '../cloud/index.ts';
+import { applyLanguage, readLanguage, t } from '../language/index.ts';
+import { useWindowEvent, type WindowStore } from '../window/index.ts';
 import { createSessionCheck, retryWhileSignedOut } from './session-check.ts';
 
 /** Keeps the store told of who is signed in; `failure` says why that could not be found out. */
-export function useSession(store: WindowStore, isSignedIn: boolean) {
+export function useSession(
+  store: WindowStore,
+  { isSignedIn, isLeaving }: { isSignedIn: boolean; isLeaving: boolean },
+) {
   const [loading, setLoading] = useState(true);
   const [failure, setFailure] = useState('');
   const [session] = useState(() =>
@@ -33,6 +36,13 @@ export function useSession(store: WindowStore, isSignedIn: boolean) {
       session.check();
     });
   }, [session, store]);
+
+  useWindowEvent(sessionEndedEvent, async () => {
+    if (!isSignedIn || isLeaving) return;
+    await session.retry();
+    if (!store.getState().user)
+      store.fail(t('common.RegistrationSetupSignInAgainToReconnectTrellane'));
+  });
 
   useEffect(() => {
     if (!window.trellane || loading || isSignedIn) return;

@@ -27,6 +27,10 @@ export const transientApiError = (error: unknown) =>
 export const needsGitHubSignIn = (error: unknown) =>
   error instanceof ApiError && error.code === githubAuthorizationRequired;
 
+/** The service answers so to a missing session alone. */
+export const sessionHasEnded = (error: unknown) =>
+  error instanceof ApiError && error.status === 401;
+
 const LONGEST_WAIT = 60_000;
 
 /** How long to wait after a 429 answer; without a number from the service, the longest wait. */

@@ -9,6 +9,7 @@ import {
   githubSignInEvent,
   invalidateAccountApiReads,
   invalidateApiReads,
+  sessionEndedEvent,
 } from './api.ts';
 import { taskChangedEvent, useRemote } from './use-remote.ts';
 
@@ -58,20 +59,20 @@ test.each([
   await expect(api('/api/a', 'POST', {})).rejects.toMatchObject(expected);
 });
 
-test('a lost GitHub sign-in is announced, but not to the next person', async () => {
+test.each([
+  [githubSignInEvent, { status: 403, code: 'github_authorization_required' }, { orgId: 'w1' }],
+  [sessionEndedEvent, { status: 401 }, null],
+])('only its own person hears of a lost sign-in: %s', async (event, refusal, detail) => {
   const announced = vi.fn();
-  window.addEventListener(githubSignInEvent, announced);
-  const failure = {
-    __trellaneApiError: { message: 'Sign in.', status: 403, code: 'github_authorization_required' },
-  };
-  bridge.mockResolvedValue(failure);
+  window.addEventListener(event, announced);
+  bridge.mockResolvedValue({ __trellaneApiError: { message: 'Sign in.', ...refusal } });
   await expect(api('/api/workspaces/w1/github/repositories')).rejects.toThrow();
-  expect(announced.mock.lastCall?.[0].detail).toEqual({ orgId: 'w1' });
+  expect(announced.mock.lastCall?.[0].detail).toEqual(detail);
   const late = accountApi('/api/account/github/connection');
   invalidateAccountApiReads();
   await expect(late).rejects.toThrow();
   expect(announced).toHaveBeenCalledTimes(1);
-  window.removeEventListener(githubSignInEvent, announced);
+  window.removeEventListener(event, announced);
 });
 
 function List({ path }: { path: string }) {

@@ -4,13 +4,16 @@ import {
   filled,
   type InputOf,
 } from '../../shared/cloud/index.ts';
-import { needsGitHubSignIn } from './api-error.ts';
+import { needsGitHubSignIn, sessionHasEnded } from './api-error.ts';
 import { ApiReads } from './api-reads.ts';
 import { apiRequest } from './api-request.ts';
 import { forgetAnswers } from './kept-answers.ts';
 
 /** Raised on the window when the service needs the person to sign in to GitHub again. */
 export const githubSignInEvent = 'trellane:github-sign-in';
+
+/** Raised on the window when the service no longer knows the session that it asks with. */
+export const sessionEndedEvent = 'trellane:session-ended';
 
 const ACCOUNT_PATHS = '/api/account/';
 
@@ -20,7 +23,7 @@ let accountGeneration = 0;
 
 /** Every cloud request of the window. Reads in flight are repeated after a successful write. */
 export function api(path: string, method = 'GET', body?: unknown): Promise<unknown> {
-  return noticingGitHub(path, () =>
+  return noticingSignIn(path, () =>
     method === 'GET'
       ? reads.current(path, () => apiRequest(path, method, body))
       : write(path, method, body),
@@ -29,7 +32,7 @@ export function api(path: string, method = 'GET', body?: unknown): Promise<unkno
 
 /** Reads what belongs to the person rather than to a workspace. */
 export const accountApi = (path: string): Promise<unknown> =>
-  noticingGitHub(path, () => accountReads.current(path, () => apiRequest(path)));
+  noticingSignIn(path, () => accountReads.current(path, () => apiRequest(path)));
 
 /** Sends a request of the cloud service's table: `ask(chatRequests.rename, { org, chat, body })`. */
 export function ask<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
@@ -55,12 +58,14 @@ async function write(path: string, method: string, body: unknown) {
   return answer;
 }
 
-async function noticingGitHub(path: string, call: () => Promise<unknown>) {
+async function noticingSignIn(path: string, call: () => Promise<unknown>) {
   const generation = accountGeneration;
   try {
     return await call();
   } catch (error) {
-    if (generation === accountGeneration && needsGitHubSignIn(error)) {
+    if (generation !== accountGeneration) throw error;
+    if (sessionHasEnded(error)) window.dispatchEvent(new CustomEvent(sessionEndedEvent));
+    if (needsGitHubSignIn(error)) {
       const orgId = path.split('/')[3];
       window.dispatchEvent(new CustomEvent(githubSignInEvent, { detail: { orgId } }));
     }

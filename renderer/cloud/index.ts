@@ -6,6 +6,7 @@ export {
   githubSignInEvent,
   invalidateAccountApiReads,
   invalidateApiReads,
+  sessionEndedEvent,
 } from './api.ts';
 export { isSuperseded, transientApiError } from './api-error.ts';
 export { keepAnswer, keptAnswer } from './kept-answers.ts';
