@@ -18,11 +18,11 @@ export function setApplicationMenu({
   applicationMenu: boolean;
   packaged: boolean;
 }) {
-  const template: MenuItemConstructorOptions[] = [
-    { role: 'editMenu', submenu: EDIT },
-    { role: 'windowMenu' },
-  ];
-  if (applicationMenu) template.unshift({ role: 'appMenu' });
+  const edit: MenuItemConstructorOptions = { role: 'editMenu', submenu: EDIT };
+  // Outside macOS the window's own menu would close the whole app with Ctrl+W, by which people mean a tab.
+  const template: MenuItemConstructorOptions[] = applicationMenu
+    ? [{ role: 'appMenu' }, edit, { role: 'windowMenu' }]
+    : [edit];
   if (!packaged)
     template.push({ label: 'View', submenu: [{ role: 'reload' }, { role: 'toggleDevTools' }] });
   Menu.setApplicationMenu(Menu.buildFromTemplate(template));
