@@ -80,7 +80,7 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
                 </Button>
               </div>
             )}
-            <SectionContent key={`${orgId} ${section}`} section={section} />
+            <SectionContent key={`${orgId} ${section}`} section={section} title={t(title)} />
           </main>
         </div>
       </div>

@@ -17,6 +17,8 @@ export function Overview() {
   const isReady = orgId ? readyOrg === orgId : workspacesLoaded;
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-6 p-6">
+      <RepositoryRequests />
+      {email.toLowerCase() === SUPPORT_ADDRESS && <PrepareClientWorkspace />}
       <header>
         <h1 className="font-semibold text-strong text-title">
           {workspace?.name ?? t('settings.AccountHomeYourTrellaneAccount')}
@@ -72,8 +74,6 @@ export function Overview() {
           </span>
         </a>
       )}
-      <RepositoryRequests />
-      {email.toLowerCase() === SUPPORT_ADDRESS && <PrepareClientWorkspace />}
       <section className="flex flex-col items-start gap-2">
         <h2 className="text-strong">{t('settings.AccountHomeWorkInTheMacApp')}</h2>
         <p className="text-muted">{t('settings.AccountHomeUseTheSameAccountInTrellane')}</p>

@@ -3,7 +3,7 @@ import { pageEntry, whenOpened } from '../pages/index.ts';
 import { useStore, useWindowStore } from '../window/index.ts';
 import { type Section, sectionAddress } from './address.ts';
 import { Overview } from './overview.tsx';
-import { MEMBERS_ONLY, NAVIGATION } from './sidebar.tsx';
+import { MEMBERS_ONLY } from './sidebar.tsx';
 
 const ConsoleSettings = whenOpened(
   async () => (await import('./console-settings.tsx')).ConsoleSettings,
@@ -12,28 +12,18 @@ const Schedules = whenOpened(async () => (await import('./schedules.tsx')).Sched
 const Websites = whenOpened(async () => (await import('./websites.tsx')).Websites);
 
 /** The page of a section, or why it can't be shown now. */
-export function SectionContent({ section }: { section: Section }) {
+export function SectionContent({ section, title }: { section: Section; title: string }) {
   const t = useT();
   const { orgId, readyOrg, workspacesLoaded, data, error } = useStore(useWindowStore());
   if (section === 'settings') return <ConsoleSettings />;
   if (section === 'account') return <Overview />;
   const isReady = orgId !== '' && readyOrg === orgId;
-  if (!isReady && section !== 'contact') {
-    const label = NAVIGATION.find((entry) => entry.section === section)?.label;
+  if (!isReady && section !== 'contact')
     return (
-      <Page title={label && t(label)}>
-        <p role="status">
-          {t(
-            error
-              ? 'settings.AccountHomeWorkspaceDataIsUnavailableTryLoading'
-              : workspacesLoaded && !orgId
-                ? 'settings.AccountHomeAcceptAWorkspaceOrWebsiteInvitation'
-                : 'settings.AccountHomeLoadingYourWorkspace',
-          )}
-        </p>
+      <Page title={title}>
+        <p role="status">{t(whatIsMissing())}</p>
       </Page>
     );
-  }
   if (data.shared && MEMBERS_ONLY.includes(section))
     return (
       <Page title={t('settings.AccountHomeWorkspaceManagementUnavailable')}>
@@ -47,9 +37,17 @@ export function SectionContent({ section }: { section: Section }) {
   if (section === 'schedules') return <Schedules />;
   const { screen: Screen } = pageEntry(section);
   return <Screen />;
+
+  function whatIsMissing() {
+    if (!error && (!workspacesLoaded || orgId)) return 'settings.AccountHomeLoadingYourWorkspace';
+    if (section === 'connectors') return 'settings.AccountHomeChooseAnAvailableWorkspaceToManage';
+    return error
+      ? 'settings.AccountHomeWorkspaceDataIsUnavailableTryLoading'
+      : 'settings.AccountHomeAcceptAWorkspaceOrWebsiteInvitation';
+  }
 }
 
-function Page({ title, children }: { title: string | undefined; children: React.ReactNode }) {
+function Page({ title, children }: { title: string; children: React.ReactNode }) {
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-3 p-6">
       <h1 className="font-semibold text-strong text-title">{title}</h1>
