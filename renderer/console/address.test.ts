@@ -24,3 +24,7 @@ test('an address holds its workspace first, and loses with it what belonged to t
   expect(addressInWorkspace(ORIGIN + settings, 'w2')).toBe('/websites?workspace=w2');
   expect(sectionAddress('contact', '')).toBe('/contact');
 });
+
+test('a page that only the app has leads to the overview, not to an address without a page', () => {
+  expect(sectionAddress('actions', 'w1')).toBe('/account?workspace=w1');
+});

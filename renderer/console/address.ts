@@ -29,15 +29,15 @@ export function accountDestination(
   return path === pathname ? path + search : path;
 }
 
-/** Sections hold their workspace first, and then what is their own. */
+/** The address of a page: its workspace first, then what is its own. A page that only the app has is the overview here. */
 export function sectionAddress(
-  section: string,
+  page: string,
   orgId: string,
   own: Record<string, string | undefined> = {},
 ): string {
   const given = Object.entries({ workspace: orgId, ...own }).filter(([, value]) => value);
   const query = new URLSearchParams(given as [string, string][]);
-  return `/${section}${query.size ? `?${query}` : ''}`;
+  return `/${accountSection(`/${page}`)}${query.size ? `?${query}` : ''}`;
 }
 
 /** The same section in another workspace, where a single website or hosting of the first is unknown. */

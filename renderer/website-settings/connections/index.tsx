@@ -75,18 +75,27 @@ export function WebsiteConnections({ site, onSetUpStaging }: WebsiteConnectionsP
       )}
       {isStaging ? own : others}
       <Failure text={error} />
-      {mayChange && <WebsiteAccess key={site.id} site={site} onRemoved={() => navigate('chat')} />}
+      {mayChange && (
+        <WebsiteAccess key={site.id} site={site} onRemoved={() => navigate('websites')} />
+      )}
     </section>
   );
 }
 
 function Partner({ site, role }: { site: Website; role: 'production' | 'staging' }) {
   const t = useT();
+  const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
+
+  function open() {
+    selectWebsite(site.id);
+    navigate('website-settings', 'connections');
+  }
+
   return (
     <div className="flex flex-col items-start gap-2">
       <WebsiteEnvironment site={site} role={role} />
-      <Button variant="link" onClick={() => selectWebsite(site.id)}>
+      <Button variant="link" onClick={open}>
         {t('websites.WebsiteConnectionsOpen')} {site.name}{' '}
         {t('websites.WebsiteConnectionsSettings')}
       </Button>
