@@ -117,6 +117,8 @@ export const saveSchedule = (
         task_id: target.kind === 'task' ? target.id : null,
         status: enabled ? ('active' as const) : ('paused' as const),
         last_error: null,
+        // A computer works for whoever has it: another one comes with its own person.
+        user_id: known?.device_id === saved.deviceId ? known.user_id : userId,
         device_id: saved.deviceId,
         selection: JSON.stringify(saved.selection),
       };
@@ -134,7 +136,6 @@ export const saveSchedule = (
           workspace_id: workspaceId,
           site_id: siteId,
           kind: 'saved',
-          user_id: userId,
           starts_at: first,
           ...fields,
         })

@@ -309,5 +309,16 @@ test('a review that was planned on the web runs once somebody has given it a com
       body: { revision, action, requestId: randomUUID() },
     });
   expect([(await act('run')).status, (await act('resume')).status]).toEqual([409, 409]);
-  expect(await save({ id, revision })).toMatchObject({ status: 'active', device_id: laptop });
+
+  // That may be a colleague, on whose computer it then runs.
+  const target = { kind: 'skill' as const, id: skill };
+  const body = { ...draft, id, revision, target, siteId: site, requestId: randomUUID() };
+  const { schedule } = await colleague.ask(scheduleRequests.save, { org, body });
+  expect(schedule).toMatchObject({ status: 'active', device_id: laptop });
+  await colleague.ask(scheduleRequests.act, {
+    org,
+    schedule: id,
+    body: { revision: schedule.revision, action: 'run', requestId: randomUUID() },
+  });
+  expect(await claim(colleague, laptop)).toMatchObject({ title: 'Links' });
 });
