@@ -133,6 +133,16 @@ function TeamPage() {
       {!manages && (
         <p className="text-muted">{t('common.WorkspacePanelsInviteOnlyOwnersAndAdmins')}</p>
       )}
+      {/* On the web they stand on the overview. */}
+      {window.trellane && <RepositoryRequests />}
+      {data.client_onboarding && (
+        <PreparedWorkspaceSupport
+          orgId={orgId}
+          state={data.client_onboarding}
+          role={data.role}
+          refresh={() => store.refresh()}
+        />
+      )}
       <Table>
         <TableHeader>
           <TableRow>
@@ -216,15 +226,6 @@ function TeamPage() {
         </TableBody>
       </Table>
       {!dialog && !removed && <Failure text={failure} />}
-      <RepositoryRequests />
-      {data.client_onboarding && (
-        <PreparedWorkspaceSupport
-          orgId={orgId}
-          state={data.client_onboarding}
-          role={data.role}
-          refresh={() => store.refresh()}
-        />
-      )}
       {dialog && (
         <InviteDialog
           outcome={dialog === 'invite' ? undefined : dialog}
