@@ -1,4 +1,5 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -47,6 +48,14 @@ test('a release is there from the moment its files are, and gone with them', asy
   expect(response.headers.get('cache-control')).toBe('no-cache');
   for (const path of ['..%2fbase', '.hidden', 'a%2fb'])
     expect((await get(`/updates/${path}`)).status).toBe(404);
+});
+
+test('whoever breaks off a connection that leads nowhere does not end the service', async () => {
+  const socket = connect(cloud.port, '127.0.0.1');
+  socket.write('GET / HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n');
+  await new Promise((resolve) => socket.once('data', resolve));
+  socket.resetAndDestroy();
+  expect((await get('/health')).status).toBe(200);
 });
 
 test('from a page without an origin only known words are counted, and nothing else is taken', async () => {

@@ -90,6 +90,8 @@ export class WebsiteServers {
    * through goes no further.
    */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer, isHandedThrough = false) {
+    // Whoever hangs up before the socket is handed on must not end the whole service.
+    socket.on('error', () => {});
     const { origin } = request.headers;
     const parts = sshChannelParts(request.url ?? '');
     const foreign = origin && origin !== `${SCHEME}:/` && origin !== this.#options.origin;
