@@ -2,14 +2,15 @@ import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { sql } from 'kysely';
 import pg from 'pg';
 import { z } from 'zod';
 import { parsedJson } from '../../shared/parsed.ts';
 import type { Database } from '../database/index.ts';
 
 const HEARTBEAT = 10_000;
-/** An instance that has been silent for so long has ended. */
-const SILENCE = 35_000;
+/** An instance that was silent since then has ended. Machines' own clocks may differ. */
+const LONG_AGO = sql<Date>`now() - interval '35 seconds'`;
 const CHANNEL = 'trellane_news';
 const PROOF = 'x-trellane-instance';
 
@@ -70,27 +71,30 @@ export class Instances {
     const { port } = this.#peers.address() as AddressInfo;
     const address = `${listen.host}:${port}`;
     const beat = async () => {
-      const state = { seen_at: new Date(), busy_sites: JSON.stringify(this.#options.busySites()) };
+      const state = {
+        seen_at: sql<Date>`now()`,
+        busy_sites: JSON.stringify(this.#options.busySites()),
+      };
       await database
         .insertInto('service_instances')
         .values({ id: this.id, address, ...state })
         .onConflict((conflict) => conflict.column('id').doUpdateSet(state))
         .execute();
-      await database
-        .deleteFrom('service_instances')
-        .where('seen_at', '<', new Date(Date.now() - SILENCE))
-        .execute();
+      await database.deleteFrom('service_instances').where('seen_at', '<', LONG_AGO).execute();
     };
     await beat();
     await this.#listen();
     // Whoever can't reach the database for a while joins again with the first beat that succeeds.
-    this.#heartbeat = setInterval(() => void beat().catch(() => {}), HEARTBEAT).unref();
+    this.#heartbeat = setInterval(() => {
+      void beat().catch(() => {});
+      this.#checkListener();
+    }, HEARTBEAT).unref();
   }
 
   /** Tells all others; this one has heard of it already. */
   tell(told: News) {
     const text = JSON.stringify({ ...told, from: this.id });
-    void this.#listener?.query('select pg_notify($1, $2)', [CHANNEL, text]).catch(() => {});
+    void sql`select pg_notify(${CHANNEL}, ${text})`.execute(this.#options.database).catch(() => {});
   }
 
   /** The other instances that are there now. */
@@ -108,7 +112,7 @@ export class Instances {
       .selectFrom('service_instances')
       .select(['id', 'address', 'busy_sites'])
       .where('id', '!=', this.id)
-      .where('seen_at', '>', new Date(Date.now() - SILENCE))
+      .where('seen_at', '>', LONG_AGO)
       .orderBy('seen_at', 'desc')
       .execute();
   }
@@ -121,7 +125,7 @@ export class Instances {
       .select('address')
       .where('ssh_channels.id', '=', channel)
       .where('service_instances.id', '!=', this.id)
-      .where('seen_at', '>', new Date(Date.now() - SILENCE))
+      .where('seen_at', '>', LONG_AGO)
       .executeTakeFirst();
     return other?.address;
   }
@@ -145,7 +149,10 @@ export class Instances {
       socket.pipe(other).pipe(socket);
     });
     // The desktop comes back, and then reads what has become of its command.
-    other.once('error', () => socket.destroy());
+    other.once('error', (error) => {
+      console.error(`The instance at ${address} was not reached:`, error.message);
+      socket.destroy();
+    });
     socket.once('error', () => other.destroy());
     socket.once('close', () => other.destroy());
     other.once('close', () => socket.destroy());
@@ -164,9 +171,18 @@ export class Instances {
       .catch(() => {});
   }
 
-  /** What is told while the connection is away is found out by the next sweep. */
+  /** A connection can break without a word. The one that takes its place begins when this one has ended. */
+  #checkListener() {
+    const listener = this.#listener;
+    listener?.query('select 1').catch(() => listener.end());
+  }
+
   async #listen() {
-    const listener = new pg.Client(this.#options.databaseAddress);
+    const listener = new pg.Client({
+      connectionString: this.#options.databaseAddress,
+      connectionTimeoutMillis: HEARTBEAT,
+      query_timeout: HEARTBEAT / 2,
+    });
     listener.on('notification', ({ payload }) => {
       const heard = news.safeParse(parsedJson(payload ?? '')).data;
       if (heard && heard.from !== this.id) this.#options.onNews(heard);
@@ -175,7 +191,8 @@ export class Instances {
     const again = () => {
       if (isLost || this.#closed) return;
       isLost = true;
-      setTimeout(() => void this.#listen().catch(() => {}), 1000).unref();
+      const missed = () => this.#options.onNews({ kind: 'access' });
+      setTimeout(() => void this.#listen().then(missed, () => {}), 1000).unref();
     };
     listener.on('error', again);
     listener.on('end', again);

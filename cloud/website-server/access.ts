@@ -72,6 +72,8 @@ export class WebsiteServers {
   readonly #agentCommands = new Map<AbortController, AgentCommand>();
   readonly #watchers: (() => void)[] = [];
   #beginsNothing = false;
+  /** How often somebody may have lost an access. */
+  #accessChanges = 0;
   readonly #sweep: NodeJS.Timeout;
   readonly #sockets = new WebSocketServer({
     noServer: true,
@@ -145,6 +147,7 @@ export class WebsiteServers {
   }
 
   #lookForLapsed() {
+    this.#accessChanges++;
     // What cannot be found out now is found out by the next sweep.
     void this.#findLapsed().catch(() => {});
     for (const look of this.#watchers) look();
@@ -178,6 +181,11 @@ export class WebsiteServers {
   async runForAgent(server: ServerPlace, command: ShortCommand, agent: AgentCommand) {
     const ending = new AbortController();
     this.#agentCommands.set(ending, agent);
+    // The access may have ended while the command was on its way here.
+    agent.isAllowed().then(
+      (isAllowed) => isAllowed || ending.abort(),
+      () => {},
+    );
     return this.run(server, { ...command, signal: ending.signal }).finally(() =>
       this.#agentCommands.delete(ending),
     );
@@ -243,10 +251,18 @@ export class WebsiteServers {
     });
   }
 
-  async #open(request: OpenSshChannel, socket: WebSocket, parts: Parts, headers: Headers) {
+  async #open(
+    request: OpenSshChannel,
+    socket: WebSocket,
+    parts: Parts,
+    headers: Headers,
+  ): Promise<RemoteChannel | undefined> {
+    const changes = this.#accessChanges;
     const user = await this.#options.user(headers);
     const siteId = user && (await this.#siteOf(user.id, parts));
     const place = siteId ? await this.placeFor(user.id, parts.org, siteId) : ACCESS_ENDED;
+    // What was read a moment ago may be over, and nobody looks for this channel yet.
+    if (changes !== this.#accessChanges) return this.#open(request, socket, parts, headers);
     const known = this.#channels.get(parts.channel);
     if (!siteId || typeof place === 'string') {
       const answer = known ? UNKNOWN : { type: 'refused', reason: place };
