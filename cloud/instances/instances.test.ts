@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { sql } from 'kysely';
 import ssh2 from 'ssh2';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
@@ -137,14 +138,35 @@ onServer('a desktop finds its command again, whichever instance it comes back to
   expect(second.text()).toBe('two\n');
 });
 
+onServer(
+  'a desktop that comes to both instances at once is sent to where its command runs',
+  async () => {
+    const channel = randomUUID();
+    const both = await Promise.all([
+      desktopAt(0, channel, 'sleep 0.5; echo done'),
+      desktopAt(1, channel, 'sleep 0.5; echo done'),
+    ]);
+    const all = () => both.flatMap(({ heard }) => heard);
+    await expect.poll(() => all().filter(({ type }) => type === 'exit')).toHaveLength(1);
+    expect(all().at(-1)).toMatchObject({ code: 0 });
+  },
+);
+
 onServer('whoever is removed at one instance has nothing running at the other', async () => {
-  const pid = join(home, 'pid');
-  const { heard } = await desktopAt(1, randomUUID(), `echo $$ > '${pid}'; exec sleep 100`);
-  await expect.poll(() => heard.at(-1)?.type).toBe('started');
-  await expect.poll(() => Number(readFileSync(pid, 'utf8'))).toBeGreaterThan(0);
-  const removed = { org: workspace_id, user: editor?.user.id ?? '' };
-  await owner?.ask(teamRequests.removeMember, removed);
-  await expect.poll(() => heard.at(-1)?.type, { timeout: 4000 }).toBe('exit');
+  const { database } = instances[0] as TestCloud;
+  const user_id = editor?.user.id ?? '';
+  // The other one may hear nothing for a while, and finds out later.
+  for (const isDeaf of [false, true]) {
+    const { heard } = await desktopAt(1, randomUUID(), 'exec sleep 100');
+    await expect.poll(() => heard.at(-1)?.type).toBe('started');
+    if (isDeaf)
+      await sql`
+        select pg_terminate_backend(pid) from pg_stat_activity
+        where datname = current_database() and query like 'listen %'`.execute(database);
+    await owner?.ask(teamRequests.removeMember, { org: workspace_id, user: user_id });
+    await expect.poll(() => heard.at(-1)?.type, { timeout: 6000 }).toBe('exit');
+    await database.insertInto('members').values({ workspace_id, user_id, role: 'admin' }).execute();
+  }
 });
 
 onServer('wrong passwords count together', async () => {

@@ -302,6 +302,11 @@ export class WebsiteServers {
         .onConflict((conflict) => conflict.column('id').doNothing())
         .returning('id')
         .executeTakeFirst();
+      if (!first && (await this.#options.others()?.addressOf(parts.channel))) {
+        // Its desktop came back here before the other instance had noted that it runs there.
+        this.#channels.delete(parts.channel);
+        return channel.sendAway();
+      }
       // It ran before this service was started anew, and its result went with the old one.
       if (!first) return channel.end(UNKNOWN);
     } catch {

@@ -141,6 +141,11 @@ export class RemoteChannel {
     this.#sendOutput();
   }
 
+  /** Has the desktop come again, to where the command runs. */
+  sendAway() {
+    this.#socket?.terminate();
+  }
+
   receive(message: ToSshServer, socket: WebSocket) {
     const remote = this.#remote;
     if (socket !== this.#socket || !remote || this.#ending) return;
