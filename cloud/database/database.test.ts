@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { sql } from 'kysely';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Database, openDatabase, transaction } from './index.ts';
 
@@ -44,6 +45,8 @@ test('a data folder is opened by one process at a time, is private and keeps its
   expect(statSync(join(folder, 'database')).mode & 0o077).toBe(0);
   await first.insertInto('workspaces').values({ id, name: 'Kept' }).execute();
   await expect(openDatabase({ kind: 'folder', folder })).rejects.toThrow('is in use by process');
+  // Made by the next version, which was there for a while.
+  await sql`insert into kysely_migration values ('999-next', '')`.execute(first);
   await first.destroy();
   // Left by a killed service, whose number another process has by now.
   writeFileSync(join(folder, 'running'), `${process.pid} 1`);

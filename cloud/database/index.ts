@@ -1,11 +1,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { Kysely, Migrator, PostgresDialect, type PostgresPool, type Transaction } from 'kysely';
+import { Kysely, PostgresDialect, type PostgresPool, type Transaction } from 'kysely';
 import pg from 'pg';
 import { embeddedPool, openEmbedded } from './embedded.ts';
 import { lockFolder } from './folder-lock.ts';
-import { migrations } from './migrations.ts';
+import { migrate } from './migrations.ts';
 import type { Tables } from './tables.ts';
 
 export type { Row } from './tables.ts';
@@ -96,14 +96,3 @@ const serverTypes = {
     return pg.types.getTypeParser(type, format);
   }) as typeof pg.types.getTypeParser,
 };
-
-async function migrate(database: Database): Promise<void> {
-  const migrator = new Migrator({
-    db: database,
-    provider: { getMigrations: async () => migrations },
-    // Parts of the service that grow at the same time are finished in any order.
-    allowUnorderedMigrations: true,
-  });
-  const { error } = await migrator.migrateToLatest();
-  if (error) throw error;
-}

@@ -1,4 +1,5 @@
-import { type Migration, sql } from 'kysely';
+import { type Kysely, sql } from 'kysely';
+import type { Tables } from './tables.ts';
 
 const texts = import.meta.glob<string>('./migrations/*.sql', {
   query: '?raw',
@@ -6,14 +7,41 @@ const texts = import.meta.glob<string>('./migrations/*.sql', {
   eager: true,
 });
 
-/** The files of the folder "migrations", run once each in the order of their names. */
-export const migrations: Record<string, Migration> = Object.fromEntries(
-  Object.entries(texts).map(([file, text]) => [
-    file.replace(/^.*\/|\.sql$/g, ''),
-    {
-      up: async (database) => {
-        await sql.raw(text).execute(database);
-      },
-    },
-  ]),
-);
+/**
+ * Runs the files of the folder "migrations" once each, in the order of their names. Instances of the former version go
+ * on meanwhile, and may start again. So a migration only adds; what is not used any more goes with a later version.
+ */
+export async function migrate(database: Kysely<Tables>): Promise<void> {
+  const done = await migrationsDone(database);
+  const missing = Object.entries(texts)
+    .map(([file, text]) => ({ name: file.replace(/^.*\/|\.sql$/g, ''), text }))
+    .filter(({ name }) => !done.has(name))
+    .sort((one, other) => (one.name < other.name ? -1 : 1));
+  // Each by itself, so that nobody's work waits for all of them, or holds what the next one needs. Nobody works yet in a
+  // new database, where together they take far less time.
+  const steps = done.size ? missing.map((migration) => [migration]) : [missing];
+  for (const step of steps)
+    await database.transaction().execute(async (open) => {
+      for (const { name, text } of step) {
+        // Another instance may be doing the same.
+        const first = await sql`
+          insert into kysely_migration (name, timestamp)
+          values (${name}, ${new Date().toISOString()})
+          on conflict do nothing returning name`.execute(open);
+        if (first.rows.length) await sql.raw(text).execute(open);
+      }
+    });
+}
+
+const migrationsDone = (database: Kysely<Tables>) =>
+  database.transaction().execute(async (open) => {
+    // Instances that start together on an empty server would both make the table.
+    await sql`select pg_advisory_xact_lock(1)`.execute(open);
+    await sql`
+      create table if not exists kysely_migration (
+        name varchar(255) primary key,
+        timestamp varchar(255) not null
+      )`.execute(open);
+    const { rows } = await sql<{ name: string }>`select name from kysely_migration`.execute(open);
+    return new Set(rows.map(({ name }) => name));
+  });

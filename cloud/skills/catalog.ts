@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import { bundle } from '../../content/index.ts';
 import { packageHash } from '../../shared/pinned-procedures.ts';
 import { notFound } from '../http/refusal.ts';
@@ -46,6 +47,8 @@ export async function updateInstalledSkills(store: RepositoryStore): Promise<voi
       .select(['id', 'workspace_id'])
       .where('catalog_key', '=', skill.key)
       .where('package_hash', 'is distinct from', releaseOf(skill).package_hash)
+      // The former version of the service may start once more while this one runs already.
+      .where(sql<boolean>`${partsOf(sql.ref('package_version'))} <= ${partsOf(skill.version)}`)
       .execute();
     // The next start tries it again; the service has to run without it, too.
     for (const copy of older)
@@ -54,6 +57,10 @@ export async function updateInstalledSkills(store: RepositoryStore): Promise<voi
       );
   }
 }
+
+/** Compared as numbers: 1.10.0 comes after 1.9.0. */
+const partsOf = (version: unknown) =>
+  sql`string_to_array(coalesce(${version}::text, '0'), '.')::int[]`;
 
 async function update(
   store: RepositoryStore,
