@@ -263,12 +263,19 @@ test('a history that no computer could load any more is not begun', async () => 
 
 test('a removed website takes its Git folders along at the next start', async () => {
   await cloud.database.deleteFrom('websites').where('id', '=', place.site).execute();
-  const { tidyGitFolders } = await import('./repositories.ts');
+  const { openRepository, tidyGitFolders } = await import('./repositories.ts');
+  const { database } = cloud;
+  // Somebody read it at that moment.
+  const reading = openRepository(
+    { database, gitFolder },
+    { workspaceId: place.org, siteId: place.site, kind },
+  );
+  await expect(reading).rejects.toMatchObject({ status: 404 });
   // Another instance of the service may just be making a new one.
   const folders = readdirSync(gitFolder);
-  await tidyGitFolders({ database: cloud.database, gitFolder });
+  await tidyGitFolders({ database, gitFolder });
   expect(readdirSync(gitFolder)).toEqual(folders);
   for (const name of folders) utimesSync(join(gitFolder, name), 0, 0);
-  await tidyGitFolders({ database: cloud.database, gitFolder });
+  await tidyGitFolders({ database, gitFolder });
   expect(readdirSync(gitFolder)).toHaveLength(1);
 });

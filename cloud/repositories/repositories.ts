@@ -43,6 +43,25 @@ export async function openRepository(
 ): Promise<Repository> {
   const known = await find(store, place);
   if (known && (known.head || !place.siteId)) return known;
+  return beginRepository(store, place, known).catch(async (error) => {
+    // Somebody has removed it meanwhile.
+    if (!(await isThere(store, place))) throw notFound(place.siteId ? 'website' : 'workspace');
+    throw error;
+  });
+}
+
+const isThere = ({ database }: RepositoryStore, { workspaceId, siteId }: RepositoryPlace) =>
+  database
+    .selectFrom(siteId ? 'websites' : 'workspaces')
+    .select('id')
+    .where('id', '=', siteId ?? workspaceId)
+    .executeTakeFirst();
+
+async function beginRepository(
+  store: RepositoryStore,
+  place: RepositoryPlace,
+  known: Repository | undefined,
+): Promise<Repository> {
   const repository = known ?? (await makeRepository(store, place));
   if (!place.siteId) return repository;
   // Two first readers both save the template; the slower one is told that somebody was first.
