@@ -8,6 +8,10 @@ const SILENCE = sql<Date>`now() + interval '15 seconds'`;
 const SIGN_OF_LIFE = 5000;
 const LOOK = 100;
 
+/** How many works this program does. */
+let ownWorks = 0;
+export const hasOwnWork = () => ownWorks > 0;
+
 interface Begun<Result> {
   /** Nothing where it was being done already, on whichever instance of the service: then it has ended there. */
   end: Promise<{ result: Result } | undefined>;
@@ -48,6 +52,19 @@ export async function inTurn<Result>(
   return own ? own.result : inTurn(database, key, work);
 }
 
+/** Where an instance of the service starts alone, nobody has to wait for the silence of those that were killed. */
+export const forgetInterruptedWork = (database: Database, instanceId: string | null) =>
+  database
+    .deleteFrom('running_work')
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('service_instances').select('id').where('id', 'is distinct from', instanceId),
+        ),
+      ),
+    )
+    .execute();
+
 /** Whether somebody is doing it now. */
 export async function isUnderWay(database: Database, key: string): Promise<boolean> {
   const claim = await database
@@ -69,6 +86,7 @@ async function held<Result>(
   { key, holder }: { key: string; holder: string },
   work: () => Promise<Result>,
 ) {
+  ownWorks++;
   const alive = setInterval(() => {
     database
       .updateTable('running_work')
@@ -82,6 +100,7 @@ async function held<Result>(
     return { result: await work() };
   } finally {
     clearInterval(alive);
+    ownWorks--;
     // Where the database can't be reached, the silence tells the others.
     await database
       .deleteFrom('running_work')

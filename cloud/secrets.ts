@@ -47,7 +47,7 @@ function keyIn(file: string): Buffer {
   if (!existsSync(file)) {
     // Whole at once, and never in place of one that another instance has made meanwhile.
     const own = `${file}.${randomUUID()}`;
-    writeFileSync(own, randomBytes(KEY_BYTES), { mode: 0o600 });
+    writeFileSync(own, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
     try {
       linkSync(own, file);
     } catch (error) {

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
-import { connectorPages, endInterruptedAttempts, type OutsideClients } from './connectors/index.ts';
+import { connectorPages, type OutsideClients } from './connectors/index.ts';
 import { WebsiteExports } from './copies/index.ts';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
 import {
@@ -22,7 +22,7 @@ import { usagePage } from './http/usage-page.ts';
 import { webBuild } from './http/web-build.ts';
 import { type Instances, joinInstances } from './instances/index.ts';
 import type { DeliverMail } from './mail.ts';
-import { inTurn } from './one-at-a-time.ts';
+import { alone, forgetInterruptedWork, hasOwnWork, inTurn } from './one-at-a-time.ts';
 import { tidyGitFolders } from './repositories/index.ts';
 import { ROUTES } from './routes/index.ts';
 import { startDueWork } from './schedules/index.ts';
@@ -153,9 +153,13 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ],
       fault: options.fault,
     });
+    const attend = (name: string, work: (all: Services) => Promise<void>) =>
+      void alone(database, name, () => work(services)).catch((error) =>
+        console.error(`${name}:`, error),
+      );
     const dueWork = setInterval(() => {
-      startDueWork(services).catch((error) => console.error('Due work:', error));
-      mailSupportMessages(services).catch((error) => console.error('Mail to support:', error));
+      attend('Due work', startDueWork);
+      attend('Mail to support', mailSupportMessages);
     }, 60_000).unref();
     // Nothing is awaited between the first connection and the listener: it would never get an answer.
     const prepared = (async () => {
@@ -171,13 +175,13 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
           onUpgrade: (request, socket, head) => servers.upgrade(request, socket, head, true),
         });
       exports.tidy();
+      await forgetInterruptedWork(database, instances?.id ?? null);
       const hasOthers = Boolean((await instances?.others())?.length);
-      // Another instance may be about to finish them.
-      if (!hasOthers) await endInterruptedAttempts(database);
-      await tidyGitFolders(services);
-      await updateInstalledSkills(services);
-      const service = { database, origin, port, signIn, secrets, hasOthers };
-      await inTurn(database, 'first use', async () => options.prepare?.(service));
+      await inTurn(database, 'start', async () => {
+        await tidyGitFolders(services);
+        await updateInstalledSkills(services);
+        await options.prepare?.({ database, origin, port, signIn, secrets, hasOthers });
+      });
     })();
     server.on('request', (_, response) => {
       health.requests++;
@@ -210,7 +214,10 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         }
         server.close();
         const end = Date.now() + LONGEST_WAIT;
-        while ((health.requests || servers.areBusy) && Date.now() < end) await pause(100);
+        // Some work goes on after its request was answered, and a mail that was sent has to be noted.
+        const isBusy = () =>
+          health.requests || servers.areBusy || exports.areRunning || hasOwnWork();
+        while (isBusy() && Date.now() < end) await pause(100);
       },
       async close() {
         clearInterval(dueWork);

@@ -18,7 +18,7 @@ export {
 } from './own-connections.ts';
 export { refreshResources, resourcesOf } from './resources.ts';
 export { connectorPages } from './return-page.ts';
-export { beginSignIn, cancelAttempt, endInterruptedAttempts, readAttempt } from './sign-in.ts';
+export { beginSignIn, cancelAttempt, readAttempt } from './sign-in.ts';
 export {
   accountToChooseFrom,
   saveConnectorSettings,

@@ -11,6 +11,7 @@ import { hashOf } from '../../shared/hash.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
+import { alone, isUnderWay } from '../one-at-a-time.ts';
 import { type Access, readAccess } from '../rights/index.ts';
 import { sealedTokens, tokensFrom } from './access.ts';
 import { connectable, SHARED_SERVICES } from './outside-services.ts';
@@ -110,17 +111,26 @@ export async function readAttempt(
   database: Database,
   { id, userId }: { id: string; userId: string },
 ) {
-  const attempt = await database
-    .selectFrom('connector_attempts')
-    .select(['status', 'code', 'label', 'expires_at'])
-    .where('id', '=', id)
-    .where('user_id', '=', userId)
-    .executeTakeFirst();
-  if (!attempt) throw notFound('sign-in');
-  const { status, code, label, expires_at } = attempt;
+  const read = async () => {
+    const attempt = await database
+      .selectFrom('connector_attempts')
+      .select(['status', 'state_hash', 'code', 'label', 'expires_at'])
+      .where('id', '=', id)
+      .where('user_id', '=', userId)
+      .executeTakeFirst();
+    if (!attempt) throw notFound('sign-in');
+    return { ...attempt, isFinishing: attempt.status === 'pending' && !attempt.state_hash };
+  };
+  let attempt = await read();
+  const isUndisturbed = !attempt.isFinishing || (await isUnderWay(database, endOf(id)));
+  // It may have ended since it was read.
+  if (!isUndisturbed) attempt = await read();
+  const { status, code, label, expires_at, isFinishing } = attempt;
   const isOver = status === 'pending' && expires_at < new Date();
+  // Whoever had just come back when the service ended cannot come back again.
+  const isCutOff = isFinishing && !isUndisturbed;
   return {
-    status: isOver ? ('expired' as const) : status,
+    status: isCutOff ? ('failed' as const) : isOver ? ('expired' as const) : status,
     ...(code && { code }),
     ...(label && { account: { label } }),
   };
@@ -135,22 +145,25 @@ export const cancelAttempt = (database: Database, { id, userId }: { id: string; 
     .where('status', '=', 'pending')
     .execute();
 
-/** People who had just come back when the service ended cannot come back again. */
-export const endInterruptedAttempts = (database: Database) =>
-  database
-    .updateTable('connector_attempts')
-    .set({ status: 'failed' })
-    .where('status', '=', 'pending')
-    .where('state_hash', 'is', null)
-    .execute();
+const endOf = (attemptId: string) => `sign-in ${attemptId}`;
 
 /**
  * Somebody comes back from an outside service with this address. Its state alone says whose attempt it is, and counts
  * once. Answers how the attempt ended, or nothing when there is none.
  */
 export async function finishSignIn(services: Services, address: URL) {
-  const { database } = services;
   const state = address.searchParams.get('state') ?? '';
+  const begun = await services.database
+    .selectFrom('connector_attempts')
+    .select('id')
+    .where('state_hash', '=', hashOf(state))
+    .executeTakeFirst();
+  const work = () => finishAttempt(services, address, state);
+  return begun && (await alone(services.database, endOf(begun.id), work))?.result;
+}
+
+async function finishAttempt(services: Services, address: URL, state: string) {
+  const { database } = services;
   const attempt = await database
     .updateTable('connector_attempts')
     .set({ state_hash: null })

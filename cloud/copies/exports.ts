@@ -110,6 +110,10 @@ export class WebsiteExports {
     })();
   }
 
+  get areRunning(): boolean {
+    return this.#running.size > 0;
+  }
+
   async close() {
     const running = [...this.#running.values()];
     for (const { ending } of running) ending.abort(new ExportFault(INTERRUPTED));
