@@ -2,7 +2,7 @@ import type { Hosting } from '../../shared/cloud/index.ts';
 import { HostingConnector } from '../hosting-connectors/index.ts';
 import { useT } from '../language/index.ts';
 import { ConnectionChat } from './connection-chat.tsx';
-import { isGoDaddy } from './kinds.ts';
+import { isGoDaddy, siteGroundChecks } from './kinds.ts';
 
 type ConnectionOverviewProps = {
   hosting: Hosting;
@@ -20,9 +20,7 @@ export function ConnectionOverview(props: ConnectionOverviewProps) {
   const t = useT();
   const { sitegroundAccess } = hosting.connection;
   const isVerified = hosting.status === 'verified';
-  const isConnected = isGoDaddy(hosting)
-    ? isVerified
-    : Object.values(sitegroundAccess?.servers ?? {}).some(({ verifiedAt }) => verifiedAt);
+  const isConnected = isGoDaddy(hosting) ? isVerified : siteGroundChecks(hosting).length > 0;
   return (
     <>
       {(sitegroundAccess || isVerified) && (

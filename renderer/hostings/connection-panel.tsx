@@ -211,7 +211,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
                   <LoaderCircle className="size-4 animate-spin" /> {ownedCopy(busy)}…
                 </p>
               )}
-              <footer>
+              <footer className="pt-4">
                 <Button
                   variant="destructive"
                   disabled={busy !== '' || isConnecting}

@@ -7,7 +7,7 @@ import { useHostingRun } from '../hosting-connectors/index.ts';
 import { Button, Failure, formatAge, IconButton, Input } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
 import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
-import { hasHostingInventory, hostingProviderNames } from './kinds.ts';
+import { hasHostingInventory, hostingProviderNames, siteGroundChecks } from './kinds.ts';
 
 const DAY = 24 * 3_600_000;
 
@@ -142,10 +142,9 @@ function runStatus({ purpose, status }: HostingConnectorState): Status | undefin
 function statusOf(hosting: Hosting): Status {
   const { provider, status, connection } = hosting;
   const isSiteGround = provider === 'siteground';
-  const checks = Object.values(connection.sitegroundAccess?.servers ?? {}).flatMap(
-    ({ verifiedAt }) => verifiedAt ?? [],
-  );
-  const verifiedAt = isSiteGround ? checks.toSorted().at(-1) : hosting.verified_at;
+  const verifiedAt = isSiteGround
+    ? siteGroundChecks(hosting).toSorted().at(-1)
+    : hosting.verified_at;
   if (isSiteGround ? verifiedAt : status === 'verified') {
     const age = verifiedAt ? Date.now() - Date.parse(verifiedAt) : -1;
     if (age < 0) return { text: t('websites.HostingRowAccessSaved') };

@@ -35,6 +35,12 @@ export const isAdmAuthorized = ({ provider, connection }: Hosting) =>
 export const isServerReady = ({ status, connection: { ssh } }: Hosting) =>
   Boolean(ssh?.fingerprint && (ssh.verifiedAt || status === 'verified'));
 
+/** When Trellane has got into the servers of a SiteGround account: into each website's own, or into one set up by hand. */
+export const siteGroundChecks = ({ connection: { sitegroundAccess, ssh } }: Hosting) =>
+  [...Object.values(sitegroundAccess?.servers ?? {}), ssh].flatMap(
+    (access) => access?.verifiedAt ?? [],
+  );
+
 /** The person's AI looks for its websites, or is about to. */
 export const isExploring = ({ connection: { customDiscovery } }: Hosting) =>
   ['queued', 'running'].includes(customDiscovery?.current?.status ?? '');
