@@ -112,6 +112,21 @@ export default {
   reportUnfinished: 'Agent did not return a complete structured task report.',
   commandLeft:
     'A website command was still running long after the report was written. Trellane stopped it and its result is unknown: check the website before running this task again.',
+  localSetupPending: 'Finish the pending Local workflow setup before this Action.',
+  localNotActive:
+    'The local-first workflow is not active on this computer. Continue its workflow setup before this Action.',
+  localNeedsFolder:
+    'Connect this website’s Git folder through workflow setup before preparing the Action.',
+  localSourceChanged: 'The local source binding changed during this Action.',
+  localFolderOutside:
+    'The bound Git folder is outside this verified Local website. Continue workflow setup.',
+  localAccessChanged: 'The Local workflow access changed during this Action.',
+  localSetupChanged:
+    'The Local workflow changed during verification. Existing files were preserved.',
+  localRuntimeChanged:
+    'The Local runtime or source binding changed during this Action. Existing work was preserved.',
+  localNotRunning:
+    'The bound Local website is not running and verified. Continue its workflow setup.',
   activityNotSaved: 'Could not save live task activity.',
   chooseTime: 'Choose when this runs.',
   chooseWebsite: 'Choose at least one website.',
