@@ -29,14 +29,9 @@ beforeAll(async () => {
 });
 afterAll(() => started?.stop());
 
-test('a colleague’s change appears in an open document, and can be compared offline', async () => {
-  const { page } = started.app;
+/** Changes a document of Harbor Bakery from another computer. */
+async function colleagueSaves(path: string, content: string) {
   const { cloud } = started;
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
-  await button('Harbor Bakery').click();
-  await button('architecture.md').click();
-  await page.getByText('Name the parts that answer a visitor').waitFor();
-
   const colleague = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const site = await cloud.database
     .selectFrom('websites')
@@ -45,11 +40,24 @@ test('a colleague’s change appears in an open document, and can be compared of
     .executeTakeFirstOrThrow();
   const place = { org: site.workspace_id, site: site.id };
   const documents = await colleague.ask(documentRequests.list, place);
-  const known = documents.find(({ path }) => path === 'architecture.md');
+  const known = documents.find((document) => document.path === path);
   if (!known) throw new Error('There is no such document.');
-  const { id, path, title, revision } = known;
-  const body = { id, revision, path, title, content: '# Rebuilt\n\nOne server, one database.\n' };
-  await colleague.ask(documentRequests.save, { ...place, body });
+  const { id, title, revision } = known;
+  await colleague.ask(documentRequests.save, {
+    ...place,
+    body: { id, revision, path, title, content },
+  });
+  return { orgId: place.org, siteId: place.site };
+}
+
+test('a colleague’s change appears in an open document, and can be compared offline', async () => {
+  const { page } = started.app;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Harbor Bakery').click();
+  await button('architecture.md').click();
+  await page.getByText('Name the parts that answer a visitor').waitFor();
+
+  await colleagueSaves('architecture.md', '# Rebuilt\n\nOne server, one database.\n');
   await button('Refresh website context').click();
   await page.getByText('One server, one database.').waitFor();
 
@@ -78,13 +86,40 @@ test('a document is written, found by its words, changed and brought back', asyn
   await page.getByLabel('Folder and filename').fill('notes/holidays.md');
   await button('Save document').click();
   await page.getByText('Closed on Tuesday.').waitFor();
+  const content = page.getByLabel('Content', { exact: true });
   await button('Edit or move').click();
-  await page.getByLabel('Content', { exact: true }).fill('Closed on Friday.');
+  await content.fill('Closed on Friday.');
+  await page.keyboard.press('Escape');
+  await button('Edit or move').click();
+  expect(await content.inputValue()).toBe('Closed on Friday.');
   await button('Save document').click();
   await page.getByText('Closed on Friday.').waitFor();
 
   await page.getByLabel('Search project').fill('closed on FRI');
   await page.getByRole('button', { name: /holidays\.md/ }).waitFor();
+});
+
+test('what a colleague saves while a document is edited is not written over', async () => {
+  const { page } = started.app;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Edit or move').click();
+  await page.getByLabel('Content', { exact: true }).fill('Closed in July.');
+  const changed = await colleagueSaves('notes/holidays.md', 'Closed in August.');
+  // As when the copy on this computer is next brought up to date.
+  await page.evaluate(async (detail) => {
+    const scope = { ...detail, kind: 'context' } as const;
+    await window.trellane?.repository({ scope, action: 'refresh' });
+    window.dispatchEvent(new CustomEvent('trellane:documents-changed', { detail }));
+  }, changed);
+  await page.getByText('Closed in August.').waitFor({ state: 'attached' });
+  await button('Save document').click();
+  await page
+    .getByRole('dialog')
+    .getByText(/was changed elsewhere/)
+    .waitFor();
+  expect(await page.getByLabel('Content', { exact: true }).inputValue()).toBe('Closed in July.');
+  await page.keyboard.press('Escape');
+  await page.getByText('Closed in August.').waitFor();
 });
 
 test('a context that was refused for a while is there again after a retry', async () => {

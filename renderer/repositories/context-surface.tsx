@@ -52,6 +52,8 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
   const [document, setDocument] = useState<CloudDocument | null>();
   const [refresh, setRefresh] = useState(0);
   const [dialog, setDialog] = useState<'editor' | 'history'>();
+  /** As it was when its editor was opened: what somebody saves meanwhile must not be written over unseen. */
+  const [edited, setEdited] = useState<CloudDocument>();
   useRepositoryChange(scope, () => setRefresh((count) => count + 1));
   useLoad(async (isWanted) => {
     const documents = await localDocuments(scope.orgId, siteId).catch(() => []);
@@ -76,7 +78,14 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
         </div>
         {document && (
           <>
-            <Button variant="outline" size="sm" onClick={() => setDialog('editor')}>
+            <Button
+              variant="outline"
+              size="sm"
+              onClick={() => {
+                setEdited(document);
+                setDialog('editor');
+              }}
+            >
               {t('common.InspectorEditOrMove')}
             </Button>
             <Button variant="outline" size="sm" onClick={() => setDialog('history')}>
@@ -92,11 +101,13 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
           {t('common.InspectorLoadingDocument')}
         </p>
       )}
-      {document && dialog === 'editor' && (
+      {edited && (
         <DocumentEditor
+          key={`${edited.id} ${edited.revision}`}
+          open={dialog === 'editor'}
           orgId={scope.orgId}
           siteId={siteId}
-          document={document}
+          document={edited}
           onClose={() => setDialog(undefined)}
           onSaved={(saved) => {
             setDialog(undefined);

@@ -6,6 +6,8 @@ import { errorText, useT } from '../language/index.ts';
 import { tellDocumentsChanged } from './access.ts';
 
 type DocumentEditorProps = {
+  /** What was typed stays while it is closed. */
+  open: boolean;
   orgId: string;
   siteId: string;
   /** None for a new one. */
@@ -17,7 +19,7 @@ type DocumentEditorProps = {
 
 /** A context document with its place and title, new or as it is. */
 export function DocumentEditor(props: DocumentEditorProps) {
-  const { orgId, siteId, document, onClose, onSaved, onReturnFocus } = props;
+  const { open, orgId, siteId, document, onSaved, onReturnFocus } = props;
   const t = useT();
   const [path, setPath] = useState(document?.path ?? 'notes/new-document.md');
   const [title, setTitle] = useState(document?.title ?? t('common.InspectorNewDocument'));
@@ -39,17 +41,21 @@ export function DocumentEditor(props: DocumentEditorProps) {
       onSaved(saved);
     } catch (failure) {
       setError((failure as Error).message || t('common.InspectorCouldNotSaveDocument'));
-      setBusy(false);
     }
+    setBusy(false);
   }
 
+  if (!open) return null;
   return (
     <Modal
       title={t(
         document ? 'common.InspectorEditContextDocument' : 'common.InspectorNewContextDocument',
       )}
       busy={isBusy}
-      onClose={onClose}
+      onClose={() => {
+        setError('');
+        props.onClose();
+      }}
       {...(onReturnFocus && { returnFocus: onReturnFocus })}
     >
       <form
