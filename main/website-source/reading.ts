@@ -69,7 +69,7 @@ export async function searchSource(
       return { paths, matches, incomplete: true };
     if (size > SEARCH_FILE_BYTES) continue;
     const found = await inside(root, path).catch(() => undefined);
-    const content = found && (await readFile(found.full));
+    const content = found && (await readFile(found.full).catch(() => undefined));
     if (!content || !isText(content)) continue;
     const line = content
       .toString()
