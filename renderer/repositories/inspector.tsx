@@ -179,17 +179,17 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
           )}
         </TabsContent>
       </Tabs>
-      {showsPackages && (
-        <SkillPackages
-          orgId={orgId}
-          siteId={siteId}
-          query={query}
-          refreshKey={refreshKey}
-          onClose={() => setShowsPackages(false)}
-        />
-      )}
+      <SkillPackages
+        open={showsPackages}
+        orgId={orgId}
+        siteId={siteId}
+        query={query}
+        refreshKey={refreshKey}
+        onClose={() => setShowsPackages(false)}
+      />
       {isCreating && siteId && (
         <DocumentEditor
+          open
           orgId={orgId}
           siteId={siteId}
           onClose={() => setCreating(false)}
@@ -226,6 +226,8 @@ function useDocuments(orgId: string, siteId: string | null, key: string) {
 }
 
 type SkillPackagesProps = {
+  /** It opens again where it was closed. */
+  open: boolean;
   orgId: string;
   siteId: string | null;
   query: string;
@@ -233,7 +235,8 @@ type SkillPackagesProps = {
   onClose: () => void;
 };
 
-function SkillPackages({ orgId, siteId, query, refreshKey, onClose }: SkillPackagesProps) {
+function SkillPackages(props: SkillPackagesProps) {
+  const { open, orgId, siteId, query, refreshKey, onClose } = props;
   const t = useT();
   const [ofProject, setOfProject] = useState(siteId !== null);
   const [path, setPath] = useState('');
@@ -242,6 +245,7 @@ function SkillPackages({ orgId, siteId, query, refreshKey, onClose }: SkillPacka
     setOfProject(next);
     setPath('');
   };
+  if (!open) return null;
   return (
     <Modal title={t('common.InspectorSkillPackageFiles')} onClose={onClose}>
       <div className="flex gap-2">
