@@ -44,7 +44,8 @@ type Loaded = {
   key: string;
   status?: WebsiteSourceStatus;
   tree?: SourceTree;
-  isUnbound?: boolean;
+  /** What may be the repository of a website that has none. */
+  hint?: Suggestion;
 };
 type Suggestion = AnswerOf<typeof websiteSourceRequests.suggestion>;
 
@@ -66,7 +67,7 @@ function Explorer(props: RepositoryExplorerProps) {
   const [isBusy, setBusy] = useState(false);
   const [isChoosing, setChoosing] = useState(false);
   const [file, setFile] = useState<SourceFile>();
-  const [hint, setHint] = useState<Suggestion>();
+  const [choosesOther, setChoosesOther] = useState(false);
   const [authorization, setAuthorization] = useState('');
   const reload = () => setRefresh((count) => count + 1);
   /** The panel and the settings may both show them. */
@@ -85,13 +86,12 @@ function Explorer(props: RepositoryExplorerProps) {
     } catch (failure) {
       const sentence = errorText(failure) || 'Could not load the repository.';
       const isUnbound = sentence === ownedCopy(NEEDS_REPOSITORY);
-      store({ isUnbound });
+      store({});
       if (isWanted()) setError(isUnbound ? '' : sentence);
       if (!isUnbound) return;
-      const found = await ask(websiteSourceRequests.suggestion, { org: orgId, site: siteId }).catch(
-        () => undefined,
-      );
-      if (isWanted()) setHint(found);
+      const place = { org: orgId, site: siteId };
+      const hint = await ask(websiteSourceRequests.suggestion, place).catch(() => undefined);
+      if (hint) store({ hint });
     }
   }, key);
   useWindowEvent(appActionEvent, (action: { kind: string; orgId: string; siteId: string }) => {
@@ -104,7 +104,7 @@ function Explorer(props: RepositoryExplorerProps) {
 
   const now = loaded?.key === key ? loaded : undefined;
   const isLoading = !now;
-  const status = now?.status;
+  const { status, hint } = now ?? {};
   const isMissing = status?.bound === false;
   const tree = gitHub.account?.connected === false ? undefined : now?.tree;
   const repository = now?.tree?.repository ?? (isMissing ? status.repository : undefined);
@@ -126,7 +126,6 @@ function Explorer(props: RepositoryExplorerProps) {
       const body = { repository: wanted };
       await ask(websiteSourceRequests.bind, { org: orgId, site: siteId, body });
       setChoosing(false);
-      setHint(undefined);
       tellAll();
     });
   const getFiles = (update: boolean) =>
@@ -150,13 +149,13 @@ function Explorer(props: RepositoryExplorerProps) {
 
   return (
     <div className="source-explorer">
-      {!isCompact && hint?.suggestion && (
+      {!isCompact && hint?.suggestion && !choosesOther && (
         <RepositorySuggestion
           suggestion={hint.suggestion}
           disabled={isBusy}
           onConnect={() => hint.suggestion && use(hint.suggestion.repository)}
           onChooseAnother={() => {
-            setHint(undefined);
+            setChoosesOther(true);
             setChoosing(true);
           }}
         />
