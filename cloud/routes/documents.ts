@@ -36,7 +36,10 @@ export const documentRoutes: Routes<typeof documentRequests> = {
   save: inWorkspace('write', async ({ parts, body, user, ...store }) => {
     const { id, path, title, content, revision } = body;
     if (!safeContextPath(path))
-      throw new Refusal(400, 'Choose a document path that ends in “.md”.');
+      throw new Refusal(
+        400,
+        'Use letters from a to z, digits, spaces, “.”, “_” and “-” in the document’s path, and end it in “.md”.',
+      );
     const place = { workspaceId: parts.org, siteId: parts.site, kind: 'context' } as const;
     const documents = () =>
       store.database.selectFrom('documents').select(FIELDS).where('site_id', '=', parts.site);

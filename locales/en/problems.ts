@@ -169,7 +169,8 @@ export default {
   gitHubNotReached: 'Your GitHub account does not reach {name}.',
   askSkillManager: 'Ask a workspace owner, admin or editor to change the skills of this website.',
   documentPathTaken: 'Another document already has this path.',
-  documentPathEnd: 'Choose a document path that ends in “.md”.',
+  documentPathEnd:
+    'Use letters from a to z, digits, spaces, “.”, “_” and “-” in the document’s path, and end it in “.md”.',
   documentTooLong: 'A context document would become too long.',
   templateChanged: 'The context template has changed. Start the upgrade again.',
   historyFull: 'The history of this repository is full.',
@@ -447,6 +448,43 @@ export default {
     'This older Codex tab has no saved resume location. Its transcript is preserved; open a new Codex conversation to continue.',
   terminalFolder: 'The terminal conversation folder was replaced. Its files were preserved.',
   terminalEdits: 'This terminal has local context edits. They were preserved.',
+  // The files of websites and their contexts on this computer.
+  sourceListUnread: 'The list of website copies on this computer could not be read.',
+  sourceOtherRepository: 'The website now uses another repository. Get its files again.',
+  sourceFolderGone: 'The folder was moved or deleted. Get the files again.',
+  sourceFolderNotPlain: 'The folder is no longer a plain folder. Get the files again.',
+  sourceFolderLinked: 'The folder is reached through a link. Get the files again.',
+  sourceFolderNoGit: 'The folder is no longer a Git working copy. Get the files again.',
+  sourceFolderElsewhere: 'The folder points at another repository. Get the files again.',
+  sourceOtherAddress: 'The folder belongs to another Trellane address.',
+  sourcePersonChanged: 'The local source or signed-in account changed.',
+  sourceNotRecorded: 'The website copy was not created where expected. Nothing was recorded.',
+  sourceChangedMeanwhile:
+    'The website’s repository changed during the download. Try again. Existing files were preserved.',
+  sourceTooLarge:
+    'This repository is larger than the 256 MB download limit. Existing files were preserved.',
+  sourceUnsupported:
+    'The repository contains unsupported or conflicting source paths. Existing files were preserved.',
+  sourceInterrupted:
+    'The download of this website’s files was interrupted. Check the connection and try again. Existing files were preserved.',
+  sourceAdvanced:
+    'The repository advanced during download. Refresh its source before retrying; existing files were preserved.',
+  sourceCopyExists:
+    'A source recovery copy already exists. Inspect it before another download; existing edits were preserved.',
+  sourceNoDownload: 'The saved GitHub connection could not download this website source.',
+  sourceFilesTooLarge:
+    'This repository’s files are larger than the 512 MB working copy limit, or one file is over 32 MB. Existing files were preserved.',
+  sourceHasLinks:
+    'The existing website source contains a linked file or folder. Inspect it before another download; existing files were preserved.',
+  sourceFileTooLarge:
+    'This file is too large to show here ({size} MB). Open the folder to read it.',
+  linkedRepository: 'A linked repository path needs attention; local files were preserved.',
+  linkedRepositoryFolder:
+    'A linked repository directory needs attention; local files were preserved.',
+  linkedContext: 'A linked context path needs attention; local files were preserved.',
+  contextDownloadIncomplete: 'Repository download is incomplete; local edits were preserved.',
+  contextFileChanged: 'A context file changed during saving; local files were preserved.',
+  contextOfOther: 'The website context changed.',
   // The app itself.
   signOutRunning: 'Sign-out is in progress.',
   signOutAlready: 'Sign-out is already in progress.',
