@@ -118,7 +118,7 @@ test('the app’s tools answer, and what the agent draws arrives as a picture', 
 });
 
 test('Codex does what the person permits, and takes their answers', async () => {
-  const { onInteraction, unused } = person(settings, ['allow-session', 'Green', 'deny']);
+  const { onInteraction, unused } = person(settings, ['allow-session', 'Green', 'deny', 'allow']);
   const work = [
     '#permission echo allowed > made.txt',
     '#question Which colour? Blue, Green',
@@ -137,6 +137,20 @@ test('Codex does what the person permits, and takes their answers', async () => 
     canceled: true,
     error: undefined,
   });
+  await nothingLeft();
+});
+
+test('what Codex’s sandbox refuses it does with a permission, and the like of it without another', async () => {
+  const { onInteraction, unused } = person(settings, ['allow-remember', 'allow', 'stop']);
+  const work = ['#command touch one.txt', '#command touch two.txt', '#command mkdir three'];
+  await answered(work.join('\n'), { onInteraction });
+  expect(await answered('#command touch four.txt', { onInteraction })).toMatchObject({
+    canceled: true,
+    error: undefined,
+  });
+  const made = ['one.txt', 'two.txt', 'three', 'four.txt'];
+  expect(made.filter((name) => existsSync(join(folder, 'work', name)))).toEqual(made.slice(0, 3));
+  expect(unused).toEqual([]);
   await nothingLeft();
 });
 

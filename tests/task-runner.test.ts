@@ -33,7 +33,6 @@ if (!hasSshServer)
 
 describe.skipIf(!hasSshServer)('an approved Action', () => {
   const { parts, settings, running } = placeAiTools();
-  // Nobody sits before the computer.
   settings.autoPermissions = true;
   const adapters = { 'claude-code': createClaude(parts), codex: createCodex(parts) };
   const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
@@ -60,6 +59,10 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const cookie = () => person.cookie;
     const startBrowserBridge = async () => ({ ready: false });
     const owner = new AbortController();
+    const { answerProviderRequest, ...questions } = createProviderQuestions({
+      autoPermissions: () => true,
+      saveDeviceSettings: async () => {},
+    });
     const options: TaskRunnerOptions = {
       api: createCloudCall({ apiOrigin: origin, cookie, startBrowserBridge }),
       origin,
@@ -76,13 +79,15 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
         }),
       aiTools: {
         ...parts.sessions,
-        ...createProviderQuestions({
-          autoPermissions: () => true,
-          saveDeviceSettings: async () => {},
-        }),
+        ...questions,
         startTurn: (turn: ProviderRunOptions) => adapters[turn.selection.provider].startTurn(turn),
         status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),
         knownModels: () => ({}),
+      },
+      // Codex asks the person for what its own sandbox refuses.
+      interaction(request) {
+        const answer = { approved: true, answers: { decision: 'allow' } };
+        if (request) setImmediate(() => answerProviderRequest({ id: request.id, ...answer }));
       },
     };
     return { next: () => runNextTask(options), stop: () => owner.abort() };

@@ -35,7 +35,9 @@ export async function runClaude({ option, allowedCommands }: ClaudeRun) {
   /** The commands that the automatic mode has refused: told to, the model runs them again. */
   let refused: string[] = [];
   const runsUnasked = (work: LocalWork) =>
-    work.kind === 'command' && allowedCommands.some((start) => work.command.startsWith(start));
+    work.kind === 'command' &&
+    isOneCommand(work.command) &&
+    allowedCommands.some((start) => work.command.startsWith(start));
 
   async function permitted(work: LocalWork, toolId: string, asks: boolean): Promise<boolean> {
     const { name, input } = described(work);
@@ -144,6 +146,10 @@ export async function runClaude({ option, allowedCommands }: ClaudeRun) {
   }
   inputEnded();
 }
+
+/** A rule allows a command alone, and nothing that stands behind or around it. */
+const isOneCommand = (line: string) =>
+  !/[;&|<>`\n]|\$\(/.test(line.replace(/'[^']*'|"[^"]*"/g, ''));
 
 /** The person, who answers through the app. */
 function createPerson() {

@@ -19,11 +19,21 @@ const USAGE_LIMIT: Ending = {
   error: { message: 'You have hit your usage limit.', codexErrorInfo: 'usageLimitExceeded' },
 };
 
+/** What only reads goes through in Codex's own sandbox. The rest fails there, and the model asks for more. */
+const NEEDS_MORE = /\b(?:ssh|curl|git|touch|mkdir|rm|mv|cp)\b|>(?!&|\s*\/dev\/null)/;
+const OFFLINE = 'socket: Operation not permitted';
+
+/** What a command has to begin with to be like this one: the program, and the server where it has one. */
+const beginningOf = (command: string) => /^ssh -F \S+ \S+|^\S*/.exec(command)?.[0] ?? '';
+
 /** One conversation. It remembers what was written before, and counts all of it. */
 export function createThread(lines: CodexLines, settings: ThreadSettings) {
   const { cwd, sandbox, developerInstructions = '', dynamicTools = [] } = settings;
   const threadId = randomUUID();
   const earlier: string[] = [];
+  /** The beginnings of commands that the person allowed for good. */
+  const rules: string[] = [];
+  let mayEdit = false;
   const total = { inputTokens: 0, cachedInputTokens: 0, outputTokens: 0 };
   let interrupt = () => {};
 
@@ -75,15 +85,31 @@ export function createThread(lines: CodexLines, settings: ThreadSettings) {
     const asks = (method: string, itemId: string, params: Json) =>
       lines.ask(method, { threadId, turnId, itemId, ...params });
 
-    async function permitted(work: LocalWork, itemId: string): Promise<boolean> {
-      const command = work.kind === 'command' ? work.command : `change ${work.file}`;
-      const { decision } = await asks('item/commandExecution/requestApproval', itemId, {
-        command,
-        cwd,
-        reason: 'You asked to be asked.',
-      });
+    async function permitted(work: LocalWork, itemId: string, reason: string): Promise<boolean> {
+      const isCommand = work.kind === 'command';
+      const rule = isCommand ? beginningOf(work.command) : '';
+      const { decision } = isCommand
+        ? await asks('item/commandExecution/requestApproval', itemId, {
+            command: work.command,
+            cwd,
+            reason,
+            // Whoever only asks because the person wants it offers everything.
+            ...(reason === OFFLINE && {
+              availableDecisions: ['accept', { acceptWithRule: rule }, 'cancel'],
+            }),
+          })
+        : await asks('item/fileChange/requestApproval', itemId, { reason });
       if (decision === 'cancel') interrupt();
-      return decision === 'accept' || decision === 'acceptForSession';
+      if (typeof decision === 'object') rules.push(rule);
+      if (decision === 'acceptForSession' && !isCommand) mayEdit = true;
+      return ['accept', 'acceptForSession'].includes(`${decision}`) || typeof decision === 'object';
+    }
+
+    /** Why the work needs the person; nothing when it can be done at once. */
+    function obstacle(work: LocalWork): string | undefined {
+      if (work.kind === 'edit') return mayEdit ? undefined : 'The folder can only be read.';
+      const isAllowed = rules.some((rule) => work.command.startsWith(rule));
+      return isAllowed || !NEEDS_MORE.test(work.command) ? undefined : OFFLINE;
     }
 
     const acted = act({
@@ -104,12 +130,16 @@ export function createThread(lines: CodexLines, settings: ThreadSettings) {
             pictures: rest.flatMap(({ imageUrl }) => imageUrl?.split('base64,')[1] ?? []),
           };
         }),
-      step: (work, always) =>
-        step({ type: work.kind === 'command' ? 'commandExecution' : 'fileChange' }, async (id) =>
-          sandbox !== 'read-only' && (!always || (await permitted(work, id)))
+      async step(work, always) {
+        const item = { type: work.kind === 'command' ? 'commandExecution' : 'fileChange' };
+        const reason = always ? 'You asked to be asked.' : obstacle(work);
+        if (reason === OFFLINE) await step(item, async () => undefined);
+        return step(item, async (id) =>
+          sandbox !== 'read-only' && (!reason || (await permitted(work, id, reason)))
             ? perform(work, cwd)
             : undefined,
-        ),
+        );
+      },
       async ask(question, answers) {
         const options = answers.map((label) => ({ label, description: '' }));
         const questions = [{ id: 'choice', header: 'Choice', question, options }];

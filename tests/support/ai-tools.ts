@@ -174,7 +174,7 @@ export function testReplyEnds({ say, parts, running, nothingLeft }: AiTool) {
 
   test('what is said before, between and after the tool’s steps stays, in its order', async () => {
     const message = '#say One\n#edit said.txt\n#say Two\n#edit said.txt\n#say Three';
-    const onInteraction = async () => ({ behavior: 'allow' });
+    const onInteraction = async () => ({ behavior: 'allow', decision: 'accept' });
     const { result, events } = await say(message, { onInteraction });
     const { text } = await result;
     const step = 'Added a line to said.txt.';

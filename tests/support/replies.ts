@@ -35,6 +35,13 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
 
   const { conversation, button, say, savedReply } = talkIn(() => started);
 
+  /** Codex asks for what its own sandbox refuses; Claude decides by itself what is safe. */
+  async function allow(choice: string) {
+    if (connection === 'Claude') return;
+    const dialog = started.app.page.getByRole('dialog', { name: 'Permission requested' });
+    await dialog.getByRole('button', { name: choice, exact: true }).click();
+  }
+
   const isSaved = (content: string) =>
     expect
       .poll(() =>
@@ -66,6 +73,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
   test.skipIf(!hasSshServer)('the agent runs commands on the website’s server', async () => {
     const message = '#command ssh -F .trellane/ssh-config trellane-site wp core version';
     await say(message);
+    await allow('Allow and don’t ask again');
     const { content, tool_activity } = await savedReply(message);
     expect(content).toContain('6.9.1');
     const step = expect.objectContaining({ name: 'SSH command', state: 'complete' });
@@ -97,6 +105,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     const message =
       '#edit .trellane/context/trellane.md Closed on Mondays.\n#edit .trellane/context/café.md Soups\n#edit .trellane/context/notes/menu.md Soups';
     await say(message);
+    await allow('Allow for this conversation');
     await savedReply(message);
     const central = () =>
       started.cloud.database
