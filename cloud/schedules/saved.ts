@@ -219,12 +219,7 @@ export async function requireTarget(
           .select('id')
           .where('id', '=', target.id)
           .where('workspace_id', '=', workspaceId)
-          .where((skill) =>
-            skill.or([
-              skill('site_id', '=', siteId),
-              skill.and([skill('site_id', 'is', null), skill('active', '=', true)]),
-            ]),
-          )
+          .where((skill) => skill.or([skill('site_id', '=', siteId), skill('site_id', 'is', null)]))
           .executeTakeFirst()
       : await open
           .selectFrom('tasks')

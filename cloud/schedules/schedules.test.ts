@@ -299,6 +299,8 @@ test('a review that was planned on the web runs once somebody has given it a com
       body: { skillId: skill, siteIds, cadence: 'weekly', timezone: 'Europe/Kyiv' },
     });
   expect(await plan([])).toMatchObject({ ok: false });
+  // The web offers every review of the workspace, also one that isn't among its active skills.
+  await cloud.database.updateTable('skills').set({ active: false }).execute();
   expect(await plan([site])).toEqual({ ok: true });
   const { id, revision, ...planned } = (await listed()) as WorkflowSchedule;
   expect(planned).toMatchObject({ status: 'paused', title: 'Links', selection: null });
