@@ -1,7 +1,9 @@
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
+import pg from 'pg';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Database, openDatabase, transaction } from './index.ts';
 
@@ -37,6 +39,27 @@ test('a query beside the open transaction fails instead of waiting for ever', as
   await expect(work).rejects.toThrow('has to go through that transaction');
   expect(await name(id)).toBeUndefined();
 });
+
+const { DATABASE_URL } = process.env;
+test.skipIf(!DATABASE_URL)(
+  'a connection that breaks fails the work on it, and no other',
+  async () => {
+    const server = await openDatabase({ kind: 'server', address: `${DATABASE_URL}` });
+    const work = transaction(server, async (open) => {
+      const own = sql<{ pid: number }>`select pg_backend_pid() as pid`;
+      const pid = (await own.execute(open)).rows[0]?.pid;
+      const other = new pg.Client(DATABASE_URL);
+      await other.connect();
+      await other.query('select pg_terminate_backend($1)', [pid]);
+      await other.end();
+      await pause(100);
+      await own.execute(open);
+    });
+    await expect(work).rejects.toThrow();
+    expect(await server.selectFrom('workspaces').select('id').execute()).toEqual([]);
+    await server.destroy();
+  },
+);
 
 test('a data folder is opened by one process at a time, is private and keeps its data', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'data-'));

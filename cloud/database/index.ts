@@ -73,6 +73,8 @@ async function poolOf(place: DatabasePlace): Promise<PostgresPool> {
       const pool = new pg.Pool({ connectionString: place.address, types: serverTypes });
       // An idle connection that breaks is replaced by the next query.
       pool.on('error', (error) => console.error(`Database: ${error.message}`));
+      // One that breaks inside a transaction fails its next query, and must not end the whole service.
+      pool.on('connect', (client) => client.on('error', () => {}));
       return pool;
     }
     case 'folder': {
