@@ -344,14 +344,18 @@ export class WebsiteServers {
     );
   }
 
+  /** All at once: of hundreds, the last one must not have to wait for the others. */
   async #findLapsed() {
-    for (const { channel, parts, userId, siteId } of [...this.#channels.values()]) {
+    const channels = [...this.#channels.values()].map(async (open) => {
+      const { channel, parts, userId, siteId } = open;
       const isAllowed = typeof (await this.placeFor(userId, parts.org, siteId)) !== 'string';
       // Nobody renews the access of a desktop that is gone, and its command still runs to its end.
       const isHeld = channel.finishesAlone || (await this.#siteOf(userId, parts)) !== undefined;
       if (!isAllowed || !isHeld) channel.hangUp();
-    }
-    for (const [ending, { isAllowed }] of [...this.#agentCommands])
+    });
+    const commands = [...this.#agentCommands].map(async ([ending, { isAllowed }]) => {
       if (!(await isAllowed())) ending.abort();
+    });
+    await Promise.all([...channels, ...commands]);
   }
 }
