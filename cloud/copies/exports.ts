@@ -1,12 +1,13 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type {
-  AnswerOf,
-  CopyAction,
-  CopyExport,
-  CopySource,
-  copyRequests,
-  InputOf,
+import {
+  type AnswerOf,
+  type CopyAction,
+  type CopyExport,
+  type CopySource,
+  type copyRequests,
+  EXPORT_CUT_OFF,
+  type InputOf,
 } from '../../shared/cloud/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -55,7 +56,6 @@ const NOTHING_YET: Progress = { filesCopied: 0, bytesCopied: 0 };
 const GONE = 'This export of the website is over. Begin a new copy.';
 const CHANGED = 'The connection to this website has changed. Begin a new copy.';
 const ENDED = 'The access to this website has ended.';
-const INTERRUPTED = 'Trellane was interrupted while it read the website.';
 
 /** Makes exports of websites, and hands them out piece by piece until they are released. */
 export class WebsiteExports {
@@ -116,7 +116,7 @@ export class WebsiteExports {
 
   async close() {
     const running = [...this.#running.values()];
-    for (const { ending } of running) ending.abort(new ExportFault(INTERRUPTED));
+    for (const { ending } of running) ending.abort(new ExportFault(EXPORT_CUT_OFF));
     await Promise.all(running.map(({ done }) => done));
   }
 
@@ -227,7 +227,7 @@ export class WebsiteExports {
         state: 'interrupted',
         filesCopied: 0,
         bytesCopied: 0,
-        error: error ?? INTERRUPTED,
+        error: error ?? EXPORT_CUT_OFF,
       };
     return {
       identity,

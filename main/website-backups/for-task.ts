@@ -1,5 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { SiteCopyRequest, SiteCopyView } from '../../shared/bridge/index.ts';
+import { EXPORT_CUT_OFF } from '../../shared/cloud/index.ts';
+import { cloudErrorMessage, didNotAnswer, notReached } from '../../shared/errors/index.ts';
 import type { WebsiteBackups } from './website-backups.ts';
 
 interface TaskBackup {
@@ -10,17 +12,37 @@ interface TaskBackup {
   localFirst: boolean;
   signal: AbortSignal;
   onProgress(view: SiteCopyView): Promise<void>;
+  /** Milliseconds between two looks at the copy. */
+  pollInterval?: number;
 }
 
 const NOT_READY =
   'The current website backup is not ready. Existing copies were preserved; finish website setup before retrying this task.';
 
-/** Resolves once a fresh copy of the website is saved and proven. */
-export async function verifyForTask(backups: WebsiteBackups, task: TaskBackup): Promise<void> {
-  const { orgId, siteId, attempt, localFirst, signal, onProgress } = task;
+/** A service that is away or starts anew comes back. */
+const PASSING = new Set([notReached, didNotAnswer, EXPORT_CUT_OFF]);
+
+/**
+ * Resolves once a fresh copy of the website is saved and proven. While the service is away it waits, for as long as the
+ * attempt lives, and then goes on with the copy.
+ */
+export async function verifyForTask(
+  backups: Pick<WebsiteBackups, 'handle'>,
+  task: TaskBackup,
+): Promise<void> {
+  const { orgId, siteId, attempt, localFirst, signal, onProgress, pollInterval = 2000 } = task;
   const context = { kind: 'task', attempt, localFirst, signal } as const;
-  const ask = (action: SiteCopyRequest['action']) =>
-    backups.handle({ orgId, siteId, action }, context);
+  const nextLook = () => pause(pollInterval, undefined, { signal });
+  async function ask(action: SiteCopyRequest['action']): Promise<SiteCopyView> {
+    try {
+      return await backups.handle({ orgId, siteId, action }, context);
+    } catch (error) {
+      signal.throwIfAborted();
+      if (!PASSING.has(cloudErrorMessage(error))) throw error;
+    }
+    await nextLook();
+    return ask(action);
+  }
   let view = await ask('start');
   for (;;) {
     signal.throwIfAborted();
@@ -28,10 +50,12 @@ export async function verifyForTask(backups: WebsiteBackups, task: TaskBackup): 
       view = await ask('prepare-local');
     await onProgress(view);
     if (view.ready) return;
-    if (view.job?.state !== 'running' && view.local?.state !== 'starting')
+    const hasEnded = view.job?.state !== 'running' && view.local?.state !== 'starting';
+    const isCutOff = hasEnded && PASSING.has(view.fault ?? '');
+    if (hasEnded && !isCutOff)
       throw new Error(view.fault ? `${view.fault} ${NOT_READY}` : NOT_READY);
-    await pause(2000, undefined, { signal });
-    view = await ask('status');
+    await nextLook();
+    view = await ask(isCutOff ? 'resume' : 'status');
   }
 }
 

@@ -1,4 +1,5 @@
 import { type CopySource, copyRequests, copySource, filled } from '../../shared/cloud/index.ts';
+import { userErrorMessage } from '../../shared/errors/index.ts';
 import type { SiteCopyNative } from '../platform/index.ts';
 import type { CopyDatabaseRuntime, CopyOrder, CopyScope } from '../website-copies/index.ts';
 import type { BackupCall } from './call.ts';
@@ -42,33 +43,22 @@ export function backupOrder(order: BackupOrder): CopyOrder {
     resume: action === 'resume',
     onExport: order.onExport,
   });
-  async function noted<Result>(work: () => Promise<Result>): Promise<Result> {
-    try {
-      return await work();
-    } catch (error) {
-      if (error instanceof Error) order.onFault(error.message);
-      throw error;
-    }
-  }
   return {
     scope,
-    openSnapshot: (previous, jobId, signal) =>
-      noted(async () => {
-        await order.runtime(signal);
-        call.check();
-        return openExport(previous, jobId, signal);
-      }),
-    preflight: ({ expectedBytes = 0 }, signal) =>
-      noted(async () => {
-        await call.admit();
-        signal.throwIfAborted();
-        if (!(await order.hasRoom(expectedBytes))) throw new Error(NO_ROOM);
-      }),
+    onFailure: (error) => order.onFault(userErrorMessage(error)),
+    async openSnapshot(previous, jobId, signal) {
+      await order.runtime(signal);
+      call.check();
+      return openExport(previous, jobId, signal);
+    },
+    async preflight({ expectedBytes = 0 }, signal) {
+      await call.admit();
+      signal.throwIfAborted();
+      if (!(await order.hasRoom(expectedBytes))) throw new Error(NO_ROOM);
+    },
     verifyDatabase: (path, own) =>
-      noted(() =>
-        call.during(own, async (signal) =>
-          order.native.verifyDatabase(path, await order.runtime(signal), signal),
-        ),
+      call.during(own, async (signal) =>
+        order.native.verifyDatabase(path, await order.runtime(signal), signal),
       ),
   };
 }

@@ -124,6 +124,8 @@ export interface CopyOrder {
   preflight(source: CopySnapshotSource, signal: AbortSignal): Promise<void>;
   /** Restores an export and answers the evidence of it. */
   verifyDatabase(sqlPath: string, signal: AbortSignal): Promise<string>;
+  /** Told why a copy has ended unfinished: its record keeps no sentence of it. */
+  onFailure?(error: unknown): void;
 }
 
 /** The programs that restore an export. */

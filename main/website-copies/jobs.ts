@@ -223,6 +223,7 @@ export class SiteCopyJobs {
       record.status = { ...record.status, state: 'complete', phase: 'complete' };
     } catch (error) {
       const isCancelled = ending.signal.aborted;
+      if (!isCancelled) order.onFailure?.(error);
       const failure =
         !isCancelled && error instanceof CopyDatabaseError
           ? databaseRestoreFailure(error.failure)

@@ -59,6 +59,9 @@ export const copyManifest = z.object({
 });
 export type CopyManifest = z.infer<typeof copyManifest>;
 
+/** What an export has to say that ended with the service itself. It can go on. */
+export const EXPORT_CUT_OFF = 'Trellane was interrupted while it read the website.';
+
 export const copyExport = z.object({
   identity: z.object({ jobId: id, binding: digest }),
   state: z.enum(['starting', 'running', 'interrupted', 'complete']),
