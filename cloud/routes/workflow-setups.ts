@@ -9,7 +9,6 @@ import {
   agentsSetup,
   beginSetup,
   changeSetup,
-  currentSetup,
   demandStaging,
   liveSetups,
   openedStaging,
@@ -18,6 +17,7 @@ import {
   saved,
   setupContext,
   setupRecord,
+  setupSeenBy,
   signatureOf,
 } from '../workflow-setups/index.ts';
 
@@ -29,7 +29,7 @@ interface Request extends Services {
 export const workflowSetupRoutes: Routes<typeof workflowSetupRequests> = {
   read: inWorkspace('see', async ({ database, query, ...request }) => {
     const asking = { ...placeOf(request), ...query };
-    const setup = await currentSetup(database, asking.siteId);
+    const setup = await setupSeenBy(database, asking);
     return { setup: setup && setupRecord(setup, asking) };
   }),
 

@@ -7,12 +7,12 @@ export {
   beginSetup,
   cancelSetupsOf,
   changeSetup,
-  currentSetup,
   keepsLocalWebsite,
   liveSetups,
   type Sender,
   saved,
   setupOfChat,
   setupRecord,
+  setupSeenBy,
 } from './setups.ts';
 export { demandStaging, linkStaging, openedStaging, stagingOf } from './staging.ts';

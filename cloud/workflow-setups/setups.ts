@@ -49,6 +49,39 @@ export const currentSetup = async (database: Database, siteId: string) => {
   );
 };
 
+/** A holiday lies within. */
+const LONGEST_ABSENCE = 14 * 24 * 60 * 60_000;
+
+/**
+ * The same, for somebody who looks at it from elsewhere. A computer that is gone for good could neither go on with its
+ * setup nor cancel it, and would keep the website on its route for ever.
+ */
+export async function setupSeenBy(database: Database, asking: Asking) {
+  const setup = await currentSetup(database, asking.siteId);
+  if (!setup || !isPending(setup) || isOwn(setup, asking)) return setup;
+  const since = new Date(Date.now() - LONGEST_ABSENCE);
+  const released = await database
+    .updateTable('workflow_setups')
+    .set((row) => ({ state: 'canceled', revision: row('revision', '+', 1) }))
+    .where('id', '=', setup.id)
+    .where('state', 'in', ['preparing', 'attention'])
+    .where('created_at', '<', since)
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('runner_devices')
+            .select('device_id')
+            .whereRef('runner_devices.user_id', '=', 'workflow_setups.user_id')
+            .whereRef('runner_devices.device_id', '=', 'workflow_setups.device_id')
+            .where('seen_at', '>', since),
+        ),
+      ),
+    )
+    .returning('id')
+    .executeTakeFirst();
+  return released ? currentSetup(database, asking.siteId) : setup;
+}
+
 /** The setup of the route in force, and the pending one. */
 export const liveSetups = (database: Database, siteId: string) =>
   setupsOf(database, siteId).where('state', '!=', 'canceled').execute();

@@ -127,6 +127,33 @@ test('of two people who change the route at once, one goes on and the other read
   expect(answers.find(({ status }) => status === 409)?.error).toContain('being prepared');
 });
 
+test('a computer that is gone for good does not hold up its website’s next route', async () => {
+  const { setup } = await owner.ask(workflowSetupRequests.start, { ...place, body: await start() });
+  const seen = async () => {
+    const query = { deviceId: randomUUID() };
+    return (await colleague.ask(workflowSetupRequests.read, { ...place, query })).setup?.state;
+  };
+  const [lately, longAgo] = [1, 30].map((days) => new Date(Date.now() - days * 86_400_000));
+  await cloud.database.updateTable('workflow_setups').set({ created_at: longAgo }).execute();
+  const { user_id } = await cloud.database
+    .selectFrom('workflow_setups')
+    .select('user_id')
+    .where('id', '=', setup.id)
+    .executeTakeFirstOrThrow();
+  const computer = { workspace_id: place.org, user_id, device_id: deviceId, name: 'Studio' };
+  await cloud.database
+    .insertInto('runner_devices')
+    .values({ ...computer, seen_at: lately })
+    .execute();
+  expect(await seen()).toBe('preparing');
+  await cloud.database
+    .updateTable('runner_devices')
+    .set({ seen_at: longAgo })
+    .where('device_id', '=', deviceId)
+    .execute();
+  expect(await seen()).toBe('canceled');
+});
+
 test('a start that is repeated answers the same setup, which nobody else can go on with', async () => {
   const body = await start();
   const begin = () => owner.ask(workflowSetupRequests.start, { ...place, body });
