@@ -33,6 +33,7 @@ export {
   readFromProvider,
 } from './provider-requests.ts';
 export { forgetProviderToken, providerToken } from './provider-token.ts';
+export { lockHosting } from './saved-connection.ts';
 export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
 export { connectSiteGroundWebsite, saveInventory } from './siteground-account.ts';

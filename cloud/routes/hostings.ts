@@ -2,6 +2,7 @@ import type { hostingRequests } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import {
   createSiteGroundKey,
+  lockHosting,
   moveAndExplore,
   readIdentity,
   saveAccess,
@@ -58,18 +59,25 @@ export const hostingRoutes: Routes<typeof hostingRequests> = {
     return { host: { provider, status }, connection, sites: sites.map(websiteRecord) };
   }),
 
-  remove: inWorkspace('edit', async ({ database, parts }) => {
-    const linked = await database
-      .selectFrom('websites')
-      .select('id')
-      .where('hosting_id', '=', parts.hosting)
-      .limit(1)
-      .executeTakeFirst();
-    if (linked)
-      throw new Refusal(409, 'Remove this hosting’s websites first, or move them to another one.');
-    await database.deleteFrom('hostings').where('id', '=', parts.hosting).execute();
-    return {};
-  }),
+  remove: inWorkspace('edit', ({ database, parts }) =>
+    transaction(database, async (open) => {
+      // A website that is being added at this moment would go with it.
+      await lockHosting(open, parts.hosting);
+      const linked = await open
+        .selectFrom('websites')
+        .select('id')
+        .where('hosting_id', '=', parts.hosting)
+        .limit(1)
+        .executeTakeFirst();
+      if (linked)
+        throw new Refusal(
+          409,
+          'Remove this hosting’s websites first, or move them to another one.',
+        );
+      await open.deleteFrom('hostings').where('id', '=', parts.hosting).execute();
+      return {};
+    }),
+  ),
 
   saveAccess: inWorkspace('edit', async (request) => {
     await saveAccess(request as Services, request.parts.hosting, request.body);
