@@ -142,7 +142,10 @@ export const beginSetup = (
       .onConflict((conflict) => conflict.doNothing())
       .returningAll()
       .executeTakeFirst();
-    if (setup) return setup;
+    if (setup) {
+      await markAsLive(open, siteId);
+      return setup;
+    }
     const same = await begun();
     if (same) return same;
     throw new Refusal(
@@ -150,6 +153,18 @@ export const beginSetup = (
       'Another workflow change of this website is being prepared. Finish or cancel it first.',
     );
   });
+
+/**
+ * Whoever chooses how changes reach a website says by that that it is a live one. Only of such a website a backup
+ * becomes a local copy.
+ */
+const markAsLive = (open: Database, siteId: string) =>
+  open
+    .updateTable('site_environments')
+    .set((row) => ({ environment: 'production', revision: row('revision', '+', 1) }))
+    .where('site_id', '=', siteId)
+    .where('environment', '=', 'unclassified')
+    .execute();
 
 type Change = z.infer<typeof workflowSetupRequests.change.body>;
 

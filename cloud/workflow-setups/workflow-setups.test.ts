@@ -167,6 +167,25 @@ test('a start that is repeated answers the same setup, which nobody else can go 
   expect(seen.setup?.owned).toBe(false);
 });
 
+test('a website of which nobody has said what it is becomes a live one with its first setup', async () => {
+  const { database } = cloud;
+  const environment = async () => {
+    const known = database.selectFrom('site_environments').select('environment');
+    return (await known.where('site_id', '=', place.site).executeTakeFirst())?.environment;
+  };
+  for (const [before, after] of [
+    ['unclassified', 'production'],
+    ['staging', 'staging'],
+  ] as const) {
+    await database.deleteFrom('workflow_setups').execute();
+    const places = database.updateTable('site_environments').where('site_id', '=', place.site);
+    await places.set({ environment: before }).execute();
+    await owner.ask(workflowSetupRequests.start, { ...place, body: await start() });
+    expect(await environment()).toBe(after);
+    await places.set({ environment: 'production' }).execute();
+  }
+});
+
 test('a setup makes way for others when its person leaves the workspace', async () => {
   const { org } = place;
   const leaving = await cloud.person('leaving@example.com');
