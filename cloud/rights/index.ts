@@ -151,7 +151,10 @@ async function taskLevel({ database }: Visit, access: Access, id: string): Promi
   return access.toSite(task);
 }
 
-/** A website's own skill belongs to whoever works on the website, every other one to the members. */
+/**
+ * A website's own skill belongs to whoever works on the website, every other one to the members. Somebody who is none
+ * reads those that the websites shared with them use.
+ */
 async function skillLevel({ database }: Visit, access: Access, id: string): Promise<AccessLevel> {
   const skill = await database
     .selectFrom('skills')
@@ -160,10 +163,22 @@ async function skillLevel({ database }: Visit, access: Access, id: string): Prom
     .where('skills.id', '=', id)
     .where('skills.workspace_id', '=', access.workspaceId)
     .executeTakeFirst();
-  const { site_id, hosting_id } = skill ?? {};
+  if (!skill) throw notFound('skill');
+  const { site_id, hosting_id } = skill;
   const level = site_id && hosting_id ? access.toSite({ id: site_id, hosting_id }) : 'operate';
-  if (!skill || (!site_id && access.shared) || !atLeast(level, 'view')) throw notFound('skill');
+  const isSeen = site_id || !access.shared || (await isUsed(database, access, id));
+  if (!isSeen || !atLeast(level, 'view')) throw notFound('skill');
   return level;
+}
+
+async function isUsed(database: Database, access: Access, skillId: string) {
+  const sites = await database
+    .selectFrom('site_skills')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .select(['websites.id', 'hosting_id'])
+    .where('skill_id', '=', skillId)
+    .execute();
+  return sites.some((site) => atLeast(access.toSite(site), 'view'));
 }
 
 /**

@@ -111,6 +111,21 @@ async function readable(site: string, skill: string) {
   return { text, version: manifest.version, ...instance };
 }
 
+test('somebody to whom a website is shared reads the skills that it uses, and no others', async () => {
+  const [used, other] = [await newSkill(), await newSkill()];
+  await attach(used, shop);
+  await attach(other, blog);
+  const guest = await cloud.person('guest@example.org');
+  const access = 'operate' as const;
+  const grant = { workspace_id: org, user_id: guest.user.id, site_id: shop, access };
+  await cloud.database.insertInto('resource_grants').values(grant).execute();
+  const { skills } = await guest.ask(skillRequests.library, { org, query: {} });
+  expect(skills.map(({ id }) => id)).toEqual([used]);
+  const page = await guest.ask(skillRequests.page, { org, skill: used });
+  expect(page).toMatchObject({ canManage: false, sites: [{ id: shop }] });
+  expect((await guest.send(skillRequests.page, { org, skill: other })).status).toBe(404);
+});
+
 test('an agent reads a skill as the website uses it, after every change', async () => {
   const skill = await newSkill();
   await attach(
