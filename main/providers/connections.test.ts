@@ -58,6 +58,9 @@ test('one connection is made at a time, and a cancel makes room for the next', a
   );
   cancelProviderLogin();
   await expect(first).rejects.toThrow('Connection canceled.');
+  const early = connectProvider('codex');
+  cancelProviderLogin();
+  await expect(early).rejects.toThrow('Connection canceled.');
   status.connected = true;
   await connectProvider('codex');
 });

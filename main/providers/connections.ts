@@ -30,6 +30,8 @@ export function createProviderConnections(options: ConnectionsOptions) {
   const { install = installProvider } = options;
   /** The connection that is being made. */
   let login: AbortController | undefined;
+  /** Every wish to connect, from its first moment: a cancel counts also while the tool is still asked for its state. */
+  const wishes = new Set<AbortController>();
 
   async function usable(provider: ProviderId, signal: AbortSignal): Promise<boolean> {
     try {
@@ -43,9 +45,12 @@ export function createProviderConnections(options: ConnectionsOptions) {
     }
   }
 
-  async function connect(provider: ProviderId, { installed }: ProviderStatus) {
+  async function connect(
+    provider: ProviderId,
+    { installed }: ProviderStatus,
+    own: AbortController,
+  ) {
     if (login) throw new Error(BUSY);
-    const own = new AbortController();
     login = own;
     const { signal } = own;
     try {
@@ -57,8 +62,6 @@ export function createProviderConnections(options: ConnectionsOptions) {
           );
       }
       await adapters[provider].signIn(signal);
-    } catch (error) {
-      throw error === signal.reason ? new Error(CONNECTION_CANCELED) : error;
     } finally {
       if (login === own) login = undefined;
     }
@@ -66,14 +69,26 @@ export function createProviderConnections(options: ConnectionsOptions) {
 
   return {
     providerLoginActive: () => login !== undefined,
-    cancelProviderLogin: () => login?.abort(),
+    cancelProviderLogin() {
+      for (const wish of wishes) wish.abort();
+    },
 
     /** Answers when the tool is connected. */
     async connectProvider(provider: ProviderId): Promise<void> {
       if (state.changingProviderAccount) throw new Error(CHANGING);
-      const status = await adapters[provider].status();
-      if (state.changingProviderAccount) throw new Error(CHANGING);
-      if (!status.connected) await connect(provider, status);
+      const wish = new AbortController();
+      const { signal } = wish;
+      wishes.add(wish);
+      try {
+        const status = await adapters[provider].status(signal);
+        signal.throwIfAborted();
+        if (state.changingProviderAccount) throw new Error(CHANGING);
+        if (!status.connected) await connect(provider, status, wish);
+      } catch (error) {
+        throw error === signal.reason ? new Error(CONNECTION_CANCELED) : error;
+      } finally {
+        wishes.delete(wish);
+      }
     },
 
     /** Signs the tool out of its account. No AI may be at work meanwhile. */
