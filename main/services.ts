@@ -21,6 +21,7 @@ import { createDeviceSettings } from './device-settings/index.ts';
 import { createHostingBrowser } from './hosting-browser/index.ts';
 import { connectorsWith, createHostingConnectors } from './hosting-connectors/index.ts';
 import type { InterfaceLanguages } from './languages/index.ts';
+import { createOpenQuestions } from './open-questions/index.ts';
 import type { PersonalServices } from './personal-services/index.ts';
 import type { Place } from './place.ts';
 import type { DeveloperProfile } from './platform/index.ts';
@@ -229,7 +230,9 @@ export function createServices(place: Place) {
       { ...workspaces, startNativeSsh: startRelay, waitingEdits },
     ),
   });
+  const questions = createOpenQuestions(aiTools.providerRequestWaits);
   const contextUpgrade = createContextUpgrade({
+    questions,
     state,
     api: cloudCall,
     aiTools,
@@ -358,7 +361,7 @@ export function createServices(place: Place) {
     origin: apiOrigin,
     cookie,
     aiTools,
-    providerRequestWaits: aiTools.providerRequestWaits,
+    questions,
     workspace,
     workspaces,
     startRelay,

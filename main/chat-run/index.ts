@@ -30,7 +30,7 @@ export function createChatRuns(options: ChatRunsOptions) {
       const live = state.activeChatRuns.get(`${orgId}:${chatId}`);
       if (!state.repositoryUser || !live) return null;
       const { runId, messageId, text, startedAt, usage, activity } = live;
-      questions.showAgain(runId, push);
+      questions.showAgain(push, runId);
       return {
         runId,
         messageId,

@@ -7,6 +7,7 @@ import { hashOf } from '../../shared/hash.ts';
 import type { RunEvent } from '../../shared/runs/index.ts';
 import { selection } from '../../shared/runs/index.ts';
 import { ask, type CloudCall } from '../cloud-call/index.ts';
+import type { OpenQuestions } from '../open-questions/index.ts';
 import type { AiTools } from '../providers/index.ts';
 import { type AppState, untilPollingEnds } from '../state.ts';
 import type { WorkspacePreparation } from '../workspaces/index.ts';
@@ -32,6 +33,7 @@ interface ContextUpgradeOptions {
   >;
   api: CloudCall;
   aiTools: Pick<AiTools, 'startTurn' | 'providerInteraction'>;
+  questions: Pick<OpenQuestions, 'remember'>;
   workspace: () => string;
   workspaces: Pick<WorkspacePreparation, 'prepareWebsiteWorkspace'>;
   prepareCore: (root: string, identity: { userId: string; orgId: string }) => Promise<string>;
@@ -43,8 +45,12 @@ const INSTRUCTION =
 /** Lets the person's AI bring a website's context up to the newest template, while nothing else is answered. */
 export const createContextUpgrade =
   (options: ContextUpgradeOptions) =>
-  async (sent: unknown, push: (event: RunEvent) => void): Promise<unknown> => {
-    const { state, api } = options;
+  async (sent: unknown, show: (event: RunEvent) => void): Promise<unknown> => {
+    const { state, api, questions } = options;
+    const push = (event: RunEvent) => {
+      questions.remember(event);
+      show(event);
+    };
     const request = contextUpgradeRequest.parse(sent);
     const { runId } = request;
     const actor = state.repositoryUser;

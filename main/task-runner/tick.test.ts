@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { RunEvent } from '../../shared/runs/index.ts';
+import { createOpenQuestions } from '../open-questions/index.ts';
 import { createState } from '../state.ts';
 import { createTaskTick } from './tick.ts';
 
@@ -51,7 +52,7 @@ function desktop(task: object | null) {
         );
       },
     },
-    providerRequestWaits: () => true,
+    questions: createOpenQuestions(() => true),
     workspace: () => mkdtempSync(join(tmpdir(), 'tick-')),
     push: (event: RunEvent) => pushed.push(event),
     showWindow,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { RunEvent } from '../../shared/runs/index.ts';
-import { createOpenQuestions } from '../open-questions/index.ts';
+import type { OpenQuestions } from '../open-questions/index.ts';
 import type { AppState } from '../state.ts';
 import { runNextTask } from './index.ts';
 import type { TaskRunnerParts } from './options.ts';
@@ -27,7 +27,8 @@ export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'local
     orgId: string,
     ...copy: Parameters<NonNullable<TaskRunnerParts['verifyCopy']>>
   ) => Promise<unknown>;
-  providerRequestWaits: (id: string) => boolean;
+  /** Of all work but replies: their conversations show them. */
+  questions: OpenQuestions;
   push: (event: RunEvent) => void;
   /** Brings the window before a person who is elsewhere. */
   showWindow: () => void;
@@ -35,13 +36,12 @@ export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'local
 
 /** Answers the window's regular question whether there is work: takes up one Action, unless the AI is at work already. */
 export function createTaskTick(options: TaskTickOptions) {
-  const { state, workspace, source, local, verifyCopy, push, showWindow, ...parts } = options;
-  const questions = createOpenQuestions(options.providerRequestWaits);
-  let current: string | undefined;
+  const { state, workspace, source, local, verifyCopy, questions, push, showWindow, ...parts } =
+    options;
 
   return async function tick({ orgId, siteId }: { orgId: string; siteId?: string | undefined }) {
-    // Who asks while an Action runs may be a window that was loaded anew and shows none of its questions.
-    if (current) questions.showAgain(current, push);
+    // Who asks may be a window that was loaded anew and shows no questions.
+    questions.showAgain(push);
     const { runs, pollingRuns } = state;
     if (runs.size || state.connectorRunId || state.signingOut || state.changingProviderAccount)
       return { busy: true };
@@ -54,7 +54,6 @@ export function createTaskTick(options: TaskTickOptions) {
     });
     runs.set(runId, { cancel: () => ending.abort(), settled });
     pollingRuns.add(runId);
-    current = runId;
     const tell = (event: RunEvent) => {
       questions.remember(event);
       push(event);
@@ -78,7 +77,6 @@ export function createTaskTick(options: TaskTickOptions) {
     } finally {
       // A reply's end says more, but nobody reads the text of this one here.
       tell({ runId, type: 'done' } as RunEvent);
-      current = undefined;
       runs.delete(runId);
       pollingRuns.delete(runId);
       settle();
