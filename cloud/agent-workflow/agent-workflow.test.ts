@@ -223,6 +223,14 @@ async function operate(
   return person.send(appOperationRequests.run, { org, body: { ...body, ...rest } });
 }
 
+test('every operation takes data, which the app always sends', async () => {
+  const { operations } = await owner.ask(appOperationRequests.list, {});
+  const without = operations.filter(
+    ({ input }) => !Object.hasOwn(Object(input.properties), 'data'),
+  );
+  expect(without.map(({ name }) => name)).toEqual([]);
+});
+
 test('a server obeys only the agents of people who may work on it', async () => {
   const guest = await cloud.person('guest@example.com');
   const share = (grant: object) =>

@@ -22,7 +22,7 @@ export const WEBSITE_OPERATIONS = {
   'site.study.status': appOperation({
     description:
       'Reads how far a website’s documentation goes: its documents with their depth, and when it was studied. Whether a Study is under way is shown in its conversation.',
-    input: z.strictObject({ siteId: id }),
+    input: z.strictObject({ siteId: id, data: z.strictObject({}).default({}) }),
     reads: true,
     prepare: (asked, { siteId: site }) => asRequest(studyRoutes.progress, asked, { site }),
   }),
