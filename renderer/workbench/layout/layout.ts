@@ -1,5 +1,12 @@
 import { newView } from './create.ts';
-import type { LayoutNode, WorkbenchLayout, WorkbenchTab, WorkbenchView } from './records.ts';
+import {
+  GENERAL,
+  type LayoutNode,
+  MAX_VIEWS,
+  type WorkbenchLayout,
+  type WorkbenchTab,
+  type WorkbenchView,
+} from './records.ts';
 import { tabsOf } from './tree.ts';
 
 export const layoutKey = (userId: string, orgId: string) =>
@@ -10,11 +17,24 @@ export const viewOf = (layout: WorkbenchLayout, siteId: string): WorkbenchView =
   layout.views[siteId] ?? newView(siteId);
 
 /** Puts the website's view on screen; a website that had none gets a new one. */
-export const selectSite = (layout: WorkbenchLayout, siteId: string): WorkbenchLayout => ({
-  ...layout,
-  selectedSite: siteId,
-  views: layout.views[siteId] ? layout.views : { ...layout.views, [siteId]: newView(siteId) },
-});
+export function selectSite(layout: WorkbenchLayout, siteId: string): WorkbenchLayout {
+  // The views stand in the order in which they were last chosen.
+  const { [siteId]: view = newView(siteId), ...others } = layout.views;
+  return { ...layout, selectedSite: siteId, views: withView(others, siteId, view) };
+}
+
+/** Adds or replaces a view. Where there are too many, the one that was chosen longest ago goes. */
+function withView(
+  views: WorkbenchLayout['views'],
+  siteId: string,
+  view: WorkbenchView,
+): WorkbenchLayout['views'] {
+  const next = { ...views, [siteId]: view };
+  const oldest = Object.keys(next).find((key) => key !== GENERAL);
+  if (Object.keys(next).length <= MAX_VIEWS || !oldest) return next;
+  const { [oldest]: _, ...kept } = next;
+  return kept;
+}
 
 /** Changes one view, on screen or not, and keeps its list of AI terminals. */
 export function changeView(
@@ -29,7 +49,7 @@ export function changeView(
     tabsOf(previous),
     tabsOf(next),
   );
-  return { ...layout, views: { ...layout.views, [siteId]: { ...next, terminalConversations } } };
+  return { ...layout, views: withView(layout.views, siteId, { ...next, terminalConversations }) };
 }
 
 /** The AI terminals of the lists: each where it appeared first, as it was last. */

@@ -5,6 +5,8 @@ export type { TerminalProgram };
 /** The key of the view for the workspace as a whole, beside those of its websites. */
 export const GENERAL = 'general';
 
+/** Of a workspace: those of the websites chosen last. */
+export const MAX_VIEWS = 100;
 export const MAX_PANES = 4;
 /** Of a pane and, by the workbench's own rule, of a whole view. */
 export const MAX_TABS = 32;

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { GENERAL, panes, restoreLayout, type WorkbenchView } from './index.ts';
+import {
+  GENERAL,
+  initialLayout,
+  panes,
+  restoreLayout,
+  selectSite,
+  type WorkbenchView,
+} from './index.ts';
 
 const tab = (id: string, fields = {}) => ({ id, siteId: 'w1', kind: 'chat', title: id, ...fields });
 const pane = (id: string, tabs: unknown[] = [tab(`${id}-tab`)], fields = {}) => ({
@@ -105,6 +112,15 @@ test('a removed website takes its view along, however broken', () => {
   const layout = restore({ version: 1, selectedSite: 'w9', views: { w9: 'broken' } });
   expect(layout.selectedSite).toBe(GENERAL);
   expect(layout.views[GENERAL]).toBeDefined();
+});
+
+test('of more websites than it can remember, a layout keeps those chosen last', () => {
+  const websites = Array.from({ length: 120 }, (_, index) => `w${index}`);
+  const chosen = [...websites, 'w30', 'w119'].reduce(selectSite, initialLayout());
+  const restored = restoreLayout(JSON.stringify(chosen), new Set(websites), new Map(), new Set());
+  expect(restored.selectedSite).toBe('w119');
+  expect(Object.keys(restored.views)).toEqual(Object.keys(chosen.views));
+  expect(Object.keys(restored.views)).toEqual(expect.arrayContaining([GENERAL, 'w30']));
 });
 
 test('keeps every document path that can be opened', () => {

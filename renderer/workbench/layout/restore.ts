@@ -10,6 +10,7 @@ import {
   type LayoutNode,
   MAX_PANES,
   MAX_TABS,
+  MAX_VIEWS,
   type TabKind,
   type TerminalProgram,
   type WorkbenchLayout,
@@ -20,7 +21,6 @@ import {
 import { panes, tabsOf } from './tree.ts';
 
 const MAX_TEXT = 5_000_000;
-const MAX_VIEWS = 100;
 const MAX_TERMINAL_CONVERSATIONS = 500;
 const MAX_TITLE = 100;
 const MAX_DEPTH = 3;
