@@ -45,6 +45,8 @@ export async function talkInTerminal({ tool, session, resumes }: TerminalOptions
       ask: async (question, answers) =>
         (await asked(`${question} (${answers.join(', ')}) `)) || undefined,
     });
+    // The next question clears the line that it stands on.
+    console.log();
     if (outcome === 'usage-limit') console.log('You have hit your weekly limit.');
     earlier.push(prompt);
     mkdirSync(folder, { recursive: true });
