@@ -147,7 +147,7 @@ function TeamPage() {
         <TableHeader>
           <TableRow>
             <TableHead>{t('common.WorkspacePanelsMember')}</TableHead>
-            <TableHead>{t('common.WorkspacePanelsRole')}</TableHead>
+            <TableHead className="max-sm:hidden">{t('common.WorkspacePanelsRole')}</TableHead>
             {manages && (
               <TableHead>
                 <span className="sr-only">{t('common.WorkspacePanelsActions')}</span>
@@ -158,11 +158,10 @@ function TeamPage() {
         <TableBody>
           {data.invites.map((invitation) => (
             <TableRow key={invitation.id}>
-              <Person email={invitation.email}>
+              <Person email={invitation.email} role={invitation.role}>
                 {t('common.WorkspacePanelsPending')}{' '}
                 {t(DELIVERY[invitation.delivery] ?? 'common.WorkspacePanelsEmailNotConfigured')}
               </Person>
-              <TableCell className="first-letter:uppercase">{uiLabel(invitation.role)}</TableCell>
               {manages && (
                 <TableCell>
                   <div className="flex items-center justify-end gap-1">
@@ -193,8 +192,7 @@ function TeamPage() {
           ))}
           {data.members.map((member) => (
             <TableRow key={member.user_id}>
-              <Person email={member.email} />
-              <TableCell className="first-letter:uppercase">{uiLabel(member.role)}</TableCell>
+              <Person email={member.email} role={member.role} />
               {manages && (
                 <TableCell>
                   <div className="flex items-center justify-end gap-1">
@@ -268,16 +266,28 @@ function TeamPage() {
   );
 }
 
-const Person = ({ email, children }: { email: string; children?: ReactNode }) => (
-  <TableCell>
-    <span className="flex items-center gap-3">
-      <Avatar>
-        <AvatarFallback>{email.slice(0, 1).toUpperCase()}</AvatarFallback>
-      </Avatar>
-      <span className="min-w-0">
-        <span className="block truncate text-strong">{email}</span>
-        {children && <span className="text-muted text-small">{children}</span>}
+type PersonProps = { email: string; role: string; children?: ReactNode };
+
+/** The first two columns, which are one in a narrow window. */
+const Person = ({ email, role, children }: PersonProps) => (
+  <>
+    <TableCell>
+      <span className="flex items-center gap-3">
+        <Avatar>
+          <AvatarFallback>{email.slice(0, 1).toUpperCase()}</AvatarFallback>
+        </Avatar>
+        <span className="min-w-0">
+          <span className="block truncate text-strong">{email}</span>
+          <span className="text-muted text-small">
+            <span className="sm:hidden">
+              {uiLabel(role)}
+              {children && ' · '}
+            </span>
+            {children}
+          </span>
+        </span>
       </span>
-    </span>
-  </TableCell>
+    </TableCell>
+    <TableCell className="first-letter:uppercase max-sm:hidden">{uiLabel(role)}</TableCell>
+  </>
 );

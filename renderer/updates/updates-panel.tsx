@@ -14,6 +14,7 @@ export function UpdatesPanel({ orgId }: { orgId: string }) {
   const state = useUpdateState();
   return (
     <section aria-label={t('settings.UpdatesPanelAppUpdates')} className="flex flex-col gap-3">
+      <h3 className="font-semibold text-strong">{t('settings.UpdatesPanelAppUpdates')}</h3>
       {state ? (
         <KnownState state={state} orgId={orgId} />
       ) : (
