@@ -39,6 +39,8 @@ function Discovery({ hosting, isBusy, onBusy }: CustomServerDiscoveryProps) {
   const place = { org: orgId, hosting: hosting.id };
   // A colleague's conversation is not listed here: to them it is said that it goes on.
   const chatId = isInline && isActive && data.chats.find(({ id }) => id === current?.chatId)?.id;
+  /** Only the app has conversations. */
+  const isElsewhere = isActive && !window.trellane;
   const queuedChat = current?.status === 'queued' && chatId;
 
   useEffect(() => {
@@ -85,10 +87,13 @@ function Discovery({ hosting, isBusy, onBusy }: CustomServerDiscoveryProps) {
           {t('common.CustomServerDiscoveryVerifySavedServerAccessInManage')}
         </p>
       )}
+      {isElsewhere && (
+        <p className="text-muted">{t('websites.HostingConnectorOpenTheUpdatedDesktopAppTo')}</p>
+      )}
       <Failure text={own.failure} />
       {chatId && <OnboardingConversation chatId={chatId} step="website" />}
       <div className="flex flex-wrap gap-2">
-        {!chatId && (
+        {!chatId && !isElsewhere && (
           <Button
             type="button"
             variant="outline"
