@@ -274,7 +274,7 @@ export function createServices(place: Place) {
     updater: platform.updater,
     feedBase: place.updateFeed,
     readRing: async () => (await ask(cloudCall, accountRequests.updateRing, {})).ring,
-    isBusy: () => state.runs.size > 0,
+    isBusy: () => state.runs.size > state.pollingRuns.size,
     autoInstall: deviceSettings.autoInstallUpdates,
     saveAutoInstall: async (enabled) =>
       (await deviceSettings.saveDeviceSettings({ autoInstallUpdates: enabled })).autoInstallUpdates,
