@@ -190,6 +190,28 @@ test('the binding follows a copy of the folder that says the same, and no other'
   await expect(rebind(copy)).rejects.toThrow('contains a link');
 });
 
+test('a person’s own clone serves as the source wherever they got it, and no other repository does', async () => {
+  const { orgId, siteId, cloud } = example;
+  const own = realpathSync(root);
+  const git = (...args: string[]) => execFileSync('git', ['-C', own, ...args], { stdio: 'pipe' });
+  const { signal } = new AbortController();
+  const adopt = async (address: string) => {
+    git('config', 'remote.origin.url', address);
+    const bound = await sources
+      .adopt({ orgId, siteId }, own, signal, () => {})
+      .catch(safeToolMessage);
+    return typeof bound === 'object' && bound.bound;
+  };
+  git('init', '-q');
+  git('-c', 'user.name=Ana', '-c', 'user.email=a@b.c', 'commit', '-q', '--allow-empty', '-m', 'A');
+  const name = 'robin-vale/harbor-bakery';
+  const kept = `${cloud.origin}/github/${name}`;
+  for (const address of [kept, `${kept.replace('//', '//robin@')}.git`, `git@github.com:${name}`])
+    expect([address, await adopt(address)]).toEqual([address, true]);
+  for (const address of [`${kept}-2`, `https://other.example/@github.com/${name}`])
+    expect([address, await adopt(address)]).toEqual([address, false]);
+});
+
 test('a broken download leaves nothing half, and the next one succeeds', async () => {
   example.faults.next = (_, path) =>
     path.endsWith('/git-upload-pack') ? { kind: 'status', status: 502 } : undefined;

@@ -51,8 +51,8 @@ export async function problemOf(
   if (!git?.isDirectory())
     return 'The folder is no longer a Git working copy. Get the files again.';
   const origin = await originOf(path);
-  const ways = [binding.remote, ...(binding.adopted ? gitHubAddresses(repository) : [])];
-  if (!origin || !ways.some((way) => way.toLowerCase() === origin.toLowerCase()))
+  const ways = [binding.remote, ...(binding.adopted ? ownAddresses(repository, binding) : [])];
+  if (!origin || !ways.some((way) => way.toLowerCase() === withoutUser(origin).toLowerCase()))
     return 'The folder points at another repository. Get the files again.';
 }
 
@@ -61,8 +61,13 @@ async function originOf(dir: string): Promise<string | undefined> {
   return git.getConfig({ fs, dir, path: 'remote.origin.url' }).catch(() => undefined);
 }
 
-const gitHubAddresses = (repository: string) =>
+/** Whoever clones by HTTP may have their name in the address. */
+const withoutUser = (address: string) => address.replace(/^(https?:\/\/)[^/@]*@/i, '$1');
+
+/** By which a person clones the repository themselves: from GitHub, or from the service while it keeps them itself. */
+const ownAddresses = (repository: string, { remote }: WebsiteSourceBinding) =>
   [
+    new URL(`/github/${repository}`, remote).href,
     `https://github.com/${repository}`,
     `ssh://git@github.com/${repository}`,
     `git@github.com:${repository}`,
