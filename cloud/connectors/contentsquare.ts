@@ -1,5 +1,6 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import { CONTENTSQUARE_TOOLS } from '../../shared/outside-origins.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -33,9 +34,16 @@ interface Options {
   signal: AbortSignal;
 }
 
-async function readingTools(client: Client, options: Options) {
-  const { tools } = await client.listTools({}, options);
-  return tools.filter(({ annotations }) => annotations?.readOnlyHint === true);
+/** The time limit ends a list that never does. */
+export async function readingTools(client: Pick<Client, 'listTools'>, options: Options) {
+  const found: Tool[] = [];
+  let cursor: string | undefined;
+  do {
+    const { tools, nextCursor } = await client.listTools({ cursor }, options);
+    found.push(...tools.filter(({ annotations }) => annotations?.readOnlyHint === true));
+    cursor = nextCursor;
+  } while (cursor);
+  return found;
 }
 
 async function connected<Result>(
