@@ -82,6 +82,8 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
     expect(await answer('/wp-includes/css/dashicons.min.css')).toEqual([200, 'text/css']);
     expect(await answer('/.htaccess')).toEqual([404, 'text/html']);
     expect(await answer('/wp-config.php')).toEqual([404, 'text/html']);
+    for (const path of ['/wp-login.php', '/wp-admin/'])
+      expect(await (await fetch(local?.url + path)).text()).toContain('sign-in and administration');
 
     const servers = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' });
     const [, server] =

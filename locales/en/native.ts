@@ -2,4 +2,7 @@ export default {
   closeActivity: 'Stop the current activity and close Trellane?',
   keepOpen: 'Keep open',
   stopAndClose: 'Stop and close',
+  copyShowsPages:
+    'This copy shows what visitors see. The website’s sign-in and administration are not part of it.',
+  copyBack: 'Back to the website',
 } as const;

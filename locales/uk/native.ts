@@ -5,4 +5,7 @@ export default {
   closeActivity: 'Зупинити поточну роботу й закрити Trellane?',
   keepOpen: 'Залишити відкритим',
   stopAndClose: 'Зупинити й закрити',
+  copyShowsPages:
+    'Ця копія показує те, що бачать відвідувачі. Вхід на сайт і керування ним до неї не входять.',
+  copyBack: 'Назад до сайту',
 } satisfies Translation<typeof en>;

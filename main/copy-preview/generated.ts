@@ -1,3 +1,4 @@
+import { locales, translate } from '../../shared/texts/index.ts';
 import { isolationFilters, phpLiteral } from '../contained-php/index.ts';
 
 /** Loaded before every other plugin: it keeps the website from the world outside, and says whether it works. */
@@ -20,6 +21,19 @@ add_action( 'wp_loaded', static function () {
 }, PHP_INT_MIN );
 `;
 
+/** In every language: the window knows only the website's own. */
+const NOT_SHOWN = `<!doctype html>
+<meta charset="utf-8">
+<title>404</title>
+<style>body { max-width: 32rem; margin: 4rem auto; padding: 0 1rem; font: 1rem/1.5 sans-serif }</style>
+${locales
+  .map(
+    ({ code }) =>
+      `<p lang="${code}">${translate(code, 'native.copyShowsPages')} <a href="/">${translate(code, 'native.copyBack')}</a></p>`,
+  )
+  .join('\n')}
+`;
+
 /** Leads each request of PHP's own web server to a file that may be sent, or to WordPress. */
 export const router = (site: string) => `<?php
 $site = ${phpLiteral(site)};
@@ -32,6 +46,12 @@ $file = realpath( $site . $path );
 if ( $file && is_file( $file ) && 0 === strpos( $file, "$site/" )
 	&& preg_match( '/\\.(css|js|png|jpe?g|gif|svg|webp|avif|ico|woff2?|ttf|eot|mp4|webm|pdf)$/i', $file ) ) {
 	return false;
+}
+$program = $file && is_dir( $file ) ? realpath( "$file/index.php" ) : $file;
+if ( $program && "$site/index.php" !== $program && preg_match( '/\\.php$/i', $program ) ) {
+	http_response_code( 404 );
+	echo ${phpLiteral(NOT_SHOWN)};
+	return;
 }
 chdir( $site );
 $_SERVER['SCRIPT_FILENAME'] = "$site/index.php";
