@@ -3,6 +3,7 @@ import { skillMessage } from '../../content/index.ts';
 import type { WorkflowSetupRequest, WorkflowSetupView } from '../../shared/bridge/index.ts';
 import {
   isPending,
+  localRoute,
   stagingRoute,
   type WorkflowSetup,
   workflowSetupRequests,
@@ -165,6 +166,12 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     return (await ask(api, workflowSetupRequests.change, { ...placeOf(request), body })).setup;
   }
 
+  /** A setup can have taken over the local website of the route in force, which ends with it. */
+  function bringBack(website: Website) {
+    // Nobody waits for it: the next question tries again, and hears what is wrong.
+    ensureRuntime(options, website, new AbortController().signal).catch(() => {});
+  }
+
   return {
     /** Carries out what the window asks, and answers how things stand after it. */
     async handle(request: WorkflowSetupRequest): Promise<WorkflowSetupView> {
@@ -197,6 +204,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
           break;
         case 'cancel':
           setup = await cancel(request, setup);
+          if (localRoute(setup.target.mode)) bringBack(request);
       }
       const running = Boolean(setup?.chatId && isAnswering(request.orgId, setup.chatId));
       return { setup, running, recommendation: await recommendation(request) };

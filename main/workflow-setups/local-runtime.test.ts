@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowSetup } from '../../shared/cloud/index.ts';
 import {
   type LocalPreparationResult,
@@ -93,7 +93,7 @@ async function computer() {
     },
   };
   const setups = createWorkflowSetups({
-    processes: {} as never,
+    processes: { read: async () => undefined } as never,
     deviceId: async () => 'device',
     async api(address) {
       const { setup, pendingLocal } = state;
@@ -129,6 +129,8 @@ async function computer() {
       };
     },
     ask: () => tools.call('trellane_local_runtime', {}),
+    cancel: () =>
+      setups.handle({ action: 'cancel', orgId, siteId, operationId: randomUUID(), revision: 1 }),
     folder: () => setups.folder(orgId, siteId),
     pin: () => setups.actionRuntime(orgId, siteId, signal),
   };
@@ -152,6 +154,12 @@ test.each([true, false])(
     expect(state.steps.at(-1)).toBe('resume-runtime');
   },
 );
+
+test('the website runs on when a change to another local route is canceled', async () => {
+  const { state, cancel } = await computer();
+  await cancel();
+  await vi.waitFor(() => expect(state.runs).toBe(true));
+});
 
 test('where no route of this computer is in force, no website is started', async () => {
   const { state, setup, ask, folder, pin } = await computer();
