@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import pg from 'pg';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { freshDatabase } from '../test-cloud.ts';
 import { type Database, openDatabase, transaction } from './index.ts';
 
 let database: Database;
@@ -44,7 +45,8 @@ const { DATABASE_URL } = process.env;
 test.skipIf(!DATABASE_URL)(
   'a connection that breaks fails the work on it, and no other',
   async () => {
-    const server = await openDatabase({ kind: 'server', address: `${DATABASE_URL}` });
+    const { place, drop } = await freshDatabase(DATABASE_URL);
+    const server = await openDatabase(place);
     const work = transaction(server, async (open) => {
       const own = sql<{ pid: number }>`select pg_backend_pid() as pid`;
       const pid = (await own.execute(open)).rows[0]?.pid;
@@ -58,6 +60,7 @@ test.skipIf(!DATABASE_URL)(
     await expect(work).rejects.toThrow();
     expect(await server.selectFrom('workspaces').select('id').execute()).toEqual([]);
     await server.destroy();
+    await drop();
   },
 );
 
