@@ -50,11 +50,6 @@ export function routeUrl(route: Route, desktop: boolean): string {
   return `${desktop ? '#' : ''}/${page === 'chat' ? '' : page}${query && `?${query}`}`;
 }
 
-/** The connector page that the web build's address names. */
-export function webSection(): string | undefined {
-  return new URLSearchParams(window.location.search).get('section') || undefined;
-}
-
 function queryOf({ page, section, hostingId }: Route): string {
   const sectionPart =
     section && hasSection(page, section) ? `section=${encodeURIComponent(section)}` : '';
