@@ -16,6 +16,7 @@ import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
 import { healthPage } from './http/health.ts';
+import { installers } from './http/installers.ts';
 import type { Services } from './http/route.ts';
 import { updateFiles } from './http/update-files.ts';
 import { usagePage } from './http/usage-page.ts';
@@ -148,6 +149,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         webBuild(options.webFolder, options.pagesFolder),
         extensionPackages(options.extensionFolder),
         updateFiles(options.updateFolder),
+        installers(options.updateFolder),
         usagePage(services),
         healthPage(health),
       ],

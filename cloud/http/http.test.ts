@@ -50,6 +50,20 @@ test('a release is there from the moment its files are, and gone with them', asy
     expect((await get(`/updates/${path}`)).status).toBe(404);
 });
 
+test('people download the release that is for everybody, while its installer is there', async () => {
+  const state = async () =>
+    (await fetch(`${cloud.origin}/download/mac`, { method: 'HEAD' })).status;
+  const release = (dmg: string) => ({ version: '1', signed: true, files: { dmg, zip: 'a.zip' } });
+  const rings = { team: release('Next.dmg'), stable: release('App.dmg') };
+  writeFileSync(join(updateFolder, 'releases.json'), JSON.stringify({ rings }));
+  writeFileSync(join(updateFolder, 'Next.dmg'), 'next');
+  expect(await state()).toBe(404);
+  writeFileSync(join(updateFolder, 'App.dmg'), 'app');
+  expect(await state()).toBe(200);
+  expect(await (await get('/download/mac')).text()).toBe('app');
+  expect((await get('/download/windows')).status).toBe(404);
+});
+
 test('whoever breaks off a connection that leads nowhere does not end the service', async () => {
   const socket = connect(cloud.port, '127.0.0.1');
   socket.write('GET / HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n');
