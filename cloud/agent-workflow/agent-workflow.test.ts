@@ -10,7 +10,10 @@ import {
   problemReportRequests,
   runRequests,
 } from '../../shared/cloud/index.ts';
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import type { Mail } from '../mail.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
+import { mailSupportMessages } from '../support/index.ts';
 import {
   type Caller,
   PASSWORD,
@@ -366,4 +369,15 @@ test('the same report is one draft, and reaches the developers once, as it was r
   const [first] = (await listed()).reports;
   expect(first).toMatchObject({ delivery: 'sent', reference: expect.any(String) });
   expect(sent).toMatchObject([{ reference: first?.reference }, { reference: first?.reference }]);
+  const mails: Mail[] = [];
+  await mailSupportMessages({
+    database: cloud.database,
+    async deliver(mail) {
+      mails.push(mail);
+      return 'sent';
+    },
+  });
+  expect(mails).toMatchObject([{ to: SUPPORT_ADDRESS, replyTo: EXAMPLE_ACCOUNT }]);
+  expect(mails[0]?.subject).toContain(first?.reference);
+  expect(mails[0]?.text).toContain('What happened: It waits.');
 });

@@ -1,9 +1,9 @@
-import { randomUUID } from 'node:crypto';
 import type { ProblemDetails, ProblemReport } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
 import type { Database, Row } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
+import { keepMessage } from '../support/index.ts';
 import { impactOf } from './impact.ts';
 
 export { assertNotRepairable } from './repairable.ts';
@@ -54,23 +54,42 @@ export async function prepareReport(
   return recordOf(report, chatId);
 }
 
-/** Hands the report to the developers, once, and answers under which reference they have it. */
+/** Hands the report to support, once, and answers under which reference they have it. */
 export async function sendReport(
   database: Database,
-  place: Place & { reportId: string },
+  { email, ...place }: Place & { reportId: string; email: string },
   { version, diagnostics }: { version: string; diagnostics: SupportDiagnostics },
 ): Promise<string> {
   const report = await owned(database, place);
   if (report.version !== version) throw changedElsewhere('report');
-  const sent = await database
+  const reference = await keepMessage(database, place.userId, {
+    requestId: report.id,
+    email,
+    category: 'bug',
+    message: textOf(report.details),
+    attachments: [],
+    diagnostics,
+  });
+  await database
     .updateTable('problem_reports')
-    .set({ reference: randomUUID(), diagnostics: JSON.stringify(diagnostics) })
+    .set({ reference, diagnostics: JSON.stringify(diagnostics) })
     .where('id', '=', report.id)
     .where('reference', 'is', null)
-    .returning('reference')
-    .executeTakeFirst();
-  const { reference } = sent ?? (await owned(database, place));
-  return reference ?? '';
+    .execute();
+  return reference;
+}
+
+/** What the person has read before they sent it. */
+function textOf(details: ProblemDetails): string {
+  const { observed, expected, error } = details.evidence ?? {};
+  return [
+    impactOf(details),
+    observed && `What happened: ${observed}`,
+    expected && `What was expected: ${expected}`,
+    error && `Error: ${error}`,
+  ]
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 export async function dismissReport(database: Database, place: Place & { reportId: string }) {

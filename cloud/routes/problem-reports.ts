@@ -29,7 +29,8 @@ export const problemReportRoutes: Routes<typeof problemReportRequests> = {
   }),
 
   send: signedIn(async ({ database, user, parts, body: { version, diagnostics } }) => {
-    const place = { userId: user.id, chatId: parts.chat, reportId: parts.report };
+    const { id: userId, email } = user;
+    const place = { userId, email, chatId: parts.chat, reportId: parts.report };
     const content = { version, diagnostics: checkedDiagnostics(diagnostics) };
     return { status: 'sent' as const, reference: await sendReport(database, place, content) };
   }),
