@@ -24,9 +24,9 @@ const projectTools: Record<string, string> = {
 export function toolLabel(name: string): string {
   if (name === 'Bash' || name === 'commandExecution') return t('chat.ChatActivityCommand');
   const bare = name.replace(/^mcp__[^_]+__/, '').replace(/^trellane_/, '');
-  const label = projectTools[bare];
-  if (label) return ownedCopy(label);
-  return bare.replace(/([a-z])([A-Z])/g, '$1 $2').replaceAll('_', ' ');
+  return ownedCopy(
+    projectTools[bare] ?? bare.replace(/([a-z])([A-Z])/g, '$1 $2').replaceAll('_', ' '),
+  );
 }
 
 export function progressLabel(kind: Progress['kind']): string {
