@@ -195,13 +195,16 @@ describe('the documents for agents', () => {
 });
 
 test('the window translates the sentences of others as they say them', () => {
-  const said = [...spoken, ...sourcesOf('renderer').map(withoutValues)];
-  const isIn = (part: string) => said.some((source) => source.includes(part));
-  // Several sentences may come from several places.
-  const unsaid = Object.values(english.spoken).filter((text) => {
-    const whole = text.replace(/\{\w+\}/g, '…');
-    return !isIn(whole) && !whole.split(/\. /).every(isIn);
-  });
+  const sources = [...serviceSources, ...['main', 'renderer'].flatMap(sourcesOf)];
+  const isSaidWhole = (text: string) =>
+    // Values stand in them, and several sentences or a bracket may come from several places.
+    text.split(/\{\w+\}|\. | \(/).every((part) => sources.some((source) => source.includes(part)));
+  const unsaid = Object.values(english.spoken).filter(
+    // The name of an AI tool and how sure it was can be values, too.
+    (text) =>
+      !isSaidWhole(text) &&
+      !isSaidWhole(text.replace(/Claude Code|Codex|high|medium|low/, '{value}')),
+  );
   expect(unsaid).toEqual([]);
 });
 
