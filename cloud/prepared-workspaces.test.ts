@@ -79,6 +79,9 @@ test('support prepares a workspace once, its client claims it, and lets support 
   expect((await support.send(workspaceRequests.snapshot, { org })).status).toBe(404);
 
   await client.ask(supportCase, { org, body: { reason: 'The shop is down' } });
+  const told = await cloud.database.selectFrom('support_messages').selectAll().execute();
+  expect(told).toMatchObject([{ email: 'ann@bakery.example' }]);
+  expect(told[0]?.message).toMatch(/^The shop is down\n\nThe workspace “Bakery” /);
   expect((await stateFor(client)).supportUntil).toBeDefined();
   expect(await workspacesOf(support)).toContain('Bakery');
   // It looks after the websites, and not after who belongs to the workspace.

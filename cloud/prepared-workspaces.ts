@@ -1,9 +1,11 @@
-import type { WorkspaceSnapshot } from '../shared/cloud/index.ts';
+import { randomUUID } from 'node:crypto';
+import type { User, WorkspaceSnapshot } from '../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../shared/product.ts';
 import { type Database, transaction } from './database/index.ts';
 import { Refusal } from './http/refusal.ts';
 import type { Sendable, Services } from './http/route.ts';
 import { invite } from './invitations.ts';
+import { keepMessage } from './support/index.ts';
 
 const CASE = 60 * 60_000;
 const SHOWN_ACTIVITY = 20;
@@ -125,7 +127,11 @@ export const claimed = (open: Database, workspace: string) =>
     .execute();
 
 /** Lets the support account in for an hour, or ends that at once. */
-export const changeSupportCase = (database: Database, workspace: string, reason: string | null) =>
+export const changeSupportCase = (
+  database: Database,
+  workspace: string,
+  { owner, reason }: { owner: User; reason: string | null },
+) =>
   transaction(database, async (open) => {
     const changed = await open
       .updateTable('prepared_workspaces')
@@ -135,7 +141,10 @@ export const changeSupportCase = (database: Database, workspace: string, reason:
       .returning('workspace_id')
       .executeTakeFirst();
     if (!changed) throw new Refusal(403, 'Support cases belong to workspaces that were prepared.');
-    if (reason !== null) await joinAsSupport(open, workspace);
+    if (reason !== null) {
+      await joinAsSupport(open, workspace);
+      await tellSupport(open, workspace, { owner, reason });
+    }
     await open
       .insertInto('support_activity')
       .values({
@@ -154,6 +163,27 @@ async function joinAsSupport(open: Database, workspace: string) {
     .values({ workspace_id: workspace, user_id: account.id, role: 'support' })
     .onConflict((known) => known.columns(['workspace_id', 'user_id']).doNothing())
     .execute();
+}
+
+/** The hour runs already, and nobody looks into the workspace without being asked. */
+async function tellSupport(
+  open: Database,
+  workspace: string,
+  { owner, reason }: { owner: User; reason: string },
+) {
+  const { name } = await open
+    .selectFrom('workspaces')
+    .select('name')
+    .where('id', '=', workspace)
+    .executeTakeFirstOrThrow();
+  await keepMessage(open, owner.id, {
+    requestId: randomUUID(),
+    email: owner.email,
+    category: 'question',
+    message: `${reason.trim()}\n\nThe workspace “${name}” is open to ${SUPPORT_ADDRESS} for an hour.`,
+    attachments: [],
+    diagnostics: null,
+  });
 }
 
 /** Whoever removes the support account ends its case with that. */

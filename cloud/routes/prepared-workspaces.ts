@@ -31,9 +31,10 @@ export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> =
     return {};
   }),
 
-  supportCase: inWorkspace('manage', async ({ database, servers, access, body }) => {
+  supportCase: inWorkspace('manage', async ({ database, servers, access, user, body }) => {
     demandRole(access, 'owner');
-    await changeSupportCase(database, access.workspaceId, body.reason);
+    const { reason } = body;
+    await changeSupportCase(database, access.workspaceId, { owner: user, reason });
     servers.endLapsed();
     return {};
   }),
