@@ -210,7 +210,8 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       async drain() {
         health.isDraining = true;
         clearInterval(dueWork);
-        if ((await instances?.others())?.length) {
+        const hasOthers = Boolean((await instances?.others())?.length);
+        if (hasOthers) {
           servers.beginNothing();
           await pause(NOTICE);
         }
@@ -218,7 +219,11 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         const end = Date.now() + LONGEST_WAIT;
         // Some work goes on after its request was answered, and a mail that was sent has to be noted.
         const isBusy = () =>
-          health.requests || servers.areBusy || exports.areRunning || hasOwnWork();
+          health.requests ||
+          servers.areBusy ||
+          hasOwnWork() ||
+          // Most take longer than people can do without a service that runs alone.
+          (hasOthers && exports.areRunning);
         while (isBusy() && Date.now() < end) await pause(100);
       },
       async close() {
