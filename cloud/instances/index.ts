@@ -11,6 +11,8 @@ import type { Database } from '../database/index.ts';
 const HEARTBEAT = 10_000;
 /** An instance that was silent since then has ended. Machines' own clocks may differ. */
 const LONG_AGO = sql<Date>`now() - interval '35 seconds'`;
+/** So long another instance may take to accept a connection. */
+const PATIENCE = 3000;
 const CHANNEL = 'trellane_news';
 const PROOF = 'x-trellane-instance';
 
@@ -138,8 +140,11 @@ export class Instances {
   /** Hands a desktop's connection through to the instance that has its channel. */
   handThrough(address: string, request: IncomingMessage, socket: Duplex, head: Buffer) {
     const [host, port] = address.split(':');
-    const other = connect(Number(port), host);
+    const other = connect({ host, port: Number(port), timeout: PATIENCE });
+    // A machine without power refuses nothing.
+    other.once('timeout', () => other.destroy(new Error('It does not answer.')));
     other.once('connect', () => {
+      other.setTimeout(0);
       const lines = [`GET ${request.url} HTTP/1.1`];
       for (let at = 0; at < request.rawHeaders.length; at += 2)
         lines.push(`${request.rawHeaders[at]}: ${request.rawHeaders[at + 1]}`);
@@ -149,8 +154,8 @@ export class Instances {
       socket.pipe(other).pipe(socket);
     });
     // The desktop comes back, and then reads what has become of its command.
-    other.once('error', (error) => {
-      console.error(`The instance at ${address} was not reached:`, error.message);
+    other.on('error', (error) => {
+      console.error(`Connection to the instance at ${address}:`, error.message);
       socket.destroy();
     });
     socket.once('error', () => other.destroy());
