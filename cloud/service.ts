@@ -23,7 +23,7 @@ import { usagePage } from './http/usage-page.ts';
 import { webBuild } from './http/web-build.ts';
 import { type Instances, joinInstances } from './instances/index.ts';
 import type { DeliverMail } from './mail.ts';
-import { alone, forgetInterruptedWork, hasOwnWork, inTurn } from './one-at-a-time.ts';
+import { forgetInterruptedWork, hasOwnWork, inTurn } from './one-at-a-time.ts';
 import { tidyGitFolders } from './repositories/index.ts';
 import { ROUTES } from './routes/index.ts';
 import { startDueWork } from './schedules/index.ts';
@@ -155,13 +155,9 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ],
       fault: options.fault,
     });
-    const attend = (name: string, work: (all: Services) => Promise<void>) =>
-      void alone(database, name, () => work(services)).catch((error) =>
-        console.error(`${name}:`, error),
-      );
     const dueWork = setInterval(() => {
-      attend('Due work', startDueWork);
-      attend('Mail to support', mailSupportMessages);
+      startDueWork(services).catch((error) => console.error('Due work:', error));
+      mailSupportMessages(services).catch((error) => console.error('Mail to support:', error));
     }, 60_000).unref();
     // Nothing is awaited between the first connection and the listener: it would never get an answer.
     const prepared = (async () => {
@@ -217,7 +213,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         }
         server.close();
         const end = Date.now() + LONGEST_WAIT;
-        // Some work goes on after its request was answered, and a mail that was sent has to be noted.
+        // Some work goes on after its request was answered.
         const isBusy = () =>
           health.requests ||
           servers.areBusy ||

@@ -3,14 +3,18 @@ import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import type { Database, Row } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
 import type { Mail } from '../mail.ts';
+import { alone } from '../one-at-a-time.ts';
 
 const ENDINGS = { 'image/png': 'png', 'image/jpeg': 'jpg', 'text/plain': 'txt' };
 
 /** Mails every message that waits for it to whoever answers for support. One that fails is tried again later. */
-export async function mailSupportMessages({
-  database,
-  deliver,
-}: Pick<Services, 'database' | 'deliver'>) {
+export const mailSupportMessages = (services: Mailing) =>
+  // An instance of the service that ends waits for it: a mail that was not noted would go out again.
+  alone(services.database, 'mail to support', () => mailAll(services));
+
+type Mailing = Pick<Services, 'database' | 'deliver'>;
+
+async function mailAll({ database, deliver }: Mailing) {
   for (let message = await nextDue(database); message; message = await nextDue(database)) {
     if ((await deliver(mailOf(message))) !== 'sent') continue;
     await database
