@@ -7,8 +7,7 @@ export const Failure = ({ text, children }: { text: string | undefined; children
   text ? (
     <Alert variant="destructive">
       <AlertDescription>
-        {errorText(text)}
-        {children}
+        {errorText(text)} {children}
       </AlertDescription>
     </Alert>
   ) : null;

@@ -1,4 +1,7 @@
 import { type ComponentType, useEffect, useState } from 'react';
+import { notReached } from '../../shared/errors/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { t } from '../language/index.ts';
 
 type Load = () => Promise<ComponentType>;
 
@@ -21,10 +24,8 @@ function WhenOpened({ load }: { load: Load }) {
         if (isOpen) setScreen(() => screen);
       },
       (failure) => {
-        if (!isOpen) return;
-        setScreen(() => {
-          throw failure;
-        });
+        console.error('Opening a page:', failure);
+        if (isOpen) setScreen(() => Unreached);
       },
     );
     return () => {
@@ -33,3 +34,14 @@ function WhenOpened({ load }: { load: Load }) {
   }, [Screen, load]);
   return Screen ? <Screen /> : null;
 }
+
+/** Only a new page asks for the code again. */
+const Unreached = () => (
+  <div className="p-6">
+    <Failure text={notReached}>
+      <Button variant="outline" size="sm" onClick={() => window.location.reload()}>
+        {t('common.AppTryAgain')}
+      </Button>
+    </Failure>
+  </div>
+);
