@@ -38,6 +38,8 @@ export interface LocalPreparationRequest {
   source?: { path: string; theme: string };
   /** The website's verified copy from its live server. */
   copy?: SiteCopyReceipt;
+  /** Older ones. A preparation goes on with the one that it began with. */
+  earlierCopies?: readonly SiteCopyReceipt[];
 }
 
 /** A website in the Local app, by its folder and its address there. */

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { link, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import { withBegunCopy } from './begun-copy.ts';
 import { prepareLocalFiles } from './prepared-files.ts';
 import { filesIn, preparation, WORDPRESS } from './test-copy.ts';
 
@@ -47,6 +48,16 @@ test('the files come without what belongs to the live server, and once', async (
   await writeFile(join(target, 'index.php'), 'my own');
   await expect(prepare()).rejects.toThrow('Prepared files contain changes.');
   expect(await readFile(join(target, 'index.php'), 'utf8')).toBe('my own');
+});
+
+test('a preparation goes on with its own backup after a newer one was made', async () => {
+  const { prepare, step, copy } = await started();
+  const newer = { ...copy, jobId: UUID };
+  const request = { ...step.request, copy: newer, earlierCopies: [copy] };
+  const chosen = async () => (await withBegunCopy(step.records, request)).copy;
+  expect(await chosen()).toBe(newer);
+  await prepare();
+  expect(await chosen()).toBe(copy);
 });
 
 const UUID = '0a000000-0000-4000-8000-000000000001';

@@ -6,6 +6,7 @@ import {
   localApi,
 } from '../local-app/index.ts';
 import { layoutOf, reserve, savedAllocation } from './allocation.ts';
+import { withBegunCopy } from './begun-copy.ts';
 import { checkLeave, type Leave } from './leave.ts';
 import { type Provisioning, recordPlaces } from './provisioning.ts';
 import { reservedSite } from './reserved-site.ts';
@@ -73,7 +74,8 @@ export async function provisionLocalWordPress(
     const reserved = await reservedSite(provisioning);
     if ('note' in reserved) return answer(reserved);
     const allocation = await reserve(request, provisioning.allocation, leave);
-    provisioning = { ...provisioning, allocation };
+    const own = await withBegunCopy(provisioning.records, request);
+    provisioning = { ...provisioning, allocation, request: own };
     return answer({
       state: 'created',
       note: siteNote(allocation.site?.name, !isRequested),

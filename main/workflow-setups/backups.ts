@@ -26,15 +26,15 @@ export interface SetupBackups {
 }
 
 /**
- * The newest of all backups of a website. One that can't be checked hides the others: a good one may be older than what
- * the person expects to be there.
+ * All backups of a website, the newest first. One that can't be checked hides the others: a good one may be older than
+ * what the person expects to be there.
  */
-export async function newestBackup(
+export async function backupsOf(
   { readers }: Pick<SetupBackups, 'readers'>,
   website: Website,
   signal: AbortSignal,
   admit: () => Promise<void>,
-): Promise<SiteCopyReceipt | undefined> {
+): Promise<SiteCopyReceipt[]> {
   const found = await Promise.allSettled(readers.map((read) => read(website, signal, admit)));
   signal.throwIfAborted();
   await admit();
@@ -47,5 +47,5 @@ export async function newestBackup(
   });
   return receipts
     .filter((receipt) => receipt !== null)
-    .sort((one, other) => Date.parse(other.capturedAt) - Date.parse(one.capturedAt))[0];
+    .sort((one, other) => Date.parse(other.capturedAt) - Date.parse(one.capturedAt));
 }

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { localRoute } from '../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../errors/index.ts';
 import type { LocalPreparationAction } from '../../local-app/index.ts';
-import { newestBackup } from '../backups.ts';
+import { backupsOf } from '../backups.ts';
 import { type Operation, operation } from './operation.ts';
 import type { SetupCall } from './setup-call.ts';
 
@@ -65,7 +65,9 @@ function step(
     const admit = async () =>
       void (await (isQuiet ? call.unchanged(args.revision) : call.undisturbed(args.revision)));
     await admit();
-    const copy = NEED_BACKUP.includes(action) ? await backupOf(call, admit) : undefined;
+    const [copy, ...earlierCopies] = NEED_BACKUP.includes(action)
+      ? await provenCopies(call, admit)
+      : [];
     const source =
       action === 'place-source'
         ? { path: await boundSource(call, admit), theme: args.theme ?? '' }
@@ -79,7 +81,7 @@ function step(
         website: { id: call.siteId, url: website.url },
         action,
         ...(args.localCopy && { localCopy: args.localCopy }),
-        ...(copy && { copy }),
+        ...(copy && { copy, earlierCopies }),
         ...(source && { source }),
       },
       signal,
@@ -91,11 +93,11 @@ function step(
   });
 }
 
-async function backupOf({ options, siteId }: SetupCall, admit: () => Promise<void>) {
+async function provenCopies({ options, siteId }: SetupCall, admit: () => Promise<void>) {
   const { backups, orgId, signal } = options;
   if (!backups) throw new SafeToolError('Verified backup import is unavailable on this computer.');
-  const found = await newestBackup(backups, { orgId, siteId }, signal, admit);
-  if (!found)
+  const found = await backupsOf(backups, { orgId, siteId }, signal, admit);
+  if (!found.length)
     throw new SafeToolError(
       'This import helper needs a verified backup. Reuse the existing site or choose another import method in the setup guide.',
     );

@@ -7,7 +7,7 @@ import {
 import { ask } from '../../cloud-call/index.ts';
 import { SafeToolError } from '../../errors/index.ts';
 import { systemReference } from '../../runtime-content/index.ts';
-import { newestBackup } from '../backups.ts';
+import { backupsOf } from '../backups.ts';
 import { setupGuide, skillVersion } from '../guide.ts';
 import { localSelection } from '../local-binding.ts';
 import { LOCAL_STEPS } from './local-steps.ts';
@@ -167,8 +167,7 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
       if (!backups)
         throw new SafeToolError('Verified website backups are unavailable on this computer.');
       const website = { orgId, siteId: call.siteId };
-      const known =
-        action === 'refresh' ? undefined : await newestBackup(backups, website, signal, admit);
+      const [known] = action === 'refresh' ? [] : await backupsOf(backups, website, signal, admit);
       if (known) {
         const { capturedAt, workingDirectory, backupDirectory } = known;
         return {
