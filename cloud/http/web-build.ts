@@ -34,7 +34,8 @@ const PAGES = [
   '/websites',
 ];
 
-const MONTH = 30 * 24 * 60 * 60_000;
+const DAY = 24 * 60 * 60_000;
+const MONTH = 30 * DAY;
 
 /**
  * Serves the window's web build from the folder it was built into. Its files are also kept in the other folder: during
@@ -42,15 +43,28 @@ const MONTH = 30 * 24 * 60 * 60_000;
  */
 export const webBuild = (folder: string, keptFolder?: string) => (app: Hono) => {
   const page = readPage(folder);
+  let keptAt = 0;
+  /** What people open now has to outlast a month from today, however long ago the service was started. */
+  const keep = () => {
+    if (!page || !keptFolder || Date.now() - keptAt < DAY) return;
+    keptAt = Date.now();
+    try {
+      keepFiles(join(folder, 'assets'), join(keptFolder, 'assets'));
+    } catch (error) {
+      // The page itself needs none of it.
+      console.error('Files of the window for the next version:', error);
+    }
+  };
+  keep();
   for (const path of PAGES)
     app.get(path, (context) => {
       if (!page) return context.text('The web page is not built yet.', 503);
+      keep();
       context.header('Content-Security-Policy', page.policy);
       context.header('Cache-Control', 'no-cache');
       return context.html(page.text);
     });
   if (!page) return;
-  if (keptFolder) keepFiles(join(folder, 'assets'), join(keptFolder, 'assets'));
   for (const root of keptFolder ? [folder, keptFolder] : [folder])
     app.get(
       '/assets/*',
