@@ -203,7 +203,7 @@ test('the window translates the sentences of others as they say them', () => {
     // The name of an AI tool and how sure it was can be values, too.
     (text) =>
       !isSaidWhole(text) &&
-      !isSaidWhole(text.replace(/Claude Code|Codex|high|medium|low/, '{value}')),
+      !isSaidWhole(text.replace(/Claude( Code)?|Codex|ChatGPT|high|medium|low/, '{value}')),
   );
   expect(unsaid).toEqual([]);
 });
