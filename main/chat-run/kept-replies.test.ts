@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { NewMessage } from '../../shared/cloud/index.ts';
+import { WAITING_FOR_COMMAND } from '../../shared/runs/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { createKeptReplies } from './kept-replies.ts';
 
@@ -73,6 +74,8 @@ test('it is sent by itself after a restart, in the name of its person alone', as
 test('what was being written when the app was killed is saved as interrupted', async () => {
   const reply = app('robin').begin('robin', begun);
   reply.step({ id: 's', name: 'Bash', state: 'running' });
+  const progress = { kind: 'working', message: 'mysql -psecret' } as const;
+  reply.step({ id: 'w', name: WAITING_FOR_COMMAND, state: 'running', progress });
   for (const text of ['Привіт', 'Привіт, sv', 'Привіт, світе']) reply.text(text);
   isAway = false;
   app('robin');
@@ -83,6 +86,7 @@ test('what was being written when the app was killed is saved as interrupted', a
     status: 'canceled',
     toolActivity: [
       { id: 's', state: 'failed' },
+      { id: 'w', state: 'failed', progress: { message: WAITING_FOR_COMMAND } },
       { name: 'Response ending', progress: { message: expect.stringContaining('interrupted') } },
     ],
   });

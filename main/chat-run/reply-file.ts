@@ -5,7 +5,11 @@ import { dirname } from 'node:path';
 import { z } from 'zod';
 import type { NewMessage } from '../../shared/cloud/index.ts';
 import { isObject, parsedJson } from '../../shared/parsed.ts';
-import { RESPONSE_ENDING, type ToolActivityStep } from '../../shared/runs/index.ts';
+import {
+  RESPONSE_ENDING,
+  type ToolActivityStep,
+  WAITING_FOR_COMMAND,
+} from '../../shared/runs/index.ts';
 import type { GeneratedImage } from './reporter.ts';
 
 export const INTERRUPTED =
@@ -70,7 +74,7 @@ export function createReplyFile(file: string, reply: BegunReply) {
       if (whole !== text) write({ stay, text: whole.slice(stay) });
       text = whole;
     },
-    step: (step: ToolActivityStep) => write({ step }),
+    step: (step: ToolActivityStep) => write({ step: withoutCommand(step) }),
     image: (image: GeneratedImage) => write({ image }),
     end(message: NewMessage) {
       write({ message });
@@ -79,6 +83,12 @@ export function createReplyFile(file: string, reply: BegunReply) {
     close,
   };
 }
+
+/** A command may hold a password, so it is only shown. */
+const withoutCommand = (step: ToolActivityStep): ToolActivityStep =>
+  step.name === WAITING_FOR_COMMAND
+    ? { ...step, progress: { kind: 'working', message: WAITING_FOR_COMMAND } }
+    : step;
 
 /** The reply in a file, as the cloud shall have it; nothing when the file holds none. */
 export async function readReplyFile(file: string) {
