@@ -261,7 +261,7 @@ export class Mirror {
     else
       this.#tell({
         state: 'attention',
-        detail: isOfGit(error)
+        detail: isForDevelopers(error)
           ? 'Sync needs attention. Local files were preserved.'
           : (error as Error).message,
       });
@@ -278,8 +278,9 @@ const isOffline = (error: unknown) =>
   error instanceof Error &&
   (error instanceof TypeError || /^(Abort|Timeout)Error$/.test(error.name));
 
-/** The library's failures carry a word and data, and are for its developers. */
-const isOfGit = (error: unknown) => error instanceof Error && 'code' in error && 'data' in error;
+/** What the system and the Git library say names codes and places, and is no sentence for the person. */
+const isForDevelopers = (error: unknown) =>
+  !(error instanceof CloudRequestError) && Object.hasOwn(Object(error), 'code');
 
 function accessMessage(error: unknown): string {
   const status = error instanceof CloudRequestError ? error.status : 0;
