@@ -88,7 +88,11 @@ export function DocumentEditor(props: DocumentEditorProps) {
             {errorText(error)}
           </p>
         )}
-        <Button type="submit" className="self-end" disabled={isBusy}>
+        <Button
+          type="submit"
+          className="self-end"
+          disabled={isBusy || !path.trim() || !title.trim()}
+        >
           {t(isBusy ? 'common.InspectorSaving' : 'common.InspectorSaveDocument')}
         </Button>
       </form>
