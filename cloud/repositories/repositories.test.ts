@@ -147,6 +147,8 @@ test('one save changes file and document; the same save again changes nothing', 
 test.each([
   ['a name that leaves the folder', '../x.md', 'text', 400],
   ['a device name', 'con.md', 'text', 400],
+  ['a name too long for a disk', `${'a'.repeat(201)}.md`, 'text', 400],
+  ['a path too long for a disk', `${'folder/'.repeat(80)}x.md`, 'text', 400],
   ['a name that differs by case', 'Central.md', 'text', 409],
   ['a file where a folder is', 'notes', 'text', 409],
   ['a document that is no text', 'binary.md', '\0', 400],

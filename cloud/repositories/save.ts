@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { MOST_FILES, MOST_OBJECTS, type RepositoryFile } from '../../shared/cloud/index.ts';
-import { createTakenNames, safeName } from '../../shared/git/index.ts';
+import { createTakenNames, fitsDisks, safeName } from '../../shared/git/index.ts';
 import { forgetDropped, rememberDocument } from '../connectors/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -41,6 +41,9 @@ export interface RepositoryStore {
   database: Database;
   gitFolder: string;
 }
+
+const TOO_LONG =
+  'This name is too long. Files and folders take at most 200 characters each, and 500 together.';
 
 export const gitFolderOf = ({ gitFolder }: RepositoryStore, { id }: Pick<Repository, 'id'>) =>
   new GitFolder(join(gitFolder, `${id}.git`));
@@ -196,9 +199,11 @@ async function writtenFiles(
 ): Promise<RepositoryFile[]> {
   const files = new Map(present.map((file) => [file.path, file]));
   for (const path of left) files.delete(path);
-  for (const { path } of writes)
+  for (const { path } of writes) {
     if (!path.split('/').every(safeName))
       throw new Refusal(400, `The file name ${path} can’t be used in a repository.`);
+    if (!files.has(path) && !fitsDisks(path)) throw new Refusal(400, TOO_LONG);
+  }
   const oids = await Promise.all(writes.map(({ data }) => git.add('blob', data)));
   for (const [index, { path, data, executable }] of writes.entries())
     files.set(path, { path, oid: oids[index] ?? '', executable, bytes: data.length });

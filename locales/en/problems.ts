@@ -87,6 +87,7 @@ export default {
   moreFiles: 'and {count} more',
   fileIsLink: 'a link, which could lead anywhere',
   fileHasName: 'its name has letters or signs that a repository does not take',
+  fileNameLong: 'its name is too long',
   fileIsLarge: 'larger than 8 MB',
   fileIsClosed: 'this account may not read it',
   fileIsNoText: 'not a text in UTF-8',
@@ -175,6 +176,8 @@ export default {
   templateChanged: 'The context template has changed. Start the upgrade again.',
   historyFull: 'The history of this repository is full.',
   fileNameUnusable: 'The file name {path} can’t be used in a repository.',
+  fileNameTooLong:
+    'This name is too long. Files and folders take at most 200 characters each, and 500 together.',
   fileNameDouble: 'The file name {path} is taken by another file or folder.',
   tooManyFiles: 'This repository has too many files.',
   // Hostings, servers and the access to them.

@@ -92,6 +92,7 @@ export default {
   moreFiles: 'і ще {count}',
   fileIsLink: 'посилання, яке може вести будь-куди',
   fileHasName: 'у назві є літери або знаки, яких репозиторій не приймає',
+  fileNameLong: 'його назва задовга',
   fileIsLarge: 'більший за 8 МБ',
   fileIsClosed: 'цей обліковий запис не може його читати',
   fileIsNoText: 'не текст у UTF-8',
@@ -182,6 +183,8 @@ export default {
   templateChanged: 'Шаблон контексту змінився. Почніть оновлення спочатку.',
   historyFull: 'Історія цього репозиторію заповнена.',
   fileNameUnusable: 'Назву файлу {path} не можна використати в репозиторії.',
+  fileNameTooLong:
+    'Ця назва задовга. Назви файлів і тек можуть мати до 200 символів кожна й до 500 разом.',
   fileNameDouble: 'Назву {path} уже має інший файл або тека.',
   tooManyFiles: 'У цьому репозиторії забагато файлів.',
   // Hostings, servers and the access to them.

@@ -276,6 +276,7 @@ test('what no repository takes stays here and is named, and all else is saved', 
   await symlink(outside, join(dir, 'notes'));
   await write('café.md', 'x');
   await write('.env', 'x');
+  await write(`${'a'.repeat(201)}.md`, 'x');
   await write('case.md', 'x');
   await mkdir(join(dir, 'CASE.md'));
   await write('CASE.md/inner.txt', 'x');
@@ -292,6 +293,7 @@ test('what no repository takes stays here and is named, and all else is saved', 
     notes: 'link',
     'café.md': 'name',
     '.env': 'name',
+    [`${'a'.repeat(201)}.md`]: 'length',
     'case.md': 'taken',
     'CASE.md/inner.txt': 'taken',
     'latin.md': 'text',

@@ -9,7 +9,7 @@ import {
   repositoryRequestsAt,
   safeContextPath,
 } from '../../shared/cloud/index.ts';
-import { blobId, createTakenNames, safeName } from '../../shared/git/index.ts';
+import { blobId, createTakenNames, fitsDisks, safeName } from '../../shared/git/index.ts';
 import { ask } from '../cloud-call/index.ts';
 import { CloudRequestError } from '../errors/index.ts';
 import { atomicFile } from '../files/index.ts';
@@ -42,7 +42,7 @@ interface Change {
 /** A file that no repository takes, and why. */
 export interface LeftFile {
   path: string;
-  reason: 'link' | 'name' | 'size' | 'closed' | 'text' | 'taken';
+  reason: 'link' | 'name' | 'length' | 'size' | 'closed' | 'text' | 'taken';
 }
 
 const keptLocally = new Set<string>();
@@ -175,6 +175,10 @@ async function changesSince(
     const document = documents.get(path);
     // An unchanged file has news only for a document that the cloud already knows.
     if (!document?.id && sameFile(file, known)) continue;
+    if (!known && !fitsDisks(path)) {
+      left.push({ path, reason: 'length' });
+      continue;
+    }
     if (safeContextPath(path) && readableText(data) === undefined)
       left.push({ path, reason: 'text' });
     // A document that has moved makes room for itself.

@@ -12,6 +12,7 @@ Everything else is saved. Rename or convert these where the user needs them in T
 const REASONS: Record<LeftFile['reason'], string> = {
   link: 'a link, which could lead anywhere',
   name: 'its name has letters or signs that a repository does not take',
+  length: 'its name is too long',
   size: 'larger than 8 MB',
   closed: 'this account may not read it',
   text: 'not a text in UTF-8',

@@ -1,4 +1,4 @@
-export { safeName } from './names.ts';
+export { fitsDisks, safeName } from './names.ts';
 export {
   blobId,
   bodyLength,
