@@ -7,7 +7,8 @@ export const Failure = ({ text, children }: { text: string | undefined; children
   text ? (
     <Alert variant="destructive">
       <AlertDescription>
-        {errorText(text)} {children}
+        {errorText(text)}
+        {children && <> {children}</>}
       </AlertDescription>
     </Alert>
   ) : null;
