@@ -74,6 +74,8 @@ export interface CloudOptions {
 
 /** Requests, and commands on websites' servers, get so long to end when the service does. */
 const LONGEST_WAIT = 60_000;
+/** Proxies end the connections that they keep after a minute. One that the service ends may just be in use again. */
+const IDLE = 75_000;
 /** A proxy finds out so late that it has to send people elsewhere. */
 const NOTICE = 10_000;
 
@@ -97,7 +99,7 @@ export interface NewService extends Omit<Cloud, 'close' | 'drain'> {
 /** Starts the whole cloud service; it answers when this resolves. */
 export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const database = await openDatabase(options.database, options.onQuery);
-  const server = createServer();
+  const server = createServer({ keepAliveTimeout: IDLE });
   try {
     const secret = await signingSecret(database);
     await new Promise<void>((resolve, reject) => {
