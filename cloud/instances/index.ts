@@ -59,8 +59,8 @@ export class Instances {
     this.#options = options;
     this.#peers = createServer((_, response) => response.writeHead(404).end());
     this.#peers.on('upgrade', (request, socket, head) => {
-      if (this.#isProven(request)) options.onUpgrade(request, socket, head);
-      else socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+      if (this.#isProven(request)) return options.onUpgrade(request, socket, head);
+      socket.on('error', () => {}).end('HTTP/1.1 403 Forbidden\r\n\r\n');
     });
   }
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { mkdtempSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { sql } from 'kysely';
@@ -151,6 +151,28 @@ onServer(
     expect(all().at(-1)).toMatchObject({ code: 0 });
   },
 );
+
+onServer('where instances reach each other, nobody else gets in', async () => {
+  const { address } =
+    (await instances[0]?.database
+      .selectFrom('service_instances')
+      .select('address')
+      .executeTakeFirst()) ?? {};
+  const [host, port] = `${address}`.split(':');
+  const socket = connect(Number(port), host);
+  const path = sshChannelPath({ org: workspace_id, run, channel: randomUUID() });
+  const headers = [
+    'Host: x',
+    'Connection: Upgrade',
+    'Upgrade: websocket',
+    `Cookie: ${editor?.cookie}`,
+  ];
+  socket.write([`GET ${path} HTTP/1.1`, ...headers, '', ''].join('\r\n'));
+  const answer = await new Promise((resolve) => socket.once('data', resolve));
+  expect(String(answer)).toContain('403');
+  // It must not take the instance along.
+  socket.resetAndDestroy();
+});
 
 onServer('whoever is removed at one instance has nothing running at the other', async () => {
   const { database } = instances[0] as TestCloud;
