@@ -20,14 +20,11 @@ const UNVERIFIED =
  * The workspace's websites that were prepared for the people who work on them now, and how far this person is with the
  * repository of each. Our support has prepared them, and is led through nothing.
  */
-export const handedOverTo = (database: Database, workspace: string, userId: string) =>
-  database
+export async function handedOverTo(database: Database, workspace: string, userId: string) {
+  const websites = await database
     .selectFrom('handed_over_websites as website')
-    .leftJoin('current_repository_access as own', (join) =>
-      join.onRef('own.site_id', '=', 'website.site_id').on('own.user_id', '=', userId),
-    )
     .innerJoin('websites', 'websites.id', 'website.site_id')
-    .select(['website.site_id', 'website.owner', 'website.name', 'own.state'])
+    .select(['website.site_id', 'website.owner', 'website.name'])
     .where('website.workspace_id', '=', workspace)
     .where(({ not, exists, selectFrom }) =>
       not(
@@ -42,6 +39,16 @@ export const handedOverTo = (database: Database, workspace: string, userId: stri
     )
     .orderBy('websites.created_at')
     .execute();
+  if (!websites.length) return [];
+  // Planned together with the above, this would take the database longer than a whole snapshot.
+  const own = await database
+    .selectFrom('current_repository_access')
+    .select(['site_id', 'state'])
+    .where('user_id', '=', userId)
+    .execute();
+  const states = new Map(own.map(({ site_id, state }) => [site_id, state]));
+  return websites.map((website) => ({ ...website, state: states.get(website.site_id) ?? null }));
+}
 
 /** Those on which nobody works for the person yet. */
 export async function closedWebsites(database: Database, workspace: string, userId: string) {

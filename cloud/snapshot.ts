@@ -1,6 +1,6 @@
 import { bundle } from '../content/index.ts';
 import type { WorkspaceSnapshot } from '../shared/cloud/index.ts';
-import type { Database, Row } from './database/index.ts';
+import { type Database, type Row, together } from './database/index.ts';
 import { handedOverTo } from './handed-over.ts';
 import { KEY_PROVIDERS } from './hostings/index.ts';
 import type { Sendable } from './http/route.ts';
@@ -8,7 +8,7 @@ import { openInvitations } from './invitations.ts';
 import { readPreparation } from './prepared-workspaces.ts';
 import { type Access, atLeast } from './rights/index.ts';
 import { savedScheduleRows } from './schedule-rows.ts';
-import { isVisible, skillNames } from './skills/index.ts';
+import { isVisible, skillRows, skillUses } from './skills/index.ts';
 
 /**
  * All that a person may see of a workspace. It is read several times a minute, so the number of queries
@@ -20,85 +20,83 @@ export async function readSnapshot(
   userId: string,
 ): Promise<Sendable<WorkspaceSnapshot>> {
   const workspace = access.workspaceId;
-  // Together, so that what large workspaces ask for at the same moment comes in between once and not before each.
-  const [
-    allSites,
-    allHostings,
-    servers,
-    environments,
-    grants,
-    keys,
-    chats,
-    allSchedules,
-    { skills, uses },
-    { members, invites },
-    handedOver,
-    preparation,
-  ] = await Promise.all([
+  const [allSites, chats, lists] = await Promise.all([
+    // These two are long in large workspaces, and come quicker as rows.
     database
       .selectFrom('websites')
-      .selectAll()
+      .select(WEBSITE_FIELDS)
       .where('workspace_id', '=', workspace)
       .orderBy('created_at')
-      .execute(),
-    database
-      .selectFrom('hostings')
-      .select(['id', 'name', 'provider', 'status', 'verified_at', 'connection'])
-      .where('workspace_id', '=', workspace)
-      .orderBy('created_at')
-      .execute(),
-    database
-      .selectFrom('hosting_servers')
-      .innerJoin('hostings', 'hostings.id', 'hosting_id')
-      .selectAll('hosting_servers')
-      .where('workspace_id', '=', workspace)
-      .orderBy('hosting_servers.name')
-      .execute(),
-    database
-      .selectFrom('site_environments')
-      .innerJoin('websites', 'websites.id', 'site_id')
-      .select(['site_id', 'hosting_id', 'server_id', 'environment', 'revision', 'site_path'])
-      .where('workspace_id', '=', workspace)
-      .execute(),
-    database
-      .selectFrom('website_grants')
-      .innerJoin('websites', 'websites.id', 'site_id')
-      .selectAll('website_grants')
-      .where('workspace_id', '=', workspace)
-      .execute(),
-    database
-      .selectFrom('website_keys')
-      .innerJoin('websites', 'websites.id', 'site_id')
-      .select(['site_id', 'state', 'reaches', 'reason', 'checked_at'])
-      .where('workspace_id', '=', workspace)
       .execute(),
     ownChats(database, workspace, userId),
-    savedScheduleRows(database)
-      .where('schedules.workspace_id', '=', workspace)
-      .orderBy('schedules.created_at')
-      .execute(),
-    skillNames(database, workspace),
-    access.shared ? { members: [], invites: [] } : readTeam(database, workspace),
-    handedOverTo(database, workspace, userId),
-    access.shared ? undefined : readPreparation(database, workspace),
+    together(database, {
+      hosting: database
+        .selectFrom('hostings')
+        .select(['id', 'name', 'provider', 'status', 'verified_at', 'connection'])
+        .where('workspace_id', '=', workspace)
+        .orderBy('created_at'),
+      servers: database
+        .selectFrom('hosting_servers')
+        .innerJoin('hostings', 'hostings.id', 'hosting_id')
+        .selectAll('hosting_servers')
+        .where('workspace_id', '=', workspace)
+        .orderBy('hosting_servers.name'),
+      environments: database
+        .selectFrom('site_environments')
+        .innerJoin('websites', 'websites.id', 'site_id')
+        .select(['site_id', 'hosting_id', 'server_id', 'environment', 'revision', 'site_path'])
+        .where('workspace_id', '=', workspace),
+      grants: database
+        .selectFrom('website_grants')
+        .innerJoin('websites', 'websites.id', 'site_id')
+        .selectAll('website_grants')
+        .where('workspace_id', '=', workspace),
+      keys: database
+        .selectFrom('website_keys')
+        .innerJoin('websites', 'websites.id', 'site_id')
+        .select(['site_id', 'state', 'reaches', 'reason', 'checked_at'])
+        .where('workspace_id', '=', workspace),
+      schedules: savedScheduleRows(database)
+        .where('schedules.workspace_id', '=', workspace)
+        .orderBy('schedules.created_at'),
+      skills: skillRows(database, workspace),
+      uses: skillUses(database, workspace),
+      members: team(database, workspace),
+      invites: openInvitations(database)
+        .select(['id', 'email', 'role', 'expires_at', 'delivery'])
+        .where('workspace_id', '=', workspace)
+        .where('hosting_id', 'is', null)
+        .where('site_id', 'is', null)
+        .orderBy('created_at'),
+      prepared: database
+        .selectFrom('prepared_workspaces')
+        .select('workspace_id')
+        .where('workspace_id', '=', workspace),
+    }),
   ]);
+  const [handedOver, preparation] = lists.prepared.length
+    ? await Promise.all([
+        handedOverTo(database, workspace, userId),
+        access.shared ? undefined : readPreparation(database, workspace),
+      ])
+    : [[], undefined];
   const sites = allSites.filter((site) => atLeast(access.toSite(site), 'view'));
   const seen = new Set(sites.map(({ id }) => id));
   const ofSeenSite = ({ site_id }: { site_id: string }) => seen.has(site_id);
-  const hosting = allHostings.filter(({ id }) => atLeast(access.toHosting(id), 'view'));
+  const hosting = lists.hosting.filter(({ id }) => atLeast(access.toHosting(id), 'view'));
   const seenHostings = new Set(hosting.map(({ id }) => id));
-  const schedules = allSchedules.filter(ofSeenSite);
-  const siteSkills = uses.filter(ofSeenSite);
+  const schedules = lists.schedules.filter(ofSeenSite);
+  const siteSkills = lists.uses.filter(ofSeenSite);
 
   return {
     role: access.role,
     shared: access.shared,
-    sites: sites.map(websiteRecord),
+    sites,
     hosting,
-    hosting_servers: servers.filter(({ hosting_id }) => seenHostings.has(hosting_id)),
-    site_environments: environments.filter(ofSeenSite),
-    website_grants: grants.filter(ofSeenSite),
-    website_keys: keys.filter(ofSeenSite).map(({ reaches, reason, checked_at, ...key }) => ({
+    hosting_servers: lists.servers.filter(({ hosting_id }) => seenHostings.has(hosting_id)),
+    site_environments: lists.environments.filter(ofSeenSite),
+    website_grants: lists.grants.filter(ofSeenSite),
+    website_keys: lists.keys.filter(ofSeenSite).map(({ reaches, reason, checked_at, ...key }) => ({
       ...key,
       ...(reaches !== null && { reaches }),
       ...(reason !== null && { reason }),
@@ -106,9 +104,9 @@ export async function readSnapshot(
     })),
     website_key_providers: [...KEY_PROVIDERS],
     chats: chats.filter(({ site_id }) => !site_id || seen.has(site_id)).map(chatRecord),
-    members,
-    invites,
-    skills: skills.filter(isVisible(access, [...seen], siteSkills)),
+    members: access.shared ? [] : lists.members,
+    invites: access.shared ? [] : lists.invites,
+    skills: lists.skills.filter(isVisible(access, [...seen], siteSkills)),
     skill_catalog: bundle.library.map(({ key, name, version, kind, category, description }) => ({
       key,
       name,
@@ -169,29 +167,42 @@ const ownChats = (database: Database, workspace: string, userId: string) =>
     .orderBy('created_at', 'desc')
     .execute();
 
-async function readTeam(database: Database, workspace: string) {
-  const members = await database
+const team = (database: Database, workspace: string) =>
+  database
     .selectFrom('current_members')
     .innerJoin('users', 'users.id', 'user_id')
     .select(['user_id', 'email', 'role'])
     .where('workspace_id', '=', workspace)
-    .orderBy('current_members.created_at')
-    .execute();
-  const invites = await openInvitations(database)
-    .select(['id', 'email', 'role', 'expires_at', 'delivery'])
-    .where('workspace_id', '=', workspace)
-    .where('hosting_id', 'is', null)
-    .where('site_id', 'is', null)
-    .orderBy('created_at')
-    .execute();
-  return { members, invites };
-}
+    .orderBy('current_members.created_at');
 
 /** A website as callers know it. */
-export function websiteRecord(row: Row<'websites'>): Sendable<WorkspaceSnapshot['sites'][number]> {
-  const { workspace_id, former_status, production_site_id, created_at, ...website } = row;
-  return { ...website, trellane_site_id: production_site_id };
-}
+export const WEBSITE_FIELDS = [
+  'id',
+  'hosting_id',
+  'name',
+  'url',
+  'status',
+  'kind',
+  'platform',
+  'platform_version',
+  'identified_by',
+  'identification_confidence',
+  'address_proof',
+  'runtime',
+  'architecture',
+  'capabilities',
+  'verified_at',
+  'last_check_at',
+  'last_check_error',
+  'verification',
+  'connection',
+  'study_status',
+  'study_revision',
+  'studied_at',
+  'production_site_id as trellane_site_id',
+  'staging_detached_at',
+  'lifecycle_revision',
+] as const;
 
 /** What of a conversation its record is made of. */
 export const CHAT_FIELDS = [

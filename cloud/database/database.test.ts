@@ -7,6 +7,7 @@ import pg from 'pg';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { freshDatabase } from '../test-cloud.ts';
 import { type Database, openDatabase, transaction } from './index.ts';
+import { together } from './together.ts';
 
 let database: Database;
 beforeAll(async () => {
@@ -82,4 +83,18 @@ test('a data folder is opened by one process at a time, is private and keeps its
   ]);
   await second.destroy();
   rmSync(folder, { recursive: true });
+});
+
+test('queries whose plans are kept go on when another version adds a column', async () => {
+  const { place, drop } = await freshDatabase(process.env.DATABASE_URL);
+  const shared = await openDatabase(place);
+  await shared.insertInto('service_settings').values({ name: 'ring', value: 'team' }).execute();
+  const read = () =>
+    together(shared, { settings: shared.selectFrom('service_settings').selectAll() });
+  const before = await read();
+  await sql`alter table service_settings add column later text`.execute(shared);
+  const after = await read();
+  expect(after.settings).toEqual(before.settings.map((setting) => ({ ...setting, later: null })));
+  await shared.destroy();
+  await drop();
 });

@@ -1,14 +1,23 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { Kysely, PostgresDialect, type PostgresPool, type Transaction } from 'kysely';
+import {
+  Kysely,
+  PostgresDialect,
+  type PostgresPool,
+  type PostgresPoolClient,
+  type Transaction,
+} from 'kysely';
 import pg from 'pg';
+import { hashOf } from '../../shared/hash.ts';
 import { embeddedPool, openEmbedded } from './embedded.ts';
 import { lockFolder } from './folder-lock.ts';
 import { migrate } from './migrations.ts';
 import type { Tables } from './tables.ts';
+import { isPlannedOnce } from './together.ts';
 
 export type { Row } from './tables.ts';
+export { together } from './together.ts';
 export type Database = Kysely<Tables>;
 
 export type DatabasePlace =
@@ -67,6 +76,22 @@ function outsideTransactions(pool: PostgresPool): PostgresPool {
   };
 }
 
+/** Its connections plan those queries once that say so. */
+const keepingPlans = (pool: pg.Pool): PostgresPool => ({
+  async connect() {
+    const client = await pool.connect();
+    return {
+      query: (text: string, values: unknown[]) =>
+        client.query(
+          isPlannedOnce(text) ? { name: hashOf(text).slice(0, 32), text } : text,
+          values,
+        ),
+      release: () => client.release(),
+    } as unknown as PostgresPoolClient;
+  },
+  end: () => pool.end(),
+});
+
 async function poolOf(place: DatabasePlace): Promise<PostgresPool> {
   switch (place.kind) {
     case 'server': {
@@ -75,7 +100,7 @@ async function poolOf(place: DatabasePlace): Promise<PostgresPool> {
       pool.on('error', (error) => console.error(`Database: ${error.message}`));
       // One that breaks inside a transaction fails its next query, and must not end the whole service.
       pool.on('connect', (client) => client.on('error', () => {}));
-      return pool;
+      return keepingPlans(pool);
     }
     case 'folder': {
       const unlock = lockFolder(place.folder);

@@ -1,8 +1,8 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import type { Context } from 'hono';
 
-/** So many items of a list are written at once. */
-const PART = 150;
+/** So many items of a list are written at once: far longer texts take several times as long for each item. */
+const PART = 50;
 
 /** Answers with JSON. While a long list is written, other people's requests get their turn. */
 export function json(context: Context, answer: object): Response {

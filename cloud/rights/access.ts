@@ -1,5 +1,5 @@
 import type { AccessLevel, WorkspaceRole } from '../../shared/cloud/index.ts';
-import type { Database } from '../database/index.ts';
+import { type Database, together } from '../database/index.ts';
 
 interface Grant {
   hosting_id: string | null;
@@ -85,18 +85,19 @@ export async function readAccess(
   workspaceId: string,
   userId: string,
 ): Promise<Access | undefined> {
-  const member = await database
-    .selectFrom('current_members')
-    .select(['role', 'all_sites'])
-    .where('workspace_id', '=', workspaceId)
-    .where('user_id', '=', userId)
-    .executeTakeFirst();
-  const grants = await database
-    .selectFrom('resource_grants')
-    .select(['hosting_id', 'site_id', 'access'])
-    .where('workspace_id', '=', workspaceId)
-    .where('user_id', '=', userId)
-    .where('access', '!=', 'none')
-    .execute();
+  const { members, grants } = await together(database, {
+    members: database
+      .selectFrom('current_members')
+      .select(['role', 'all_sites'])
+      .where('workspace_id', '=', workspaceId)
+      .where('user_id', '=', userId),
+    grants: database
+      .selectFrom('resource_grants')
+      .select(['hosting_id', 'site_id', 'access'])
+      .where('workspace_id', '=', workspaceId)
+      .where('user_id', '=', userId)
+      .where('access', '!=', 'none'),
+  });
+  const [member] = members;
   return member || grants.length ? new Access(workspaceId, member, grants) : undefined;
 }

@@ -13,7 +13,7 @@ import {
 import { Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
-import { websiteRecord } from '../snapshot.ts';
+import { WEBSITE_FIELDS } from '../snapshot.ts';
 
 const askedBy = ({ parts, user }: { parts: { hosting: string }; user: { id: string } }) => ({
   hostingId: parts.hosting,
@@ -52,11 +52,11 @@ export const hostingRoutes: Routes<typeof hostingRequests> = {
       .executeTakeFirstOrThrow();
     const sites = await database
       .selectFrom('websites')
-      .selectAll()
+      .select(WEBSITE_FIELDS)
       .where('hosting_id', '=', parts.hosting)
       .orderBy('created_at')
       .execute();
-    return { host: { provider, status }, connection, sites: sites.map(websiteRecord) };
+    return { host: { provider, status }, connection, sites };
   }),
 
   remove: inWorkspace('edit', ({ database, parts }) =>

@@ -11,7 +11,7 @@ import {
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { atLeast, demandWork, inWorkspace } from '../rights/index.ts';
-import { websiteRecord } from '../snapshot.ts';
+import { WEBSITE_FIELDS } from '../snapshot.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
   create: inWorkspace('edit', async (request) => {
@@ -33,10 +33,10 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     if ('error' in added) return { ok: false as const, error: added.error };
     const site = await database
       .selectFrom('websites')
-      .selectAll()
+      .select(WEBSITE_FIELDS)
       .where('id', '=', added.id)
       .executeTakeFirstOrThrow();
-    return { ok: true as const, ...websiteRecord(site) };
+    return { ok: true as const, ...site };
   }),
 
   setEnvironment: inWorkspace('edit', async (request) => {

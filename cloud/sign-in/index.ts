@@ -113,7 +113,7 @@ export function createSignIn(options: SignInOptions) {
     },
     advanced: {
       cookiePrefix: 'trellane',
-      database: { generateId: 'uuid' },
+      database: { generateId: 'uuid', joins: true },
       ipAddress: { ipAddressHeaders: [CLIENT_ADDRESS] },
       // The service checks the origin of every write itself, before it comes here.
       disableCSRFCheck: true,

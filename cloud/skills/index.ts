@@ -6,9 +6,10 @@ export { skillPage } from './page.ts';
 export {
   isVisible,
   skillForSite,
-  skillNames,
   skillOf,
   skillRecord,
+  skillRows,
+  skillUses,
   visibleSkills,
 } from './records.ts';
 export { saveSkillFiles } from './saved-files.ts';

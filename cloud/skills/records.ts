@@ -5,8 +5,8 @@ import type { Access } from '../rights/index.ts';
 import type { SkillContent } from './content.ts';
 import type { SkillUse } from './packages.ts';
 
-/** The skills of a workspace in their current versions, the oldest first. */
-const skillRows = (database: Database, workspaceId: string) =>
+/** The skills of a workspace in their current versions without their texts, the oldest first. */
+export const skillRows = (database: Database, workspaceId: string) =>
   database
     .selectFrom('skills')
     .innerJoin('skill_versions', (join) =>
@@ -83,19 +83,13 @@ export async function visibleSkills(
   return { skills: skills.filter(isVisible(access, siteIds, uses)), uses };
 }
 
-/** Without their texts, and how all websites of the workspace use them: it is read several times a minute. */
-export async function skillNames(database: Database, workspaceId: string) {
-  const [skills, uses] = await Promise.all([
-    skillRows(database, workspaceId).execute(),
-    database
-      .selectFrom('site_skills')
-      .innerJoin('websites', 'websites.id', 'site_id')
-      .select(['site_id', 'skill_id', 'enabled', 'revision', 'skill_version'])
-      .where('workspace_id', '=', workspaceId)
-      .execute(),
-  ]);
-  return { skills, uses };
-}
+/** How all websites of a workspace use its skills. */
+export const skillUses = (database: Database, workspaceId: string) =>
+  database
+    .selectFrom('site_skills')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .select(['site_id', 'skill_id', 'enabled', 'revision', 'skill_version'])
+    .where('workspace_id', '=', workspaceId);
 
 /** A person to whom only websites are shared sees those skills that these use. */
 export function isVisible(
