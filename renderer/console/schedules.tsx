@@ -70,7 +70,7 @@ export function Schedules() {
                 <TableCell>
                   <p className="text-strong">{name || t('common.WorkspacePanelsReview')}</p>
                   <p className="text-muted text-small first-letter:uppercase">
-                    {cadence} · {timezone}
+                    {uiLabel(cadence)} · {timezone}
                   </p>
                   <p className="text-muted text-small">{covered(id)}</p>
                 </TableCell>
