@@ -1043,4 +1043,8 @@ export default {
   label_declining: 'Declining',
   ResourceSharingWebsiteNotShared: 'This website has no direct shares.',
   ResourceSharingHostingNotShared: 'This hosting has no direct shares.',
+  TeamAccessWebsiteCount: {
+    one: '{count} current website',
+    other: '{count} current websites',
+  },
 } as const;

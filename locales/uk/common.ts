@@ -1084,4 +1084,10 @@ export default {
   label_declining: 'Відхиляється',
   ResourceSharingWebsiteNotShared: 'Цей сайт не має прямого спільного доступу.',
   ResourceSharingHostingNotShared: 'Цей хостинг не має прямого спільного доступу.',
+  TeamAccessWebsiteCount: {
+    one: '{count} поточний сайт',
+    few: '{count} поточні сайти',
+    many: '{count} поточних сайтів',
+    other: '{count} поточного сайту',
+  },
 } satisfies Translation<typeof en>;

@@ -217,8 +217,7 @@ function ResourceLevels({ record, isBusy, onChange }: ChoiceProps) {
                   t('common.TeamAccessTemplate23', { value1: inLine(hosting.inherited) })}
               </p>
               <p className="text-muted text-small">
-                {hosting.totalSites} {t('common.TeamAccessCurrent')}{' '}
-                {hosting.totalSites === 1 ? 'website' : 'websites'}
+                {t('common.TeamAccessWebsiteCount', { count: hosting.totalSites })}
                 {(hosting.effective === 'operate' || hosting.direct !== 'none') &&
                   t('common.TeamAccessNewWebsitesIncludedAutomatically')}
               </p>
@@ -243,10 +242,12 @@ function ResourceLevels({ record, isBusy, onChange }: ChoiceProps) {
               <p className="text-muted text-small">
                 {t(LEVELS[site.effective])}
                 {site.inherited !== 'none' &&
-                  t('common.TeamAccessTemplate25', {
-                    value1: inLine(site.inherited),
-                    value2: site.inheritedFrom === 'hosting' ? site.hostingName : 'workspace',
-                  })}
+                  (site.inheritedFrom === 'hosting'
+                    ? t('common.TeamAccessTemplate25', {
+                        value1: inLine(site.inherited),
+                        value2: site.hostingName,
+                      })
+                    : t('common.TeamAccessTemplate23', { value1: inLine(site.inherited) }))}
               </p>
               <p className="text-muted text-small">
                 {t(
