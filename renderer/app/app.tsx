@@ -52,7 +52,7 @@ export function App() {
     requestWebsite: setWebsiteRequest,
     refreshProvider,
   });
-  useTaskTick(state);
+  useTaskTick(state, !loading);
   useForegroundRefresh(store, state, refreshProvider);
   useEffect(() => {
     // On the web a workspace can be named in the address, before anybody is known.

@@ -3,8 +3,11 @@ import type { WindowState, WindowStore } from '../window/index.ts';
 
 const TICK_EVERY = 15_000;
 
-/** Lets the main process take up waiting tasks, while no reply is streaming. */
-export function useTaskTick({ user, orgId, busy, data }: WindowState) {
+/**
+ * Lets the main process take up waiting tasks, while no reply is streaming. What running ones have asked comes at once,
+ * so there must be somebody to show it.
+ */
+export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: boolean) {
   const userId = user?.id;
   const sharedSites = data.shared
     ? data.sites
@@ -14,7 +17,7 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState) {
     : undefined;
   useEffect(() => {
     const bridge = window.trellane;
-    if (!bridge || !userId || !orgId || busy) return;
+    if (!bridge || !userId || !orgId || busy || !isShown) return;
     let isRunning = false;
     async function tick() {
       if (isRunning) return;
@@ -34,7 +37,7 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState) {
     tick();
     const timer = setInterval(tick, TICK_EVERY);
     return () => clearInterval(timer);
-  }, [userId, orgId, busy, sharedSites]);
+  }, [userId, orgId, busy, isShown, sharedSites]);
 }
 
 /** Reads anew what can have changed while the person was elsewhere, and what could not be read before. */
