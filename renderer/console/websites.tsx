@@ -31,6 +31,7 @@ export function Websites() {
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
   const [isAdding, setAdding] = useState(false);
+  const [isBusy, setBusy] = useState(false);
   const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
   const addButton = (
     <Button disabled={!mayEdit} onClick={() => setAdding(true)}>
@@ -86,9 +87,11 @@ export function Websites() {
         <Modal
           title={t('settings.AccountHomeAddAWebsite')}
           description={ownedCopy('Choose a connected hosting and a website.')}
+          busy={isBusy}
           onClose={() => setAdding(false)}
         >
           <AddWebsite
+            onBusy={setBusy}
             onCancel={() => setAdding(false)}
             onWebsite={(siteId, isFound) => {
               setAdding(false);

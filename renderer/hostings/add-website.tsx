@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useEffect, useState } from 'react';
 import { connectionActive, useHostingRun } from '../hosting-connectors/index.ts';
 import { BusyText, Button, Failure, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -21,6 +21,8 @@ type AddWebsiteProps = {
   /** It was chosen from those found on its server, or typed. */
   onWebsite: (siteId: string, isFound: boolean) => void;
   onCancel?: () => void;
+  /** What stands around it has to stay until the website is added or refused. */
+  onBusy?: (isBusy: boolean) => void;
   /** Only of this hosting, whose page is elsewhere. */
   hostingId?: string;
   /** Leads to the hosting's connection, where that is not its own page. */
@@ -31,13 +33,14 @@ type AddWebsiteProps = {
 
 /** Adds a website of a connected hosting to the workspace. */
 export function AddWebsite(props: AddWebsiteProps) {
-  const { onWebsite, onCancel, hostingId, onManageHosting, suggested } = props;
+  const { onWebsite, onCancel, onBusy, hostingId, onManageHosting, suggested } = props;
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { navigate } = useNavigation();
   const store = useWindowStore();
   const { draft, change, forget } = useWebsiteDraft(hostingId ?? orgId);
   const { isBusy, failure, operate } = useOperation();
+  useEffect(() => onBusy?.(isBusy), [isBusy, onBusy]);
   const [isDiscovering, setDiscovering] = useState(false);
   const { selection } = useAi();
   const hostings = availableWebsiteHostings(data.hosting).filter(
