@@ -13,8 +13,11 @@ import {
   type WorkbenchConversationProps,
 } from './conversation/workbench-conversation.tsx';
 import { GENERAL, type WorkbenchTab } from './layout/index.ts';
+import { useIsDrawn } from './use-is-drawn.ts';
 
 type TabSurfaceProps = WorkbenchConversationProps & {
+  /** The tab's website is the selected one. */
+  isOnScreen: boolean;
   /** A terminal is drawn only while somebody sees it; its process goes on without. */
   showsTerminal: boolean;
   isChatPage: boolean;
@@ -37,6 +40,7 @@ const SkillPage = lazy(async () => ({
 
 /** What a tab shows, by its kind. */
 export function TabSurface({
+  isOnScreen,
   showsTerminal,
   isChatPage,
   openTerminal,
@@ -49,6 +53,8 @@ export function TabSurface({
   const { providers, isKnown } = useAi();
   const { orgId, data } = useWorkspace();
   const userId = usePerson().id;
+  const isDrawn = useIsDrawn(tab, isOnScreen);
+  if (!isDrawn) return null;
   switch (tab.kind) {
     case 'chat':
       return (

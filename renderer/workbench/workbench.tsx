@@ -259,6 +259,7 @@ export function Workbench(props: WorkbenchProps) {
       tab={tab}
       messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
       isShown={shown}
+      isOnScreen={shown || tab.siteId === layout.selectedSite}
       isChatPage={isChatPage}
       openTerminal={tabs.openWebsiteTerminal}
       showsTerminal={
