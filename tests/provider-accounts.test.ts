@@ -67,7 +67,16 @@ test.skipIf(!hasSshServer)(
     ]);
     expect([first, second]).toMatchObject([{ status: 'verified' }, { status: 'verified' }]);
     expect(servers.keys('studio4101')).toHaveLength(1);
-    expect(await connect('tidemill.example')).toMatchObject({ id: second.ok && second.id });
+    const unconnected = { status: 'not-connected', verified_at: null, connection: '{}' };
+    await cloud.database
+      .updateTable('websites')
+      .set(unconnected)
+      .where('id', '=', second.ok ? second.id : '')
+      .execute();
+    expect(await connect('tidemill.example')).toMatchObject({
+      id: second.ok && second.id,
+      status: 'verified',
+    });
     const agent = await agentOf(place);
     const { result } = await agent('hosting.provider.call', { tool: 'list_websites' });
     const { websites } = result as { websites: { websiteId: string; hostname: string }[] };

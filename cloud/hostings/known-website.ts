@@ -2,10 +2,10 @@ import type { WebsiteCandidate } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 
-const AMBIGUOUS = 'Multiple websites match this address.';
+export const AMBIGUOUS = 'Multiple websites match this address.';
 const OTHER_FOLDER =
   'This website is saved with another folder. Check its connection in the hosting’s settings.';
-const DISABLED = 'This website is disabled. Restore it in its settings to go on.';
+export const DISABLED = 'This website is disabled. Restore it in its settings to go on.';
 
 /**
  * The record that a found website already has in the workspace, if any: bound to it before, or with its address. What

@@ -29,23 +29,26 @@ export async function endCheck(
   siteId: string,
   outcome: Outcome,
 ): Promise<StepOutcome> {
+  await transaction(database, (open) => saveOutcome(open, siteId, outcome));
+  return 'problem' in outcome ? { ok: false, error: outcome.problem } : { ok: true };
+}
+
+/** The same in the caller's transaction. */
+export async function saveOutcome(open: Database, siteId: string, outcome: Outcome) {
   const isProven = 'verified' in outcome;
-  await transaction(database, async (open) => {
+  await open
+    .updateTable('websites')
+    .set({
+      last_check_at: new Date(),
+      last_check_error: isProven ? null : outcome.problem,
+      ...(isProven && outcome.verified),
+    })
+    .where('id', '=', siteId)
+    .execute();
+  if (isProven && outcome.serverId)
     await open
-      .updateTable('websites')
-      .set({
-        last_check_at: new Date(),
-        last_check_error: isProven ? null : outcome.problem,
-        ...(isProven && outcome.verified),
-      })
-      .where('id', '=', siteId)
+      .updateTable('site_environments')
+      .set({ server_id: outcome.serverId })
+      .where('site_id', '=', siteId)
       .execute();
-    if (isProven && outcome.serverId)
-      await open
-        .updateTable('site_environments')
-        .set({ server_id: outcome.serverId })
-        .where('site_id', '=', siteId)
-        .execute();
-  });
-  return isProven ? { ok: true } : { ok: false, error: outcome.problem };
 }

@@ -1,8 +1,10 @@
 import type { StepOutcome } from '../../../shared/cloud/index.ts';
 import { type Database, transaction } from '../../database/index.ts';
+import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
+import { AMBIGUOUS, DISABLED } from '../known-website.ts';
 import { lockHosting } from '../saved-connection.ts';
-import { endCheck, websiteToCheck } from '../website-check.ts';
+import { endCheck, saveOutcome, websiteToCheck } from '../website-check.ts';
 import { insertWebsite } from '../websites.ts';
 import { hostOf, installed, look } from '../wordpress.ts';
 import { tokenOf } from './account.ts';
@@ -12,6 +14,8 @@ import { serverOfAccount } from './server-access.ts';
 const NO_MATCH = 'Brightfen could not match this website to one exact ADM Tools site.';
 const GONE = 'This website is no longer available in the connected ADM Tools account.';
 const HAS_STAGING = 'This website has a staging website already.';
+const IN_WORKSPACE =
+  'This website is in the workspace already. Choose it as staging in the workflow setup.';
 const NO_FOLDER = 'ADM Tools did not return one exact server folder for this website.';
 
 /** Connects a website of the workspace with the one that it is at ADM Tools. */
@@ -42,15 +46,14 @@ export async function addAdmWebsite(
   return transaction(services.database, async (open) => {
     // Pressed twice, or by two people at once.
     await lockHosting(open, hostingId);
-    const known = await open
-      .selectFrom('websites')
-      .select('id')
-      .where('hosting_id', '=', hostingId)
-      .where(({ eb, ref }) =>
-        eb(ref('connection', '->>').key('providerWebsiteId'), '=', providerWebsiteId),
-      )
-      .executeTakeFirst();
-    if (known) return known;
+    const known = await recordOf(open, hostingId, found);
+    if (known) {
+      if (known.status === 'disabled') return { error: DISABLED };
+      const stands = known.production_site_id === stagingOf && !known.staging_detached_at;
+      if (stagingOf && !stands) return { error: IN_WORKSPACE };
+      await saveOutcome(open, known.id, outcome);
+      return { id: known.id };
+    }
     if (stagingOf && (await hasStaging(open, stagingOf))) return { error: HAS_STAGING };
     const website = { name: found.host.replace(/^www\./, ''), url: `https://${found.host}` };
     const site = await insertWebsite(
@@ -61,6 +64,25 @@ export async function addAdmWebsite(
     if (stagingOf) await bindStaging(open, site.id, stagingOf);
     return site;
   });
+}
+
+/** A website that was brought here from another server is known by its address alone. */
+async function recordOf(open: Database, hostingId: string, { id, host }: AdmWebsite) {
+  const sites = await open
+    .selectFrom('websites')
+    .select(['id', 'url', 'status', 'connection', 'production_site_id', 'staging_detached_at'])
+    .where('hosting_id', '=', hostingId)
+    .execute();
+  const bound = sites.find(({ connection }) => connection.providerWebsiteId === id);
+  if (bound) return bound;
+  const [site, ...others] = sites.filter(
+    ({ url, connection }) =>
+      !connection.providerWebsiteId &&
+      new URL(url).pathname === '/' &&
+      hostOf(url) === hostOf(`https://${host}`),
+  );
+  if (others.length) throw new Refusal(409, AMBIGUOUS);
+  return site;
 }
 
 const hasStaging = async (database: Database, productionId: string) =>
