@@ -112,6 +112,9 @@ test.skipIf(!hasSshServer)(
     const found = await person.ask(explorationRequests.read, place);
     expect(found).toMatchObject({ stale: true, current: { status: 'failed' } });
     expect(await agent.refused({ operation: 'finish' })).toMatchObject({ status: 409 });
+    expect(await agent.ask({ operation: 'status' })).toMatchObject({
+      run: { status: 'failed', error: expect.stringContaining('server access') },
+    });
     await cloud.database
       .updateTable('hostings')
       .set({ connection: JSON.stringify(connection), status: 'verified' })

@@ -48,7 +48,10 @@ export async function exploreServer(
     const current = connection.customDiscovery?.current;
     if (current?.id !== runId || current.chatId !== sourceChatId || current.actorId !== user.id)
       throw noExploration();
-    return { run: await taken(open, hostingId, connection, current), connection };
+    // Whoever asks how it stands is to hear why it has failed.
+    const goesOn = current.status !== 'failed' || operation !== 'status';
+    const run = goesOn ? await taken(open, hostingId, connection, current) : current;
+    return { run, connection };
   });
   if (operation === 'status') return { run, ...(await allObserved(database, run)) };
   const { lastSuccess } = connection.customDiscovery ?? {};
@@ -58,7 +61,10 @@ export async function exploreServer(
 
   const { fingerprint = '' } = connection.ssh ?? {};
   const signIn = await signInOf(services, hostingId, { fingerprint, trustServer: false });
-  if (!signIn) throw new Refusal(409, 'Verify this hosting’s server access first.');
+  if (!signIn) {
+    await fail({ services, hostingId, run }, UNVERIFIED);
+    throw new Refusal(409, UNVERIFIED);
+  }
   const place: Place = { services, hostingId, run, signIn };
   try {
     return await step(place, asked);
@@ -69,6 +75,7 @@ export async function exploreServer(
   }
 }
 
+const UNVERIFIED = 'Verify this hosting’s server access first.';
 const CANCELLED =
   'The person has cancelled this exploration. Open Explore websites to begin a new one.';
 const FINISHED = 'This exploration has finished. Open Explore websites to begin a new one.';
@@ -190,7 +197,7 @@ async function finish(place: Place, { candidateIds = [], partial = false }: Aske
 
 /** What comes late changes nothing: the person may have cancelled, or changed the access, meanwhile. */
 const stillOpen = <Answer>(
-  { services, hostingId, run }: Place,
+  { services, hostingId, run }: Omit<Place, 'signIn'>,
   work: (open: Database, connection: Connection) => Promise<Answer>,
 ) =>
   transaction(services.database, async (open) => {
@@ -202,7 +209,7 @@ const stillOpen = <Answer>(
   });
 
 /** The same conversation may try again. */
-const fail = (place: Place, error: string) =>
+const fail = (place: Omit<Place, 'signIn'>, error: string) =>
   stillOpen(place, (open, connection) =>
     saveDiscovery(open, place.hostingId, connection, {
       ...connection.customDiscovery,
