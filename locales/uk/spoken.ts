@@ -239,7 +239,7 @@ export default {
   otherHosting: 'Інший хостинг / вручну',
   platformUnknown: 'Платформу ще не визначено',
   platformByAi: '{name} · визначено ШІ',
-  platformByMarkers: '{name} · за ознаками в теці',
+  platformByMarkers: '{name} · за ознаками в папці',
   platformHigh: '{name} · визначено ШІ (висока певність)',
   platformMedium: '{name} · визначено ШІ (середня певність)',
   platformLow: '{name} · визначено ШІ (низька певність)',
