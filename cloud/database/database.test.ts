@@ -7,6 +7,7 @@ import pg from 'pg';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { freshDatabase } from '../test-cloud.ts';
 import { type Database, openDatabase, transaction } from './index.ts';
+import { run } from './migrations.ts';
 import { together } from './together.ts';
 
 let database: Database;
@@ -64,6 +65,28 @@ test.skipIf(!DATABASE_URL)(
     await drop();
   },
 );
+
+test.skipIf(!DATABASE_URL)('a migration gives way to people who work with its tables', async () => {
+  const { place, drop } = await freshDatabase(DATABASE_URL);
+  const server = await openDatabase(place);
+  const name = '999-next';
+  const text = `
+    alter table chats add column later text;
+    select pg_sleep(0.3);
+    alter table messages add column later text;`;
+  let migration: Promise<void> | undefined;
+  // Each has what the other needs next.
+  await server.transaction().execute(async (open) => {
+    await open.selectFrom('messages').select('id').execute();
+    migration = run(server, [{ name, text }]);
+    await pause(200);
+    await open.selectFrom('chats').select('id').execute();
+  });
+  await migration;
+  await sql`select chats.later, messages.later from chats, messages`.execute(server);
+  await server.destroy();
+  await drop();
+});
 
 test('a data folder is opened by one process at a time, is private and keeps its data', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'data-'));

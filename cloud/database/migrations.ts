@@ -1,5 +1,21 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { type Kysely, sql } from 'kysely';
+import pg from 'pg';
 import type { Tables } from './tables.ts';
+
+interface Migration {
+  name: string;
+  text: string;
+}
+
+/**
+ * So long a migration waits for a table that people work with. Where they wait for each other, the database ends one of
+ * them after a second, and that must not be a person's work.
+ */
+const PATIENCE = '300ms';
+const MOST_TRIES = 100;
+/** It waited for too long, or for somebody who waited for it. */
+const GAVE_WAY = ['55P03', '40P01'];
 
 const texts = import.meta.glob<string>('./migrations/*.sql', {
   query: '?raw',
@@ -20,17 +36,37 @@ export async function migrate(database: Kysely<Tables>): Promise<void> {
   // Each by itself, so that nobody's work waits for all of them, or holds what the next one needs. Nobody works yet in a
   // new database, where together they take far less time.
   const steps = done.size ? missing.map((migration) => [migration]) : [missing];
-  for (const step of steps)
-    await database.transaction().execute(async (open) => {
-      for (const { name, text } of step) {
-        // Another instance may be doing the same.
-        const first = await sql`
-          insert into kysely_migration (name, timestamp)
-          values (${name}, ${new Date().toISOString()})
-          on conflict do nothing returning name`.execute(open);
-        if (first.rows.length) await sql.raw(text).execute(open);
-      }
-    });
+  for (const step of steps) await run(database, step);
+}
+
+/** Runs all of them or none, once nobody's work is in the way. */
+export const run = (database: Kysely<Tables>, migrations: readonly Migration[]) =>
+  givingWay(() => runNow(database, migrations));
+
+const runNow = (database: Kysely<Tables>, migrations: readonly Migration[]) =>
+  database.transaction().execute(async (open) => {
+    for (const { name, text } of migrations) {
+      // Another instance may be doing the same.
+      const first = await sql`
+        insert into kysely_migration (name, timestamp)
+        values (${name}, ${new Date().toISOString()})
+        on conflict do nothing returning name`.execute(open);
+      if (!first.rows.length) continue;
+      await sql`set local lock_timeout = ${sql.lit(PATIENCE)}`.execute(open);
+      await sql.raw(text).execute(open);
+      await sql`set local lock_timeout = 0`.execute(open);
+    }
+  });
+
+async function givingWay(work: () => Promise<void>) {
+  for (let tries = 1; ; tries++)
+    try {
+      return await work();
+    } catch (error) {
+      const gaveWay = error instanceof pg.DatabaseError && GAVE_WAY.includes(error.code ?? '');
+      if (!gaveWay || tries === MOST_TRIES) throw error;
+      await pause(Math.random() * 1000);
+    }
 }
 
 const migrationsDone = (database: Kysely<Tables>) =>
