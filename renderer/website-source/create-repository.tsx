@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { gitHubRequests, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import { GITHUB_APP_PAGE } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, TextField } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
@@ -69,6 +70,7 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
   async function checkAccess(repository: string) {
     const { repositories } = await ask(gitHubRequests.repositories, { org: orgId });
     if (!repositories.some((known) => known.name === repository)) {
+      setCreated({ installUrl: GITHUB_APP_PAGE, ...created, repository });
       setNotice(t('websites.CreateWebsiteRepositoryRepositoryCreatedAllowTrellaneAccessIn'));
       return;
     }
@@ -107,9 +109,14 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
       <TextField
         label={t('websites.CreateWebsiteRepositoryNewPrivateRepository')}
         placeholder="owner/website-theme"
-        disabled={isBusy || created !== undefined}
+        disabled={isBusy}
         value={name}
-        onChange={(event) => setName(event.target.value)}
+        onChange={(event) => {
+          setName(event.target.value);
+          // Another name means another repository.
+          setCreated(undefined);
+          setNotice('');
+        }}
       />
       <Button
         type="submit"
