@@ -25,7 +25,7 @@ export function AccountsStep() {
 /** Connects the person's GitHub account. */
 export function GitHubAccount() {
   const t = useT();
-  const { connection, retry } = useAccountConnections();
+  const { connection, failed: hasFailed, retry } = useAccountConnections();
   const { isBusy, failure, operate } = useOperation();
   /** The person is on GitHub's page, from which they may come back connected. */
   const [isAway, setAway] = useState(false);
@@ -48,6 +48,8 @@ export function GitHubAccount() {
       window.open(url, '_blank', 'noopener,noreferrer');
     });
 
+  // The page around it tells of a failure, and offers to try again.
+  if (!connection && hasFailed) return null;
   if (!connection)
     return <p role="status">{t('onboarding.OnboardingGitHubLoadingGitHubConnection')}</p>;
   return (

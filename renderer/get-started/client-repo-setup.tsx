@@ -30,7 +30,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
   const store = useWindowStore();
   const ai = useAi();
   const { openWebsiteChat } = useSelectedWebsite();
-  const { connection, failed: hasFailed } = useAccountConnections();
+  const { connection, failed: hasFailed, retry } = useAccountConnections();
   const { isBusy, failure, operate } = useOperation();
   const heading = useRef<HTMLHeadingElement>(null);
   const [isVerified, setVerified] = useState(site.state === 'verified');
@@ -149,6 +149,13 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
           )}
         </div>
         <Failure text={failure} />
+        {hasFailed && !connection && (
+          <Failure text={t('onboarding.connectionCheckFailed')}>
+            <Button variant="outline" size="sm" onClick={retry}>
+              {t('onboarding.retryConnections')}
+            </Button>
+          </Failure>
+        )}
       </div>
     </SetupChats>
   );
