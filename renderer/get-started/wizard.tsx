@@ -150,17 +150,23 @@ export function SetupWizard() {
     panel && step === 'hosting' && hosting && !isAddingHosting && !isHostingReady
       ? hosting.id
       : undefined;
+  const helpedHosting = useRef<string>(undefined);
   const openHelp = useEffectEvent(async () => {
-    if (!hosting) return;
+    if (!hosting || helpedHosting.current === hosting.id) return;
+    helpedHosting.current = hosting.id;
     const asked = { userId: person.id, orgId, hosting, chats: data.chats };
     const chatId = await openHostingSetupChat(asked).catch(() => undefined);
-    if (!chatId) return;
+    if (!chatId) {
+      helpedHosting.current = undefined;
+      return;
+    }
     await store.refresh();
     setupChats.stepChats.report('hosting', chatId);
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what has failed is tried again with the next news
   useEffect(() => {
     if (needsHelp) openHelp();
-  }, [needsHelp]);
+  }, [needsHelp, data]);
 
   useWindowEvent(appActionEvent, (action: AppActionDetail) => {
     if (action.kind !== 'setup-suggestion') return;
