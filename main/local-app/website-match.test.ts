@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { isNamedLike, isTrellaneCopyFolder } from './index.ts';
+import {
+  isLocalRouterUrl,
+  isNamedLike,
+  isTrellaneCopyFolder,
+  trellaneCopyPrefix,
+} from './index.ts';
 
 const SITE = 'https://www.Harbor-Bakery.example/';
 
@@ -8,12 +13,22 @@ test.each([
   ['harbor-bakery-example-trellane-0123456789ab-2', SITE, false],
   ['harbor-bakery-example-trellane-0123456789AB', SITE, false],
   [
-    'xn--d1acpjx3f-a-very-long-na-trellane-0123456789ab',
+    'd1acpjx3f-a-very-long-name-o-trellane-0123456789ab',
     'https://яндекс.a-very-long-name.org',
     true,
   ],
 ])('%s is a copy of %s: %s', (folder, url, isCopy) => {
   expect(isTrellaneCopyFolder(folder, url)).toBe(isCopy);
+});
+
+test.each([
+  'https://пекарня.укр',
+  'https://пекарня-київ.ua',
+  'https://café.fr',
+  'http://[::1]:8080',
+])('a copy of %s has an address', (url) => {
+  const address = `http://${trellaneCopyPrefix(url)}0123456789ab.local`;
+  expect(URL.canParse(address) && isLocalRouterUrl(new URL(address))).toBe(true);
 });
 
 test.each([

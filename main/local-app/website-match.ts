@@ -7,10 +7,14 @@ import { boundedJson } from './small-json.ts';
 const hostOf = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, '');
 const slug = (text: string) => text.toLowerCase().replace(/[^a-z0-9]+/g, '-');
 
-/** How the folders begin that this app has the Local app make for a website. */
+/**
+ * How the folders begin that this app has the Local app make for a website. They are host names, too: one that began
+ * like the encoded name of "пекарня.укр" would be read as such, and is none.
+ */
 export const trellaneCopyPrefix = (url: string): string =>
   `${hostOf(url)
     .replace(/[^a-z0-9-]/g, '-')
+    .replace(/^(?:xn--)?-*/, '')
     .slice(0, 28)}-trellane-`;
 
 /** Whether a folder has the name that this app gives to its copies of the website. */
