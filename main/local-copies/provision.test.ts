@@ -170,6 +170,14 @@ test('a call that was cut off before Local was asked is made again', async () =>
   expect((await provision('status')).state).toBe('pending');
 });
 
+test('a full disk is told as what it is', async () => {
+  const admit = async () => {
+    if (checked++) throw Object.assign(new Error('write'), { code: 'ENOSPC' });
+  };
+  let checked = 0;
+  expect((await provision('create', {}, admit)).note).toMatch(/^There is not enough free space/);
+});
+
 test('a damaged allocation is left to the person', async () => {
   await provision('create');
   const records = join(home, 'records');

@@ -1,3 +1,4 @@
+import { hasCode } from '../errors/index.ts';
 import { standingAt } from '../files/index.ts';
 import {
   LocalPreparationError,
@@ -84,6 +85,11 @@ export async function provisionLocalWordPress(
     });
   } catch (error) {
     signal.throwIfAborted();
+    if (hasCode(error, 'ENOSPC', 'EDQUOT'))
+      return answer({
+        state: 'attention',
+        note: 'There is not enough free space to prepare this separate website copy.',
+      });
     if (!(error instanceof LocalPreparationError))
       return answer({
         state: 'attention',
