@@ -84,6 +84,8 @@ export class Instances {
         .execute();
       await database.deleteFrom('service_instances').where('seen_at', '<', LONG_AGO).execute();
     };
+    // An instance that was killed, and that this one takes the place of.
+    await database.deleteFrom('service_instances').where('address', '=', address).execute();
     await beat();
     await this.#listen();
     // Whoever can't reach the database for a while joins again with the first beat that succeeds.
