@@ -176,7 +176,11 @@ export function cloneRequests(options: CloneRequestOptions) {
     }
     const hasPassed = record.verification.state === 'passed';
     if (!isReady && !hasPassed && !isAtWork(process) && shallLaunch(work, process)) {
-      if (!selection) return viewOf(work, process, 'ai-provider');
+      if (!selection) {
+        // Until there is one, later looks say the same.
+        if (action !== 'status') live.launchFailed = 'ai-provider';
+        return viewOf(work, process, 'ai-provider');
+      }
       process = await launch(work, selection);
       check();
     }

@@ -121,8 +121,9 @@ function stateOf(
   if (record.blocker) return 'blocked';
   if (last?.outcome === 'canceled') return 'stopped';
   if (problem === 'ai-provider' || problem === 'launch') return 'failed';
-  if (last?.state !== 'settled') return 'starting';
-  return 'attention';
+  if (last?.state === 'dispatched') return 'starting';
+  // Of another one its AI has not heard: the start was stopped, or the app ended with it.
+  return last?.state === 'settled' ? 'attention' : 'stopped';
 }
 
 function tracksOf(

@@ -126,11 +126,10 @@ async function clone() {
     tool,
     destination,
     download,
-    /** The AI has said its last word. */
-    endReply() {
+    /** The AI has said its last word, unless it is told otherwise. */
+    endReply(end: object = { state: 'settled', outcome: 'complete' }) {
       app.isAnswering = false;
-      for (const turn of process?.turns ?? [])
-        Object.assign(turn, { state: 'settled', outcome: 'complete' });
+      for (const turn of process?.turns ?? []) Object.assign(turn, end);
     },
     receipt: () =>
       clones.verifiedReceipt({ orgId, siteId }, new AbortController().signal, async () => {}),
@@ -226,6 +225,14 @@ test.each<[string, (clone: Clone) => void, object]>([
     ready: false,
     problem: { category: 'verification' },
   });
+});
+
+test('a clone that its AI never heard of can be resumed after a restart', async () => {
+  const { ask, endReply, restart } = await clone();
+  endReply({ state: 'saved' });
+  await restart();
+  expect(await ask('status')).toMatchObject({ state: 'stopped' });
+  expect(await ask('resume')).toMatchObject({ state: 'working' });
 });
 
 test('a website that finds no room here is not downloaded', async () => {

@@ -37,7 +37,7 @@ export const onboardingTool = appTool(
       case 'workflow-status':
         return workflow({ action: 'status', ...website });
       case 'clone-status':
-        return clone({ action: 'status', fresh: true, ...website });
+        return clone({ action: 'status', fresh: true, ...website, selection });
       case 'clone-start':
         return clone({ action: 'start', ...website, selection });
       case 'clone-resume':
