@@ -104,10 +104,10 @@ test('an account is connected once, and a website gets one of its properties', a
   expect(await save(change)).toMatchObject(saved);
   // The answer was lost on the way, and the window sends the change again.
   expect(await save(change)).toMatchObject(saved);
-  expect(await save({ ...change, requestId: randomUUID() })).toMatchObject({
-    status: 409,
-    code: 'revision_conflict',
-  });
+  // Somebody chooses among settings that are no longer the current ones.
+  expect(await save({ ...change, requestId: randomUUID(), accountId: randomUUID() })).toMatchObject(
+    { status: 409, code: 'revision_conflict' },
+  );
   expect(
     await save({ ...change, revision: 1, requestId: randomUUID(), resourceId: 'other' }),
   ).toMatchObject({ status: 409, code: 'resource_not_found' });

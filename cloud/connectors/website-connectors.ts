@@ -139,31 +139,26 @@ export async function saveConnectorSettings(
         .where('provider', '=', provider)
         .forUpdate()
         .executeTakeFirst();
+      // Before the choice, which may be one of the settings as they were then.
+      if ((saved?.revision ?? 0) !== change.revision) throw settingsChanged();
       const place = { workspaceId: access.workspaceId, provider };
       const values = {
         ...(await choiceOf(open, place, saved, change)),
         notes: change.notes,
         revision: change.revision + 1,
       };
-      const stored =
-        (saved?.revision ?? 0) === change.revision &&
-        (await open
-          .insertInto('connector_bindings')
-          .values({ site_id: siteId, provider, ...values })
-          .onConflict((conflict) =>
-            conflict
-              .columns(['site_id', 'provider'])
-              .doUpdateSet(values)
-              .where('connector_bindings.revision', '=', change.revision),
-          )
-          .returning('site_id')
-          .executeTakeFirst());
-      if (!stored)
-        throw new Refusal(
-          409,
-          'Someone else changed this connector. Showing the latest settings.',
-          'revision_conflict',
-        );
+      const stored = await open
+        .insertInto('connector_bindings')
+        .values({ site_id: siteId, provider, ...values })
+        .onConflict((conflict) =>
+          conflict
+            .columns(['site_id', 'provider'])
+            .doUpdateSet(values)
+            .where('connector_bindings.revision', '=', change.revision),
+        )
+        .returning('site_id')
+        .executeTakeFirst();
+      if (!stored) throw settingsChanged();
       const entry = (await entries(open, access.workspaceId, siteId)).find(
         (candidate) => candidate.provider === provider,
       );
@@ -176,6 +171,13 @@ export async function saveConnectorSettings(
   if (provider === 'figma') await checkFigmaLinks(services, siteId);
   return entry;
 }
+
+const settingsChanged = () =>
+  new Refusal(
+    409,
+    'Someone else changed this connector. Showing the latest settings.',
+    'revision_conflict',
+  );
 
 type Choice = Pick<
   Binding,
