@@ -26,11 +26,14 @@ const AFTER_FAILURE = 6000;
 export function WorkspaceAccounts({ connector, canManage, onChanged }: WorkspaceAccountsProps) {
   const t = useT();
   const { orgId: org } = useWorkspace();
-  const { provider, available, accounts } = connector;
+  const { provider, available } = connector;
   const { isBusy, failure, setFailure, operate } = useOperation();
   const [notice, setNotice] = useState('');
   const [pending, setPending] = useState<Pending>();
   const [leaving, setLeaving] = useState<ConnectorAccount>();
+  /** Disconnected here, by their ids; the accounts may not be read again soon. */
+  const [gone, setGone] = useState<readonly string[]>([]);
+  const accounts = connector.accounts.filter(({ id }) => !gone.includes(id));
   const heading = useRef<HTMLHeadingElement>(null);
   const isOpen = useIsOpen();
 
@@ -173,10 +176,11 @@ export function WorkspaceAccounts({ connector, canManage, onChanged }: Workspace
               const { id, label, revision } = leaving;
               try {
                 await ask(connectorRequests.disconnect, { org, account: id, body: { revision } });
+                setGone([...gone, id]);
                 setNotice(t('connections.accountsDisconnected', { account: label }));
               } finally {
-                await onChanged();
                 setLeaving(undefined);
+                await onChanged();
               }
             })
           }
