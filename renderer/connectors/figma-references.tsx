@@ -110,7 +110,8 @@ function AddLink({ onAdd }: { onAdd: (link: string) => Promise<void> }) {
     setFailure('');
     try {
       await onAdd(wanted);
-      setLink('');
+      // The next one may be there already.
+      setLink((typed) => (typed === link ? '' : typed));
     } catch (reason) {
       setFailure((reason as Error).message);
     }
