@@ -5,7 +5,13 @@ import type { LabelKey } from '../../shared/texts/index.ts';
 import { Badge, Button, Failure, formatDate, SelectField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { websiteBadge } from '../websites/index.ts';
-import { PrimaryAction, useAi, useNavigation, useWorkspace } from '../window/index.ts';
+import {
+  PrimaryAction,
+  useAi,
+  useNavigation,
+  useOperation,
+  useWorkspace,
+} from '../window/index.ts';
 import { CloudRun } from './cloud-run.tsx';
 import { DocumentCoverage } from './document-coverage.tsx';
 import { ProgressBar } from './progress-bar.tsx';
@@ -145,6 +151,7 @@ function Controls({ site, study, progress, run, isSetup, isComplete }: ControlsP
   const { data } = useWorkspace();
   const { navigate } = useNavigation();
   const { providers, isKnown, refreshProvider } = useAi();
+  const looking = useOperation();
   const { conversation, isStarting, isRunning, hasBridge } = study;
   const choices = providers
     .filter(({ connected }) => connected)
@@ -214,9 +221,17 @@ function Controls({ site, study, progress, run, isSetup, isComplete }: ControlsP
       {isKnown && !chosen && (
         <>
           <p>{t('websites.WebsiteStudyConnectClaudeCodeOrCodexIn')}</p>
-          <Button variant="outline" className="self-start" onClick={() => refreshProvider()}>
+          <Button
+            variant="outline"
+            className="self-start"
+            disabled={looking.isBusy}
+            onClick={() =>
+              looking.operate(refreshProvider, t('websites.WebsiteStudyCouldNotCheckAIConnections'))
+            }
+          >
             {t('websites.WebsiteStudyCheckAIConnections')}
           </Button>
+          <Failure text={looking.failure} />
         </>
       )}
       {chosen && (
