@@ -95,7 +95,13 @@ const keepingPlans = (pool: pg.Pool): PostgresPool => ({
 async function poolOf(place: DatabasePlace): Promise<PostgresPool> {
   switch (place.kind) {
     case 'server': {
-      const pool = new pg.Pool({ connectionString: place.address, types: serverTypes });
+      const pool = new pg.Pool({
+        connectionString: place.address,
+        types: serverTypes,
+        // Whoever asked a machine that has gone without a word would wait for ever.
+        keepAlive: true,
+        keepAliveInitialDelayMillis: 10_000,
+      });
       // An idle connection that breaks is replaced by the next query.
       pool.on('error', (error) => console.error(`Database: ${error.message}`));
       // One that breaks inside a transaction fails its next query, and must not end the whole service.
