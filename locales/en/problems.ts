@@ -310,6 +310,20 @@ export default {
     'The backup is verified. Install Local to run WordPress on this computer; setup continues by itself afterwards.',
   cloneLocalPreview:
     'The backup is verified, but the local WordPress could not start on this computer.',
+  restoreFailed: 'Database restore failed at {stage}.',
+  restoreSlow: 'The local restore exceeded its time limit.',
+  restoreResources:
+    'Check the local database runtime and available resources, then retry verification using the saved files.',
+  restoreInput: 'Export the database again into the saved download location.',
+  restoreExport:
+    'Check export compatibility with the local database runtime, then retry verification using the saved files.',
+  restoreImport:
+    'Check the local database runtime and the reported database code, if present, then retry verification using the saved files.',
+  restoreTables:
+    'Check that the export contains the complete website database, then retry verification.',
+  restoreStart:
+    'Check the local database runtime and available disk space, then retry verification.',
+  restoreKept: 'Downloaded files and the database export are preserved.',
   cloneFolders: 'Folder selection is unavailable on this computer.',
   openWindowToGoOn: 'Open the Trellane window to continue this work.',
   localInstall: 'Install Local, then check the saved copy again.',

@@ -100,6 +100,15 @@ test('a sentence about a website is shown with its name, and no other is taken f
   );
 });
 
+test('advice that is put together from sentences is shown when each of them is known', () => {
+  const advice =
+    'Database restore failed at import (database code 1064). Check that the export contains the complete website database, then retry verification. Downloaded files and the database export are preserved.';
+  expect(ownedCopy(advice)).toBe(advice);
+  applyLanguage('ann', 'uk');
+  expect(ownedCopy(advice)).not.toMatch(/Check|preserved/);
+  expect(ownedCopy(`${advice} Ask Robin.`)).toBe(`${advice} Ask Robin.`);
+});
+
 test('the files that stay on this computer are named with their reasons', () => {
   const said = (reason: string, more: string) => `notes/a b.md: ${reason}; ${more}.`;
   applyLanguage('ann', 'uk');

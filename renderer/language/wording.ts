@@ -28,18 +28,28 @@ const sentences = (['spoken', 'problems'] as const).flatMap((namespace) =>
 
 /** Elsewhere a blank tells that it is another sentence, which only begins alike. */
 const MAY_HOLD_BLANKS = new Set(['name', 'names', 'folder', 'path', 'files']);
+/** One word, and perhaps a note on it. */
+const WORD = /^\S+(?: \([^()]+\))?$/;
 
-/** Shows a sentence that code or the cloud service writes in English in the current language, if known. */
+/** Shows what code or the cloud service writes in English in the current language, if known. */
 export function ownedCopy(text: string): string {
+  const known = translated(text);
+  if (known !== undefined) return known;
+  // Put together from sentences that are known one by one.
+  const told = text.split(/(?<=\.) (?=[A-Z])/).map(translated);
+  return told.every((sentence) => sentence !== undefined) ? told.join(' ') : text;
+}
+
+function translated(text: string): string | undefined {
   const key = keys.get(text);
   if (key) return t(key);
   for (const { key, before, value, after } of sentences) {
     if (!text.startsWith(before) || !text.endsWith(after)) continue;
     const named = text.slice(before.length, text.length - after.length);
-    if (/^\S+$/.test(named) || (named && MAY_HOLD_BLANKS.has(value)))
+    if (WORD.test(named) || (named && MAY_HOLD_BLANKS.has(value)))
       return translateNamed(key, { [value]: value === 'files' ? withReasons(named) : named });
   }
-  return text;
+  return undefined;
 }
 
 /** Each file stands with what is wrong with it. */
