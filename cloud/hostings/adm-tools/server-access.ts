@@ -6,6 +6,7 @@ import type { Services } from '../../http/route.ts';
 import { inTurn } from '../../one-at-a-time.ts';
 import {
   identityOf,
+  NothingStarted,
   type ServerSignIn,
   saveServerSecret,
   serverSecretOf,
@@ -64,7 +65,7 @@ async function prepare(place: Place): Promise<AccountServer> {
   const saved = await serverSecretOf(services, hostingId, serverId);
   if (saved) {
     const signIn = { ...address, secret: saved };
-    if (!(await signInProblem(services, signIn))) {
+    if (await isLetIn(services, signIn)) {
       await keep(services.database, place, serverId, { ...known, ...address });
       return { serverId, signIn };
     }
@@ -77,6 +78,22 @@ async function prepare(place: Place): Promise<AccountServer> {
     await keep(database, place, serverId, { ...address, ...(key && { publicKey: key.public }) });
   });
   return { serverId, signIn: { ...address, secret } };
+}
+
+/**
+ * Whether the server still takes the saved access. Only a refusal counts as no: whoever else works with the account's
+ * password must not lose it because the server was silent for a moment.
+ */
+async function isLetIn({ servers }: Services, signIn: ServerSignIn) {
+  try {
+    const place = { signIn, folder: '.', php: '' };
+    await servers.run(place, { command: 'true', limit: 10_000, anew: true });
+    return true;
+  } catch (error) {
+    if (!(error instanceof NothingStarted)) throw error;
+    if (error.isRefused) return false;
+    throw new AdmToolsProblem(error.message);
+  }
 }
 
 async function withNewPassword(
