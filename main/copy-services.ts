@@ -119,6 +119,7 @@ export function createCopyServices(options: Options) {
       async (...reading) => (await clones.get()).verifiedReceipt(...reading),
       async (...reading) => (await backups.get()).savedReceipt(...reading),
     ],
+    earlier: async (...sought) => (await backups.get()).earlierReceipt(...sought),
     make: async (request, signal, admit) =>
       (await backups.get()).handle(request, { kind: 'setup', signal, admit }),
   };

@@ -153,6 +153,11 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     const again = startBackups(root).backups;
     const view = await again.handle({ ...place(), action: 'status' }, { kind: 'setup' });
     expect(view).toMatchObject({ job: null, ready: false });
+    // A local website that was begun with another copy still finds that one.
+    const [, jobId = ''] = /backup-(.+)$/.exec(backup) ?? [];
+    const earlier = (job: string) => again.earlierReceipt(place(), job);
+    expect((await earlier(jobId))?.backupDirectory).toBe(backup);
+    expect(await earlier(randomUUID())).toBeUndefined();
   }, 120_000);
 
   test('ends with the access to the website, and nothing of it is kept', async () => {

@@ -38,8 +38,8 @@ export interface LocalPreparationRequest {
   source?: { path: string; theme: string };
   /** The website's verified copy from its live server. */
   copy?: SiteCopyReceipt;
-  /** Older ones. A preparation goes on with the one that it began with. */
-  earlierCopies?: readonly SiteCopyReceipt[];
+  /** Finds an older one by its job. A preparation goes on with the one that it began with. */
+  earlierCopy?: (jobId: string) => Promise<SiteCopyReceipt | undefined>;
 }
 
 /** A website in the Local app, by its folder and its address there. */

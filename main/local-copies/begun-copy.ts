@@ -14,10 +14,11 @@ export async function withBegunCopy(
   records: string,
   request: LocalPreparationRequest,
 ): Promise<LocalPreparationRequest> {
-  const { earlierCopies = [] } = request;
-  if (!earlierCopies.length) return request;
+  const { copy: newest, earlierCopy } = request;
+  if (!earlierCopy) return request;
   const begun = (await filesFrom(records)) ?? (await databaseFrom(records));
-  const copy = earlierCopies.find(({ jobId }) => jobId === begun);
+  if (begun === undefined || begun === newest?.jobId) return request;
+  const copy = await earlierCopy(begun);
   return copy ? { ...request, copy } : request;
 }
 

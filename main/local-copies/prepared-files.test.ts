@@ -53,7 +53,7 @@ test('the files come without what belongs to the live server, and once', async (
 test('a preparation goes on with its own backup after a newer one was made', async () => {
   const { prepare, step, copy } = await started();
   const newer = { ...copy, jobId: UUID };
-  const request = { ...step.request, copy: newer, earlierCopies: [copy] };
+  const request = { ...step.request, copy: newer, earlierCopy: async () => copy };
   const chosen = async () => (await withBegunCopy(step.records, request)).copy;
   expect(await chosen()).toBe(newer);
   await prepare();

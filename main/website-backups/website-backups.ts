@@ -111,6 +111,24 @@ export class WebsiteBackups {
     return saved;
   }
 
+  /** The saved copy of a job, verified anew, also when a newer one has taken its place. */
+  async earlierReceipt(
+    { orgId, siteId }: { orgId: string; siteId: string },
+    jobId: string,
+  ): Promise<SiteCopyReceipt | undefined> {
+    const { jobs, actor } = this.#options;
+    const person = actor();
+    const known = (await jobs.ended()).find(
+      ({ scope, status, capturedAt }) =>
+        capturedAt !== undefined &&
+        status.jobId === jobId &&
+        scope.accountId === person &&
+        scope.orgId === orgId &&
+        scope.siteId === siteId,
+    );
+    return known && (await jobs.inspect(known.scope)).receipt;
+  }
+
   /** Ends all work for the signed-in person. What is saved, or can go on later, stays. */
   async stop() {
     this.#generation++;

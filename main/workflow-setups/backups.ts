@@ -17,6 +17,8 @@ export type BackupReader = (
 export interface SetupBackups {
   /** Whoever keeps some. */
   readers: readonly BackupReader[];
+  /** Finds the one of a job, also when a newer one has taken its place. */
+  earlier(website: Website, jobId: string): Promise<SiteCopyReceipt | undefined>;
   /** Makes one, or tells how that stands. */
   make(
     request: Website & { action: 'status' | 'start' | 'resume' | 'refresh' },

@@ -65,9 +65,7 @@ function step(
     const admit = async () =>
       void (await (isQuiet ? call.unchanged(args.revision) : call.undisturbed(args.revision)));
     await admit();
-    const [copy, ...earlierCopies] = NEED_BACKUP.includes(action)
-      ? await provenCopies(call, admit)
-      : [];
+    const copies = NEED_BACKUP.includes(action) ? await provenCopies(call, admit) : undefined;
     const source =
       action === 'place-source'
         ? { path: await boundSource(call, admit), theme: args.theme ?? '' }
@@ -81,7 +79,7 @@ function step(
         website: { id: call.siteId, url: website.url },
         action,
         ...(args.localCopy && { localCopy: args.localCopy }),
-        ...(copy && { copy, earlierCopies }),
+        ...copies,
         ...(source && { source }),
       },
       signal,
@@ -96,12 +94,13 @@ function step(
 async function provenCopies({ options, siteId }: SetupCall, admit: () => Promise<void>) {
   const { backups, orgId, signal } = options;
   if (!backups) throw new SafeToolError('Verified backup import is unavailable on this computer.');
-  const found = await backupsOf(backups, { orgId, siteId }, signal, admit);
-  if (!found.length)
+  const [copy] = await backupsOf(backups, { orgId, siteId }, signal, admit);
+  if (!copy)
     throw new SafeToolError(
       'This import helper needs a verified backup. Reuse the existing site or choose another import method in the setup guide.',
     );
-  return found;
+  const earlierCopy = (jobId: string) => backups.earlier({ orgId, siteId }, jobId);
+  return { copy, earlierCopy };
 }
 
 async function boundSource({ options, siteId }: SetupCall, admit: () => Promise<void>) {
