@@ -125,6 +125,14 @@ test('a website’s source is found, chosen, read and fetched by whoever’s acc
     status: 409,
     code: 'website_repository_required',
   });
+  const rename = (name: string) =>
+    cloud.database.updateTable('websites').set({ name }).where('id', '=', site.id).execute();
+  await rename('Стоматологія «Сосна»');
+  expect(await owner.ask(websiteSourceRequests.suggestion, place)).toEqual({
+    suggestion: null,
+    ambiguous: false,
+  });
+  await rename('Pinewood Dental');
   const { suggestion } = await owner.ask(websiteSourceRequests.suggestion, place);
   const repository = suggestion?.repository ?? '';
   expect(repository).toBe('robin-vale/pinewood-dental');

@@ -96,7 +96,12 @@ export async function bindRepository(
   return `${wanted.owner}/${wanted.name}`;
 }
 
-const words = (text: string) => text.toLowerCase().replace(/[^a-z0-9]+/g, '-');
+/** Nothing of a name in other letters, which no repository can have. */
+const words = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
 
 /** The one repository whose name looks like the website's. */
 export async function suggestedRepository(database: Database, siteId: string, userId: string) {
