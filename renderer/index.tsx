@@ -5,7 +5,7 @@ import { createRoot } from 'react-dom/client';
 import { App, installQuietScrollbars } from './app/index.ts';
 import { EXTENSION_PAGE } from './browser-extension/index.ts';
 import { recordFailures } from './diagnostics/index.ts';
-import { TooltipProvider } from './kit/index.ts';
+import { Contained, TooltipProvider } from './kit/index.ts';
 import { AddExtension } from './sign-in/index.tsx';
 
 recordFailures();
@@ -16,7 +16,7 @@ if (root)
   createRoot(root).render(
     <StrictMode>
       <TooltipProvider delayDuration={350}>
-        {isExtensionPage ? <AddExtension /> : <App />}
+        <Contained>{isExtensionPage ? <AddExtension /> : <App />}</Contained>
       </TooltipProvider>
     </StrictMode>,
   );

@@ -1,6 +1,7 @@
-import { Button } from '../kit/index.ts';
+import { Button, Contained } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { pageEntry } from '../pages/index.ts';
+import { pages } from '../routes/index.ts';
 import { useNavigation, useStore, useWindowStore, useWorkspace } from '../window/index.ts';
 
 /** The page of the route, every one but the conversations. */
@@ -9,7 +10,12 @@ export function PageSwitch() {
   const { ready } = useWorkspace();
   const { screen: Screen, needsNoWorkspace } = pageEntry(route.page);
   if (!ready && !needsNoWorkspace) return <OpeningWorkspace />;
-  return <Screen />;
+  return (
+    // Pages with the same screen share its state, too.
+    <Contained key={pages.find((page) => pageEntry(page).screen === Screen)}>
+      <Screen />
+    </Contained>
+  );
 }
 
 function OpeningWorkspace() {

@@ -1,3 +1,4 @@
+import { Contained } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { pageEntry, whenOpened } from '../pages/index.ts';
 import { useStore, useWindowStore } from '../window/index.ts';
@@ -36,7 +37,11 @@ export function SectionContent({ section, title }: { section: Section; title: st
   if (section === 'websites') return <Websites />;
   if (section === 'schedules') return <Schedules />;
   const { screen: Screen } = pageEntry(section);
-  return <Screen />;
+  return (
+    <Contained>
+      <Screen />
+    </Contained>
+  );
 
   function whatIsMissing() {
     if (!error && (!workspacesLoaded || orgId)) return 'settings.AccountHomeLoadingYourWorkspace';

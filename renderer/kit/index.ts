@@ -1,6 +1,7 @@
 export * from './alert-dialog.tsx';
 export { BusyText, Button, IconButton } from './button.tsx';
 export { ConfirmDialog } from './confirm-dialog.tsx';
+export { Contained } from './contained.tsx';
 export { formatAge, formatDate, formatDateTime, formatDateWithAge, months } from './dates.ts';
 export {
   Dialog,

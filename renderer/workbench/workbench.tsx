@@ -2,6 +2,7 @@ import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { type Chat, chatRequests } from '../../shared/cloud/index.ts';
 import type { MessageTarget } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
+import { Contained } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { pageEntry } from '../pages/index.ts';
 import { tellDocumentsChanged, WorkbenchInspector } from '../repositories/index.ts';
@@ -255,40 +256,42 @@ export function Workbench(props: WorkbenchProps) {
   );
 
   const renderTab = (tab: WorkbenchTab, shown: boolean) => (
-    <TabSurface
-      tab={tab}
-      messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
-      isShown={shown}
-      isOnScreen={shown || tab.siteId === layout.selectedSite}
-      isChatPage={isChatPage}
-      openTerminal={tabs.openWebsiteTerminal}
-      showsTerminal={
-        shown ||
-        (isChatPage &&
-          activeTab?.kind === 'terminal' &&
-          tab.siteId === layout.selectedSite &&
-          (tab.terminalProgram ?? 'shell') === 'shell')
-      }
-      onConnections={() => navigate('settings', 'connections')}
-      onOpenDocument={openDocument}
-      onTitle={(changed, title) =>
-        changeSite(changed.siteId, (latest) => patchTab(latest, changed.id, { title }))
-      }
-      onCreated={(created, chat) => {
-        chats.include(orgId, chat);
-        changeSite(created.siteId, (latest) =>
-          patchTab(latest, created.id, { chatId: chat.id, title: chat.title }),
-        );
-      }}
-      onBusy={(tabId, isRunning) => {
-        running.report(tabId, isRunning);
-        if (isRunning) return;
-        // The agent may have worked on them; its edits can reach the cloud a moment after its reply.
-        for (const later of [0, 5000])
-          setTimeout(tellDocumentsChanged, later, { orgId, siteId: tab.siteId });
-      }}
-      onController={running.register}
-    />
+    <Contained>
+      <TabSurface
+        tab={tab}
+        messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
+        isShown={shown}
+        isOnScreen={shown || tab.siteId === layout.selectedSite}
+        isChatPage={isChatPage}
+        openTerminal={tabs.openWebsiteTerminal}
+        showsTerminal={
+          shown ||
+          (isChatPage &&
+            activeTab?.kind === 'terminal' &&
+            tab.siteId === layout.selectedSite &&
+            (tab.terminalProgram ?? 'shell') === 'shell')
+        }
+        onConnections={() => navigate('settings', 'connections')}
+        onOpenDocument={openDocument}
+        onTitle={(changed, title) =>
+          changeSite(changed.siteId, (latest) => patchTab(latest, changed.id, { title }))
+        }
+        onCreated={(created, chat) => {
+          chats.include(orgId, chat);
+          changeSite(created.siteId, (latest) =>
+            patchTab(latest, created.id, { chatId: chat.id, title: chat.title }),
+          );
+        }}
+        onBusy={(tabId, isRunning) => {
+          running.report(tabId, isRunning);
+          if (isRunning) return;
+          // The agent may have worked on them; its edits can reach the cloud a moment after its reply.
+          for (const later of [0, 5000])
+            setTimeout(tellDocumentsChanged, later, { orgId, siteId: tab.siteId });
+        }}
+        onController={running.register}
+      />
+    </Contained>
   );
 
   return (
