@@ -140,12 +140,7 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
                 onClick={() => {
                   setPick(undefined);
                   notes.drop();
-                  change({
-                    accountId: null,
-                    resourceId: null,
-                    notes: notes.text,
-                    detach: true,
-                  });
+                  change({ accountId: null, resourceId: null, detach: true });
                 }}
               >
                 {t('connections.siteConnectorsStopUsing')}

@@ -54,6 +54,7 @@ const QUIET = 800;
 /** A text that is saved when its writer pauses, or goes away. */
 export function useTypedNotes(initial: string, save: (text: string) => void) {
   const [text, setText] = useState(initial);
+  const latest = useRef(initial);
   const unsaved = useRef<{ text: string; timer: ReturnType<typeof setTimeout> }>(undefined);
 
   const saveNow = () => {
@@ -68,6 +69,8 @@ export function useTypedNotes(initial: string, save: (text: string) => void) {
 
   return {
     text,
+    /** The same for whoever saves later. */
+    latest,
     saveNow,
     /** What was typed last is no longer wanted. */
     drop() {
@@ -76,6 +79,7 @@ export function useTypedNotes(initial: string, save: (text: string) => void) {
     },
     type(next: string) {
       setText(next);
+      latest.current = next;
       clearTimeout(unsaved.current?.timer);
       unsaved.current = { text: next, timer: setTimeout(saveNow, QUIET) };
     },

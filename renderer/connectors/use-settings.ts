@@ -26,10 +26,11 @@ export function useSettings(
       requestId: crypto.randomUUID(),
       accountId: binding?.accountId ?? null,
       resourceId: binding?.resourceId ?? null,
-      notes: binding?.notes ?? '',
+      // As they stand in the field: their own save may have failed.
+      notes: notes.latest.current,
       detach: binding?.state === 'detached',
       ...changed,
     }));
-  const notes = useTypedNotes(initial.binding?.notes ?? '', (text) => change({ notes: text }));
+  const notes = useTypedNotes(initial.binding?.notes ?? '', () => change({}));
   return { entry: saved, state, change, retry, notes };
 }
