@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { z } from 'zod';
 import { connectorRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
@@ -22,22 +22,26 @@ export function ContentsquareDetails({ connection }: { connection: PersonalConne
   const [isWaiting, setWaiting] = useState(false);
   const [projects, setProjects] = useState('');
   const isOpen = useIsOpen();
+  /** How often the person has done something: what was asked before that says nothing any more. */
+  const changes = useRef(0);
   const { status, account } = connection.status ?? {};
   const unread =
     connection.failure && t('connections.ContentsquareDetailsConnectionStatusCouldNotBeLoaded');
 
   const read = async () => {
+    const before = changes.current;
     const next = await ask(connectorRequests.personalContentsquare, { org });
-    if (!isOpen.current) return;
+    if (!isOpen.current || changes.current !== before) return;
     connection.report(next);
     if (next.status === 'connected') setWaiting(false);
   };
   const begin = (work: () => Promise<void>) =>
-    operate(() =>
-      work().catch(() => {
+    operate(() => {
+      changes.current++;
+      return work().catch(() => {
         throw new Error(t('connections.ContentsquareDetailsTheRequestCouldNotBeCompleted'));
-      }),
-    );
+      });
+    });
 
   const look = useEffectEvent(() => void read().catch(() => {}));
   const giveUp = useEffectEvent(() => {

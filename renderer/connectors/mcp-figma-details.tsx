@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { ServiceConnectorStatus } from '../../shared/bridge/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { Badge, Button, Failure } from '../kit/index.ts';
@@ -53,6 +53,8 @@ export function McpFigmaDetails({ connector, onStatus }: McpFigmaDetailsProps) {
   const { navigate } = useNavigation();
   const { isBusy, failure, setFailure, operate } = useOperation();
   const [latest, setLatest] = useState<ServiceConnectorStatus>();
+  /** How often the person has connected or disconnected: what was asked before that says nothing any more. */
+  const changes = useRef(0);
   const { status, reason = 'codex-failed' } = latest ?? {};
   const problem = status === 'unavailable' ? REASONS[reason] : undefined;
 
@@ -62,11 +64,13 @@ export function McpFigmaDetails({ connector, onStatus }: McpFigmaDetailsProps) {
   };
   useLoad(async (isWanted) => {
     while (isWanted()) {
+      const before = changes.current;
+      const counts = () => isWanted() && changes.current === before;
       try {
         const answer = await askFigma(orgId, 'status');
-        if (isWanted()) keep(answer);
+        if (counts()) keep(answer);
       } catch {
-        if (isWanted()) setFailure(t('connections.McpFigmaDetailsTheConnectionCouldNotBeChecked'));
+        if (counts()) setFailure(t('connections.McpFigmaDetailsTheConnectionCouldNotBeChecked'));
       }
       await new Promise((resolve) => setTimeout(resolve, READ_EVERY));
     }
@@ -74,6 +78,7 @@ export function McpFigmaDetails({ connector, onStatus }: McpFigmaDetailsProps) {
 
   const change = (action: 'connect' | 'disconnect') =>
     operate(async () => {
+      changes.current++;
       const answer = await askFigma(orgId, action).catch(() => {
         throw new Error(t('connections.McpFigmaDetailsTheRequestCouldNotCompleteCheck'));
       });
