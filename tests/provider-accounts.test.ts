@@ -67,14 +67,29 @@ test.skipIf(!hasSshServer)(
     ]);
     expect([first, second]).toMatchObject([{ status: 'verified' }, { status: 'verified' }]);
     expect(servers.keys('studio4101')).toHaveLength(1);
+    const tidemill = second.ok ? second.id : '';
+    const lifecycle = (expectedRevision: number) => ({
+      org: place.org,
+      site: tidemill,
+      body: { expectedRevision },
+    });
+    await person.ask(websiteRequests.disable, lifecycle(1));
+    const connectAgain = { ...place, body: { siteId: tidemill } };
+    for (const answer of [
+      await connect('tidemill.example'),
+      await person.ask(admToolsRequests.connectWebsite, connectAgain),
+    ])
+      expect(answer).toMatchObject({ ok: false, error: expect.stringContaining('disabled') });
+    await person.ask(websiteRequests.restore, lifecycle(2));
+
     const unconnected = { status: 'not-connected', verified_at: null, connection: '{}' };
     await cloud.database
       .updateTable('websites')
       .set(unconnected)
-      .where('id', '=', second.ok ? second.id : '')
+      .where('id', '=', tidemill)
       .execute();
     expect(await connect('tidemill.example')).toMatchObject({
-      id: second.ok && second.id,
+      id: tidemill,
       status: 'verified',
     });
     const agent = await agentOf(place);

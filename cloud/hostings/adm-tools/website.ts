@@ -26,6 +26,7 @@ export async function connectAdmWebsite(
 ): Promise<StepOutcome> {
   const { database } = services;
   const site = await websiteToCheck(database, hostingId, siteId);
+  if (site.status === 'disabled') return { ok: false, error: DISABLED };
   const outcome = await orProblem(connected(services, hostingId, site));
   return endCheck(database, site.id, outcome);
 }
