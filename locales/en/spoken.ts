@@ -219,6 +219,8 @@ export default {
   admToolsOtherIdentity:
     'The server of this hosting account has another identity than before. If your host has moved it, connect ADM Tools again.',
   admToolsOneStaging: 'This website has a staging website already.',
+  admToolsInWorkspace:
+    'This website is in the workspace already. Choose it as staging in the workflow setup.',
   admToolsNoTool: 'ADM Tools cannot be asked for this any more.',
   contextPreparing: 'Preparing local copy…',
   contextSyncing: 'Syncing with Trellane…',

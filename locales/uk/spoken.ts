@@ -222,6 +222,8 @@ export default {
   admToolsOtherIdentity:
     'Ідентичність сервера цього хостингового облікового запису змінилася. Якщо хостинг його перемістив, підключіть ADM Tools ще раз.',
   admToolsOneStaging: 'Цей сайт уже має тестовий сайт.',
+  admToolsInWorkspace:
+    'Цей сайт уже є в робочому просторі. Виберіть його як тестовий під час налаштування процесу.',
   admToolsNoTool: 'Цю дію більше не можна виконати через ADM Tools.',
   contextPreparing: 'Готуємо локальну копію…',
   contextSyncing: 'Синхронізуємо з Trellane…',

@@ -4,7 +4,7 @@ import { explorationRequests, type Hosting } from '../../shared/cloud/index.ts';
 import { openHostingDiscovery, queueDiscoveryLaunch } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime } from '../kit/index.ts';
-import { t, useT } from '../language/index.ts';
+import { errorText, t, useT } from '../language/index.ts';
 import { OnboardingConversation } from '../setup-chats/index.ts';
 import {
   OnboardingChatContext,
@@ -149,9 +149,9 @@ function statusText({ connection }: Hosting): string {
     case 'running':
       return t('common.CustomServerDiscoveryAIIsResearchingThisServer');
     case 'failed':
-      return (
-        current.error || t('common.CustomServerDiscoveryWebsiteDiscoveryFailedYourSavedWebsites')
-      );
+      return current.error
+        ? errorText(current.error)
+        : t('common.CustomServerDiscoveryWebsiteDiscoveryFailedYourSavedWebsites');
     case 'cancelled':
       return t('common.CustomServerDiscoveryWebsiteDiscoveryWasCancelledYourSaved');
     case 'partial':
