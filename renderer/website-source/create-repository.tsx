@@ -3,7 +3,7 @@ import { gitHubRequests, websiteSourceRequests } from '../../shared/cloud/index.
 import { GITHUB_APP_PAGE } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, TextField } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { errorText, ownedCopy, useT } from '../language/index.ts';
 
 type RepositorySuggestionProps = {
   suggestion: { repository: string; reason: string };
@@ -22,7 +22,7 @@ export function RepositorySuggestion(props: RepositorySuggestionProps) {
         {t('websites.RepositorySuggestionIsThisTheOne')}
       </legend>
       <p className="text-strong">{suggestion.repository}</p>
-      <p className="text-muted">{suggestion.reason}</p>
+      <p className="text-muted">{ownedCopy(suggestion.reason)}</p>
       <div className="flex flex-wrap gap-2">
         <Button size="sm" onClick={onConnect}>
           {t('websites.RepositorySuggestionConnectThisRepository')}
