@@ -36,7 +36,8 @@ export type LocalAllocation = z.infer<typeof localAllocation>;
 const digestOf = (...parts: string[]) =>
   createHash('sha256').update(JSON.stringify(parts)).digest('hex');
 
-const ownerOf = ({ userId, orgId, website }: LocalPreparationRequest) =>
+/** Whose site of the Local app it is. */
+export const ownerOf = ({ userId, orgId, website }: LocalPreparationRequest) =>
   [userId, orgId, website.id] as const;
 
 const allocationFile = (request: LocalPreparationRequest) =>

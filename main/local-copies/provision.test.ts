@@ -68,9 +68,10 @@ const provision = (
   action: LocalPreparationRequest['action'],
   changes: Partial<LocalPreparationRequest> = {},
   admit = async () => {},
+  stopRuntime = async () => {},
 ) =>
   provisionLocalWordPress(
-    { home, resources: home, sandboxLauncher: '', stopRuntime: async () => {} },
+    { home, resources: home, sandboxLauncher: '', stopRuntime },
     {
       root: join(home, 'records'),
       userId: 'ann',
@@ -168,6 +169,22 @@ test('a call that was cut off before Local was asked is made again', async () =>
     expect(left).toBeLessThan(10);
   }
   expect((await provision('status')).state).toBe('pending');
+});
+
+test('a step that is asked for again waits for the one that runs', async () => {
+  makeSite(copyName('a'), marked('w1'));
+  await provision('create');
+  let running = 0;
+  const seen: number[] = [];
+  const stopRuntime = async () => {
+    seen.push(++running);
+    expect((await provision('status')).state).toBe('created');
+    running--;
+  };
+  const source = { path: home, theme: 'bread' };
+  const place = () => provision('place-source', { source }, undefined, stopRuntime);
+  await Promise.all([place(), place()]);
+  expect(seen).toEqual([1, 1]);
 });
 
 test('a full disk is told as what it is', async () => {

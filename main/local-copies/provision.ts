@@ -1,12 +1,13 @@
 import { hasCode } from '../errors/index.ts';
-import { standingAt } from '../files/index.ts';
+import { keyedQueue, standingAt } from '../files/index.ts';
 import {
+  type LocalPreparationAction,
   LocalPreparationError,
   type LocalPreparationRequest,
   type LocalPreparationResult,
   localApi,
 } from '../local-app/index.ts';
-import { layoutOf, reserve, savedAllocation } from './allocation.ts';
+import { layoutOf, ownerOf, reserve, savedAllocation } from './allocation.ts';
 import { withBegunCopy } from './begun-copy.ts';
 import { checkLeave, type Leave } from './leave.ts';
 import { type Provisioning, recordPlaces } from './provisioning.ts';
@@ -19,12 +20,29 @@ export interface ProvisioningParts extends StepParts {
   home: string;
 }
 
+/** These answer at once, also while a long step runs. */
+const QUICK: readonly LocalPreparationAction[] = ['create', 'status', 'environment'];
+
+/** An agent that has waited too long for a step asks for it again, and the first one still runs. */
+const inTurn = keyedQueue();
+
 /**
  * Takes one step of making a website of its own in the Local app, and says what comes next. Every call finds out anew
  * where the website stands, so one that was cut off is simply made again. No site is asked for twice, and nothing of a
  * person's is changed or removed.
  */
-export async function provisionLocalWordPress(
+export function provisionLocalWordPress(
+  parts: ProvisioningParts,
+  request: LocalPreparationRequest,
+  leave: Leave,
+): Promise<LocalPreparationResult> {
+  const provisioned = () => provision(parts, request, leave);
+  return QUICK.includes(request.action)
+    ? provisioned()
+    : inTurn(JSON.stringify(ownerOf(request)), provisioned);
+}
+
+async function provision(
   parts: ProvisioningParts,
   request: LocalPreparationRequest,
   leave: Leave,
