@@ -1,6 +1,7 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
+import { cloudErrorMessage, notReached } from '../../shared/errors/index.ts';
 import { createCopyRequest } from './copy-request.ts';
 
 const id = '10000000-0000-4000-8000-00000000000a';
@@ -51,6 +52,14 @@ test.each([
     response.end(body);
   });
   await expect(request()).rejects.toThrow(sentence);
+});
+
+test('a connection that breaks inside an answer counts as lost, so that the copy goes on later', async () => {
+  const { request } = await requestTo((_, response) => {
+    response.writeHead(200, { 'Content-Length': 50 }).write('{"items":', () => response.destroy());
+  });
+  const failure = await request().catch((error) => error);
+  expect(cloudErrorMessage(failure)).toBe(notReached);
 });
 
 test('nothing is sent elsewhere, and no answer counts that is too large or for another session', async () => {

@@ -60,7 +60,13 @@ export function createCopyRequest({
           body: body === undefined ? undefined : JSON.stringify(body),
           signal,
         });
-        return { response, text: await readText(response) };
+        const text = await readText(response).catch((error) => {
+          // A connection that breaks inside the answer is as lost as one that breaks before it.
+          throw error instanceof TypeError
+            ? new TypeError('fetch failed', { cause: error })
+            : error;
+        });
+        return { response, text };
       });
       if (cookie() !== session) throw new Error(CONTEXT_CHANGED);
       if (!response.ok) throw new Error(refusalOf(response.status, text));
