@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, chromium } from 'playwright-core';
-import { afterAll, beforeAll, expect, inject, test } from 'vitest';
+import { afterAll, beforeAll, expect, inject, onTestFinished, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
 import { PASSWORD, signInCookie } from '../cloud/test-cloud.ts';
 import { ask, createCloudCall } from '../main/cloud-call/index.ts';
@@ -63,6 +63,10 @@ afterAll(async () => {
 /** People who write and read until `stop` is called, which answers what was confirmed to them and what failed. */
 async function startPeople(alsoDo = async () => {}) {
   let isOver = false;
+  // A test that fails must not leave them behind.
+  onTestFinished(() => {
+    isOver = true;
+  });
   const messages: string[] = [];
   const notes: string[] = [];
   const failures: unknown[] = [];
