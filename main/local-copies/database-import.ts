@@ -9,6 +9,7 @@ import type { DatabaseIntent, DatabasePlaces, ImportFailure } from './database-r
 import { checkTables, listTables, tablePrefix } from './database-tables.ts';
 import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
+import { patiently } from './patience.ts';
 import { openPlain } from './plain-file.ts';
 import { ownFolder, type RuntimeStep } from './step.ts';
 
@@ -22,20 +23,21 @@ interface Order {
 
 /** Imports a verified copy into a new database. Answers the number of its tables, or what the agent is told of a failure. */
 export async function importDatabase(
-  step: RuntimeStep,
+  admitted: RuntimeStep,
   places: DatabasePlaces,
   { copy, identity }: Order,
 ): Promise<number | string> {
-  const { runtime, signal } = step;
+  const { runtime, signal } = admitted;
   await ownFolder(places.folder, 'The import destination is linked.');
   const database = `trellane${randomBytes(12).toString('hex')}`;
   const password = randomBytes(32).toString('hex');
   await newFile(places.intent, JSON.stringify({ identity, database } satisfies DatabaseIntent));
   let stage: ImportFailure['stage'] = 'credentials';
   try {
-    await writePrivate(places.admin, await administrator(step));
+    await writePrivate(places.admin, await administrator(admitted));
     await writePrivate(places.client, `[client]\nuser=${database}\npassword=${password}\n`);
-    await checkLeave(step);
+    await checkLeave(admitted);
+    const step = { ...admitted, admit: patiently(admitted.admit) };
 
     stage = 'create';
     const create = [
