@@ -56,6 +56,13 @@ export const EXAMPLE_WEBSITES: readonly ExampleWebsite[] = [
     hosting: 'Orchard VPS',
     wordpress: '6.9.1',
   },
+  {
+    name: 'Bakery staging',
+    host: 'staging.harborbakery.example',
+    hosting: 'Studio server',
+    wordpress: '6.9.1',
+    stagingOf: 'harborbakery.example',
+  },
 ];
 
 /** On the first server, too, but no workspace knows of them yet. */

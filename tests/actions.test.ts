@@ -160,7 +160,7 @@ test('a teammate is invited, given a website and taken out of the workspace', as
 test('a hosting is added, renamed and removed', async () => {
   await button('Hostings').click();
   await button('Open Studio server hosting').click();
-  await page.getByText('2 websites · 2 with saved access').waitFor();
+  await page.getByText('3 websites · 3 with saved access').waitFor();
   await button('Hostings').last().click();
   await button('Add hosting').click();
   await choose('Provider', 'Other hosting / advanced');

@@ -74,7 +74,7 @@ test.skipIf(!hasSshServer)(
     started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
     const goOn = conversation().getByRole('button', { name: 'Continue work' });
     await goOn.click();
-    await conversation().getByText('The hosting’s list has 4 websites now.').waitFor();
+    await conversation().getByText('The hosting’s list has 5 websites now.').waitFor();
   },
 );
 

@@ -66,20 +66,18 @@ export async function setUpWorkflow(turn: Turn) {
 
   const { target } = guide.setup;
   const usesStaging = target.mode === 'staging' || target.mode === 'local-first';
-  const staging = usesStaging ? stagingOf(guide) : undefined;
-  let stagingProblem = usesStaging && !staging ? 'There is no staging website yet.' : undefined;
+  let stagingProblem = usesStaging ? 'There is no staging website yet.' : undefined;
   let stagingConfig: string | undefined;
-  if (staging) {
-    const { siteId: stagingSiteId } = staging;
+  for (const stagingSiteId of usesStaging ? stagingSites(guide) : []) {
     const chosen = await changed('staging', { stagingSiteId });
     const opened = chosen.error
       ? chosen
       : await ask<{ workspace: { sshConfig: string } }>('staging-workspace', { revision });
     stagingProblem = opened.error;
-    if ('workspace' in opened) {
-      stagingConfig = opened.workspace.sshConfig;
-      await onServer(turn, protectionsOf(guide.guide), stagingConfig);
-    }
+    if (!('workspace' in opened)) continue;
+    stagingConfig = opened.workspace.sshConfig;
+    await onServer(turn, protectionsOf(guide.guide), stagingConfig);
+    break;
   }
   const local = target.mode.startsWith('local')
     ? await prepareLocalWebsite(turn, {
@@ -196,10 +194,11 @@ async function importTheme(turn: Turn, siteId: string) {
 
 const PROTECTIONS = 'wp-content/mu-plugins/trellane-staging.php';
 
-/** The chosen one, or the one that the workspace marks as staging. */
-const stagingOf = ({ setup, environments }: Guide) =>
-  environments.find(({ siteId }) => siteId === setup.target.stagingSiteId) ??
-  environments.find(({ environment }) => environment === 'staging');
+/** The chosen one, or those that the workspace marks as staging: the app refuses another website's. */
+const stagingSites = ({ setup: { target }, environments }: Guide) =>
+  target.stagingSiteId
+    ? [target.stagingSiteId]
+    : environments.flatMap(({ siteId, environment }) => (environment === 'staging' ? siteId : []));
 
 /** The ids in the guide's table of what has to hold. */
 const criteriaOf = (guide: string) =>
