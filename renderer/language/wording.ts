@@ -34,9 +34,10 @@ const WORD = /^\S+(?: \([^()]+\))?$/;
 /** Shows what code or the cloud service writes in English in the current language, if known. */
 export function ownedCopy(text: string): string {
   const known = translated(text);
-  if (known !== undefined) return known;
+  const parts = text.split(/(?<=\.) (?=[A-Z])/);
+  if (known !== undefined || parts.length === 1) return known ?? text;
   // Put together from sentences that are known one by one.
-  const told = text.split(/(?<=\.) (?=[A-Z])/).map(translated);
+  const told = parts.map(translated);
   return told.every((sentence) => sentence !== undefined) ? told.join(' ') : text;
 }
 
