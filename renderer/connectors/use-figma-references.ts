@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import {
   connectorRequests,
   type FigmaReference,
@@ -18,6 +18,8 @@ export function useFigmaReferences(place: { org: string; site: string }) {
   const [isReading, setReading] = useState(false);
   /** How often a row was read anew after a conflict: it starts over then. */
   const [rebuilt, setRebuilt] = useState<Readonly<Record<string, number>>>({});
+  /** Whoever presses twice removes one. */
+  const removing = useRef(new Set<string>());
   const isOpen = useIsOpen();
 
   /** Whatever fails is said, and what is shown stays. */
@@ -80,15 +82,19 @@ export function useFigmaReferences(place: { org: string; site: string }) {
       });
       setReading(false);
     },
-    remove: (reference: FigmaReference) =>
-      attempt(async () => {
+    async remove(reference: FigmaReference) {
+      const { id } = reference;
+      if (removing.current.has(id)) return;
+      removing.current.add(id);
+      await attempt(async () => {
         setNotice('');
-        const { id } = reference;
         await ask(connectorRequests.removeReference, { ...place, reference: id });
         setItems((shown) => shown.filter((one) => one.id !== id));
         setSummary((known) => known && { ...known, total: Math.max(known.total - 1, 0) });
         setRemoved(reference);
-      }),
+      });
+      removing.current.delete(id);
+    },
     async undo() {
       if (!removed) return;
       setRemoved(undefined);
