@@ -133,6 +133,8 @@ test('a teammate is invited, given a website and taken out of the workspace', as
     .values({ ...member, role: 'editor' })
     .execute();
   await button('Team').click();
+  // They have joined since the window read the workspace.
+  await button('Manage access for mika@example.com').waitFor();
   await button('Invite a teammate').click();
   await page.getByLabel('Email', { exact: true }).fill('noa@example.com');
   await button('Send invitation').click();

@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { teamRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask } from '../cloud/index.ts';
@@ -22,7 +22,7 @@ import {
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { RepositoryRequests } from '../repository-requests/index.tsx';
-import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { useOperation, useWindowEvent, useWindowStore, useWorkspace } from '../window/index.ts';
 import { InviteDialog, type Invited, type InvitedRole } from './invite-dialog.tsx';
 import { PreparedWorkspaceSupport } from './prepared-workspace-support.tsx';
 import { TeamAccess } from './team-access.tsx';
@@ -54,6 +54,12 @@ function TeamPage() {
   const heading = useRef<HTMLDivElement>(null);
   const removeButton = useRef<Element | null>(null);
   const manages = !data.shared && (data.role === 'owner' || data.role === 'admin');
+
+  // Somebody joins from their own computer, and can be given access from then on.
+  useEffect(() => {
+    store.refresh({ silent: true });
+  }, [store]);
+  useWindowEvent('focus', () => store.refresh({ silent: true }));
 
   if (shownMember && manages)
     return (
