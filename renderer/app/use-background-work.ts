@@ -40,7 +40,10 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: b
   }, [userId, orgId, busy, isShown, sharedSites]);
 }
 
-/** Reads anew what can have changed while the person was elsewhere, and what could not be read before. */
+/**
+ * Reads anew what can have changed while the person was elsewhere, for example in the web console, and what could not
+ * be read before.
+ */
 export function useForegroundRefresh(
   store: WindowStore,
   { user, orgId, error }: WindowState,
@@ -52,7 +55,7 @@ export function useForegroundRefresh(
   const updateWorkspaces = useEffectEvent(async () => {
     if (document.hidden || store.getState().busy) return;
     await store.refreshWorkspaces().catch(() => {});
-    if (error) await store.refresh({ silent: true });
+    await store.refresh({ silent: true });
   });
 
   useEffect(() => {

@@ -22,7 +22,7 @@ import {
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { RepositoryRequests } from '../repository-requests/index.tsx';
-import { useOperation, useWindowEvent, useWindowStore, useWorkspace } from '../window/index.ts';
+import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { InviteDialog, type Invited, type InvitedRole } from './invite-dialog.tsx';
 import { PreparedWorkspaceSupport } from './prepared-workspace-support.tsx';
 import { TeamAccess } from './team-access.tsx';
@@ -59,7 +59,6 @@ function TeamPage() {
   useEffect(() => {
     store.refresh({ silent: true });
   }, [store]);
-  useWindowEvent('focus', () => store.refresh({ silent: true }));
 
   if (shownMember && manages)
     return (
