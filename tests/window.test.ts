@@ -363,6 +363,25 @@ test('a passing failure keeps the workspace on screen, a final one does not', as
   await websites.waitFor();
 });
 
+test('what changed elsewhere meanwhile shows when the person comes back', async () => {
+  const { page } = await opened();
+  await example.cloud.database
+    .updateTable('websites')
+    .set({ name: 'مخبز الميناء القديم على شاطئ البحر في المدينة القديمة' })
+    .where('name', '=', 'Orchard Lane')
+    .execute();
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  const name = page.getByRole('button', { name: /^مخبز/ }).locator('.truncate');
+  // It begins on the right, so it has to be cut on the left.
+  const beginningShows = await name.evaluate((node) => {
+    const letter = document.createRange();
+    letter.setStart(node.firstChild as Node, 0);
+    letter.setEnd(node.firstChild as Node, 1);
+    return letter.getBoundingClientRect().right <= node.getBoundingClientRect().right + 1;
+  });
+  expect(beginningShows).toBe(true);
+});
+
 test('whoever has been signed out elsewhere is led back to the sign-in', async () => {
   const { page, context } = await opened();
   const { origin } = example.cloud;
