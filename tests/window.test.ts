@@ -414,4 +414,7 @@ test('the next person finds nothing of the one before but the choice of AI', asy
   await page.getByText('Choose or create a workspace to begin.').waitFor();
   expect(seen.join()).not.toMatch(/Harbor Bakery|Vale Studio|robin@/);
   await page.getByRole('button', { name: 'Claude Code · balanced' }).waitFor();
+  await choose(page, 'Hostings');
+  await page.getByRole('heading', { name: 'Hostings' }).waitFor();
+  await page.getByText('Choose or create a workspace to begin.').waitFor();
 });

@@ -21,13 +21,17 @@ export function PageSwitch() {
 function OpeningWorkspace() {
   const t = useT();
   const store = useWindowStore();
-  const { error } = useStore(store);
+  const { error, orgId, workspacesLoaded } = useStore(store);
+  // Somebody who was taken out of their only workspace would wait for ever.
+  const hasNone = workspacesLoaded && !orgId;
   return (
     <div
       role="status"
       className="flex h-full flex-col items-center justify-center gap-3 text-muted"
     >
-      {error ? errorText(error) : t('common.AppOpeningWorkspace')}
+      {error
+        ? errorText(error)
+        : t(hasNone ? 'common.WorkbenchChooseOrCreateAWorkspaceTo' : 'common.AppOpeningWorkspace')}
       {error && (
         <Button variant="outline" onClick={() => store.retry()}>
           {t('common.AppTryAgain')}
