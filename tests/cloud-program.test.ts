@@ -55,7 +55,7 @@ test('a first start has an example to sign in to, which outlives the program', a
     const { connected } = await read('account/github/connection');
     return [workspaces[0].name, sites.length, hosting.length, chats.length > 3, connected];
   };
-  expect(await names(first.origin)).toEqual(['Vale Studio', 5, 3, true, true]);
+  expect(await names(first.origin)).toEqual(['Vale Studio', 6, 3, true, true]);
 
   const beside = await startExample();
   expect(await beside.ended).toBe(1);
@@ -64,7 +64,7 @@ test('a first start has an example to sign in to, which outlives the program', a
   first.child.stdin?.end();
   expect(await first.ended).toBe(0);
   const second = await startExample();
-  expect(await names(second.origin)).toEqual(['Vale Studio', 5, 3, true, true]);
+  expect(await names(second.origin)).toEqual(['Vale Studio', 6, 3, true, true]);
   second.child.kill('SIGTERM');
   expect(await second.ended).toBe(0);
 });
