@@ -2,12 +2,12 @@ import { type Expression, type ShallowDehydrateObject, type Simplify, sql } from
 import { jsonArrayFrom } from 'kysely/helpers/postgres';
 import type { Database } from './index.ts';
 
-/** A row as it comes in such a list: its times are texts. */
-export type Listed<Row> = Simplify<ShallowDehydrateObject<Row>>;
-
 type Queries = Record<string, Expression<object>>;
+/** In these rows times are texts. */
 type Lists<Wanted extends Queries> = {
-  [Name in keyof Wanted]: Wanted[Name] extends Expression<infer Found> ? Listed<Found>[] : never;
+  [Name in keyof Wanted]: Wanted[Name] extends Expression<infer Found>
+    ? Simplify<ShallowDehydrateObject<Found>>[]
+    : never;
 };
 
 const PLANNED_ONCE = '/* planned once */';

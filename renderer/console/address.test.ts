@@ -27,4 +27,5 @@ test('an address holds its workspace first, and loses with it what belonged to t
 
 test('a page that only the app has leads to the overview, not to an address without a page', () => {
   expect(sectionAddress('actions', 'w1')).toBe('/account?workspace=w1');
+  expect(sectionAddress('actions', 'w1', { section: 'a1' })).toBe('/account?workspace=w1');
 });

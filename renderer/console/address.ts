@@ -29,15 +29,18 @@ export function accountDestination(
   return path === pathname ? path + search : path;
 }
 
-/** The address of a page: its workspace first, then what is its own. A page that only the app has is the overview here. */
+/** The address of a page: its workspace first, then what is its own. The overview stands for those that only the app has. */
 export function sectionAddress(
   page: string,
   orgId: string,
   own: Record<string, string | undefined> = {},
 ): string {
-  const given = Object.entries({ workspace: orgId, ...own }).filter(([, value]) => value);
-  const query = new URLSearchParams(given as [string, string][]);
-  return `/${accountSection(`/${page}`)}${query.size ? `?${query}` : ''}`;
+  const section = accountSection(`/${page}`);
+  const values = { workspace: orgId, ...(section === page && own) };
+  const query = new URLSearchParams(
+    Object.entries(values).filter((entry): entry is [string, string] => Boolean(entry[1])),
+  );
+  return `/${section}${query.size ? `?${query}` : ''}`;
 }
 
 /** The same section in another workspace, where a single website or hosting of the first is unknown. */

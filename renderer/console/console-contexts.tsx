@@ -7,7 +7,7 @@ import {
   useStore,
   useWindowStore,
 } from '../window/index.ts';
-import { accountSection, sectionAddress } from './address.ts';
+import { sectionAddress } from './address.ts';
 
 /** What the pages of the app find around them, here by addresses: every page is loaded on its own. */
 export function ConsoleContexts({ children }: { children: ReactNode }) {
@@ -22,11 +22,7 @@ export function ConsoleContexts({ children }: { children: ReactNode }) {
         page === 'hosting-connection'
           ? { hosting: section, section: detail }
           : { site: page === 'website-settings' ? selected.current : undefined, section };
-      // The app has pages that the console lacks: the overview stands for those.
-      const isKnown = accountSection(`/${page}`) === page;
-      window.location.assign(
-        isKnown ? sectionAddress(page, orgId, own) : sectionAddress('account', orgId),
-      );
+      window.location.assign(sectionAddress(page, orgId, own));
     };
     return { route: readRoute(new URL(href), false), navigate };
   }, [orgId, href]);
