@@ -3,8 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { SUPPORT_ADDRESS } from '../shared/product.ts';
-import { invite } from './invitations.ts';
-import { printMail, sendmail } from './mail.ts';
+import { printMail, sendmail } from './base/mail.ts';
 import {
   connectExampleServers,
   EXAMPLE_ACCOUNT,
@@ -16,6 +15,7 @@ import {
   seedExample,
 } from './seed/index.ts';
 import { type NewService, startCloud } from './service.ts';
+import { invite } from './team/invitations.ts';
 
 const { env } = process;
 /** A start of the whole program runs the service for itself, and takes it along when it ends. */

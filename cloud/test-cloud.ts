@@ -11,8 +11,8 @@ import {
   SIGN_IN_PATHS,
   type User,
 } from '../shared/cloud/index.ts';
+import type { Mail } from './base/mail.ts';
 import { type DatabasePlace, dumpedTemplate } from './database/index.ts';
-import type { Mail } from './mail.ts';
 import { type Cloud, type CloudOptions, startCloud } from './service.ts';
 import { startTestProxy } from './test-proxy.ts';
 

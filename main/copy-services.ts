@@ -2,30 +2,30 @@ import { join } from 'node:path';
 import { dialog, type OpenDialogOptions, shell } from 'electron';
 import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunInput } from '../shared/runs/index.ts';
-import type { AiProcesses } from './ai-processes/index.ts';
-import type { CloudCall } from './cloud-call/index.ts';
-import { onFirstUse } from './first-use/index.ts';
-import { createOnboardingFolders } from './onboarding-folders/index.ts';
-import type { Place } from './place.ts';
-import { keepsCopies } from './platform/index.ts';
-import { closeCopyPreviewWindow, openCopyPreviewWindow } from './preview-windows/index.ts';
-import type { AppState } from './state.ts';
-import type { TaskTickOptions } from './task-runner/index.ts';
+import type { TaskTickOptions } from './actions/runner/index.ts';
+import { onFirstUse } from './base/first-use/index.ts';
+import type { AppState } from './base/state.ts';
+import type { CloudCall } from './cloud/call/index.ts';
 import {
   backupProgress,
   createCopyRequest,
   verifyForTask,
   WebsiteBackups,
-} from './website-backups/index.ts';
+} from './copies/backups/index.ts';
+import { SiteCopyJobs } from './copies/jobs/index.ts';
+import { closeCopyPreviewWindow, openCopyPreviewWindow } from './local/preview-windows/index.ts';
+import type { Place } from './place.ts';
+import { keepsCopies } from './platform/index.ts';
+import type { WebsiteSources } from './repositories/website-source/index.ts';
 import {
   CLONE_CONTEXT_CHANGED,
   CLONE_SIGNED_OUT,
   createOwnerPreparation,
   createWebsiteClones,
-} from './website-clones/index.ts';
-import { SiteCopyJobs } from './website-copies/index.ts';
-import type { WebsiteSources } from './website-source/index.ts';
-import type { SetupBackups, WorkflowSetups } from './workflow-setups/index.ts';
+} from './setup/clones/index.ts';
+import type { SetupBackups, WorkflowSetups } from './setup/delivery/index.ts';
+import { createOnboardingFolders } from './setup/folders/index.ts';
+import type { AiProcesses } from './setup/launched-work/index.ts';
 
 interface Options extends Pick<Place, 'platform' | 'profileFile' | 'apiOrigin'> {
   state: Pick<AppState, 'window'>;

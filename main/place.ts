@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { app, autoUpdater } from 'electron';
 import { carriedExtension, createBrowserBridge, isExpected } from './browser-bridge/index.ts';
+import { prepareBrightfenCore, prepareWindowsCore } from './context/runtime-content/index.ts';
 import { chooseDesktopPlatform, createMacUpdater } from './platform/index.ts';
-import { prepareBrightfenCore, prepareWindowsCore } from './runtime-content/index.ts';
 import { cloudOrigin, userDataFolder } from './start-values.ts';
 
 export type Place = ReturnType<typeof place>;

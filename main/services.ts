@@ -5,30 +5,10 @@ import { hashOf } from '../shared/hash.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale } from '../shared/texts/index.ts';
-import { createActionNotices } from './action-notices/index.ts';
-import { createAiProcesses } from './ai-processes/index.ts';
-import { createReplyAttachments } from './attached-websites/index.ts';
-import { push, signal } from './bridge/index.ts';
-import { createChatRuns } from './chat-run/index.ts';
-import { createCloseQuestion } from './closing/index.ts';
-import { ask, createCloudCall, tell } from './cloud-call/index.ts';
-import { createCloudGate } from './cloud-gate/index.ts';
-import { createBackgroundUploads, createWaitingEdits } from './context-save/index.ts';
-import { createContextUpgrade } from './context-upgrade/index.ts';
-import { createCopyServices } from './copy-services.ts';
-import { studyDevice } from './device-id/index.ts';
-import { createDeviceSettings } from './device-settings/index.ts';
-import { createHostingBrowser } from './hosting-browser/index.ts';
-import { connectorsWith, createHostingConnectors } from './hosting-connectors/index.ts';
-import type { InterfaceLanguages } from './languages/index.ts';
-import { createOpenQuestions } from './open-questions/index.ts';
-import type { PersonalServices } from './personal-services/index.ts';
-import type { Place } from './place.ts';
-import type { DeveloperProfile } from './platform/index.ts';
-import { openLocalRuntimePreviewWindow } from './preview-windows/index.ts';
-import { createAiTools, isolatedCodexConfig } from './providers/index.ts';
-import { type SshRelayOptions, startNativeSsh } from './relay/index.ts';
-import { ServiceMcp } from './service-connectors/index.ts';
+import { studyDevice } from './account/device-id/index.ts';
+import { createDeviceSettings } from './account/device-settings/index.ts';
+import type { InterfaceLanguages } from './account/languages/index.ts';
+import type { PersonalServices } from './account/personal-services/index.ts';
 import {
   createAuthStorage,
   createIdentity,
@@ -38,17 +18,37 @@ import {
   keptInMemory,
   systemSecrets,
   tellFailedSignIn,
-} from './sign-in/index.ts';
-import { createState } from './state.ts';
-import { SupportOutbox } from './support-outbox/index.ts';
-import { createTaskTick, runNextTask } from './task-runner/index.ts';
+} from './account/sign-in/index.ts';
+import { SupportOutbox } from './account/support-outbox/index.ts';
+import { createActionNotices } from './actions/notices/index.ts';
+import { createTaskTick, runNextTask } from './actions/runner/index.ts';
+import { createOpenQuestions } from './ai/open-questions/index.ts';
+import { createAiTools, isolatedCodexConfig } from './ai/providers/index.ts';
+import { push, signal } from './app/bridge/index.ts';
+import { createCloseQuestion } from './app/closing/index.ts';
+import { loadAutoUpdater, UpdateController } from './app/updates/index.ts';
+import { createAppWindow, createTabStripWindowDrag } from './app/window/index.ts';
+import { createState } from './base/state.ts';
+import { createChatRuns } from './chat/index.ts';
+import { ask, createCloudCall, tell } from './cloud/call/index.ts';
+import { createCloudGate } from './cloud/gate/index.ts';
+import { ServiceMcp } from './connectors/index.ts';
+import { createBackgroundUploads, createWaitingEdits } from './context/save/index.ts';
+import { createWorkspacePreparation } from './context/working-folder/index.ts';
+import { createCopyServices } from './copy-services.ts';
+import { createHostingBrowser } from './hostings/browser/index.ts';
+import { connectorsWith, createHostingConnectors } from './hostings/guided-connections/index.ts';
+import { openLocalRuntimePreviewWindow } from './local/preview-windows/index.ts';
+import type { Place } from './place.ts';
+import type { DeveloperProfile } from './platform/index.ts';
+import { checkoutGitHubSource, createWebsiteSources } from './repositories/website-source/index.ts';
+import { createContextUpgrade } from './setup/context-upgrade/index.ts';
+import { createWorkflowSetups } from './setup/delivery/index.ts';
+import { createAiProcesses } from './setup/launched-work/index.ts';
+import { createWebsiteStudies } from './setup/study/index.ts';
 import { createTerminals } from './terminals/index.ts';
-import { loadAutoUpdater, UpdateController } from './updates/index.ts';
-import { checkoutGitHubSource, createWebsiteSources } from './website-source/index.ts';
-import { createWebsiteStudies } from './website-studies/index.ts';
-import { createAppWindow, createTabStripWindowDrag } from './window/index.ts';
-import { createWorkflowSetups } from './workflow-setups/index.ts';
-import { createWorkspacePreparation } from './workspaces/index.ts';
+import { createReplyAttachments } from './website-access/attachments/index.ts';
+import { type SshRelayOptions, startNativeSsh } from './website-access/relay/index.ts';
 
 export type Services = ReturnType<typeof createServices>;
 

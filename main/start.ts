@@ -1,14 +1,14 @@
 import { app, dialog } from 'electron';
 import { SCHEME } from '../shared/product.ts';
-import { InterfaceLanguages } from './languages/index.ts';
-import { createLinks } from './links/index.ts';
-import { createQuitSequence } from './personal-services/index.ts';
+import { InterfaceLanguages } from './account/languages/index.ts';
+import { createQuitSequence } from './account/personal-services/index.ts';
+import { registrationIntent } from './account/sign-in/index.ts';
+import { createLinks } from './app/links/index.ts';
+import { stepAsideForUpdate, writeHandoff } from './app/updates/index.ts';
+import { setApplicationMenu } from './app/window/index.ts';
 import type { Place } from './place.ts';
 import { readDeveloperProfile } from './platform/index.ts';
 import type { Services } from './services.ts';
-import { registrationIntent } from './sign-in/index.ts';
-import { stepAsideForUpdate, writeHandoff } from './updates/index.ts';
-import { setApplicationMenu } from './window/index.ts';
 
 /** Takes the app from its start to its quit. A second start hands over to the first and ends. */
 export function start(place: Place, services: Services) {

@@ -1,4 +1,4 @@
-import type { PersonalServices } from './personal-services/index.ts';
+import type { PersonalServices } from './account/personal-services/index.ts';
 
 /** One for each member, in the order in which a sign-out lets go of them. */
 const names = Object.keys({

@@ -1,13 +1,13 @@
 import { pathToFileURL } from 'node:url';
 import { clipboard, ipcMain } from 'electron';
-import { type BridgeEvent, checkSender, hear, registerRequests } from './bridge/index.ts';
-import { studyDevice } from './device-id/index.ts';
-import { safeToolMessage } from './errors/index.ts';
-import { createInterfaceLanguageRequest } from './languages/index.ts';
-import { isInvitationLink } from './links/index.ts';
+import { studyDevice } from './account/device-id/index.ts';
+import { createInterfaceLanguageRequest } from './account/languages/index.ts';
+import { type BridgeEvent, checkSender, hear, registerRequests } from './app/bridge/index.ts';
+import { isInvitationLink } from './app/links/index.ts';
+import { safeToolMessage } from './base/errors/index.ts';
+import { createContextAvailabilityRequest } from './context/working-folder/index.ts';
 import type { Place } from './place.ts';
 import type { Services } from './services.ts';
-import { createContextAvailabilityRequest } from './workspaces/index.ts';
 
 const COPY_UNFINISHED =
   'The website backup could not finish. Existing copies were preserved. Resume when access and free space are available.';

@@ -4,7 +4,7 @@ import { runnerImport } from 'vite';
 import { plugins } from './plugins.mjs';
 
 const { module } = await runnerImport(
-  fileURLToPath(new URL('../main/runtime-content/index.ts', import.meta.url)),
+  fileURLToPath(new URL('../main/context/runtime-content/index.ts', import.meta.url)),
   { configFile: false, logLevel: 'error', plugins },
 );
 try {

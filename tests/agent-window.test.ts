@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createActionNotices } from '../main/action-notices/index.ts';
+import { createActionNotices } from '../main/actions/notices/index.ts';
 import { type Example, startExample } from './support/window.ts';
 
 let example: Example;

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { createCodex, type ProviderRunOptions } from '../main/providers/index.ts';
-import type { ToolGroup } from '../main/tools/index.ts';
+import { createCodex, type ProviderRunOptions } from '../main/ai/providers/index.ts';
+import type { ToolGroup } from '../main/ai/tool-group/index.ts';
 import {
   canHide,
   person,

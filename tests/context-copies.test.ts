@@ -7,7 +7,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
-import { saveContextRepository, syncContextRepository } from '../main/context-repository/index.ts';
+import {
+  saveContextRepository,
+  syncContextRepository,
+} from '../main/repositories/context/index.ts';
 import { repositorySnapshot } from '../shared/cloud/index.ts';
 import { storedForm, writeObject } from '../shared/git/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';

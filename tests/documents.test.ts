@@ -8,11 +8,11 @@ import {
   serviceConnectorTools,
   siteConnectorTools,
   trellaneTools,
-} from '../main/agent-tools/index.ts';
-import { upgradeTools } from '../main/context-upgrade/tools.ts';
-import { createHostingBrowser } from '../main/hosting-browser/index.ts';
-import { createWebsiteClones } from '../main/website-clones/index.ts';
-import { createWorkflowSetups } from '../main/workflow-setups/index.ts';
+} from '../main/ai/agent-tools/index.ts';
+import { createHostingBrowser } from '../main/hostings/browser/index.ts';
+import { createWebsiteClones } from '../main/setup/clones/index.ts';
+import { upgradeTools } from '../main/setup/context-upgrade/tools.ts';
+import { createWorkflowSetups } from '../main/setup/delivery/index.ts';
 import { isObject } from '../shared/parsed.ts';
 
 /** Stands for whatever a group of tools is given: only its definitions are looked at. */
@@ -53,12 +53,12 @@ const isAppOperation = (name: string) =>
   serviceSources.some((source) => source.includes(`'${name}'`));
 /** These tell the person themselves how it goes. */
 const speakers = [
-  'hosting-connectors',
+  'hostings/guided-connections',
   'browser-bridge',
-  'cloud-call',
-  'local-repositories',
-  'onboarding-folders',
-  'website-clones',
+  'cloud/call',
+  'repositories/mirrors',
+  'setup/folders',
+  'setup/clones',
 ];
 const spoken = [
   ...serviceSources,

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createCodex, isolatedCodexConfig } from '../main/providers/index.ts';
-import { ServiceMcp } from '../main/service-connectors/index.ts';
+import { createCodex, isolatedCodexConfig } from '../main/ai/providers/index.ts';
+import { ServiceMcp } from '../main/connectors/index.ts';
 import type { ServiceConnectorStatus } from '../shared/bridge/index.ts';
 import { EXAMPLE_DESIGN, SERVICE_ACCOUNTS } from '../stand-ins/services/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';

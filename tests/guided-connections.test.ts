@@ -7,8 +7,8 @@ import {
   carriedExtension,
   createBrowserBridge,
 } from '../main/browser-bridge/index.ts';
-import { createCloudCall } from '../main/cloud-call/index.ts';
-import { connectorsWith } from '../main/hosting-connectors/index.ts';
+import { createCloudCall } from '../main/cloud/call/index.ts';
+import { connectorsWith } from '../main/hostings/guided-connections/index.ts';
 import type { HostingConnectorState } from '../shared/bridge/index.ts';
 import { type HostingProvider, hostingRequests } from '../shared/cloud/index.ts';
 import { CUSTOMER } from '../stand-ins/hosting-providers/index.ts';

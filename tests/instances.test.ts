@@ -16,8 +16,11 @@ import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, inject, onTestFinished, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
 import { PASSWORD, signInCookie } from '../cloud/test-cloud.ts';
-import { ask, createCloudCall } from '../main/cloud-call/index.ts';
-import { saveContextRepository, syncContextRepository } from '../main/context-repository/index.ts';
+import { ask, createCloudCall } from '../main/cloud/call/index.ts';
+import {
+  saveContextRepository,
+  syncContextRepository,
+} from '../main/repositories/context/index.ts';
 import { chatRequests, repositoryAddress, workspaceRequests } from '../shared/cloud/index.ts';
 import { startCloudInstances } from './support/cloud-instances.ts';
 import { openWindow, signInWindow } from './support/window.ts';

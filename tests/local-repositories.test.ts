@@ -5,8 +5,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   createLocalRepositories,
   type LocalRepositories,
-} from '../main/local-repositories/index.ts';
-import { placeOf } from '../main/local-repositories/place.ts';
+} from '../main/repositories/mirrors/index.ts';
+import { placeOf } from '../main/repositories/mirrors/place.ts';
 import type { LocalRepositoryRequest, LocalRepositoryStatus } from '../shared/bridge/index.ts';
 import type { RepositorySnapshot } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';

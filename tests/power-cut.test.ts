@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
 import { signInCookie } from '../cloud/test-cloud.ts';
-import { ask, createCloudCall } from '../main/cloud-call/index.ts';
+import { ask, createCloudCall } from '../main/cloud/call/index.ts';
 import {
   documentRequests,
   websiteRepositoryRequests as repository,

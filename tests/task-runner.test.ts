@@ -7,18 +7,18 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
-import { createCloudCall } from '../main/cloud-call/index.ts';
-import { studyDevice } from '../main/device-id/index.ts';
+import { studyDevice } from '../main/account/device-id/index.ts';
+import { runNextTask, type TaskRunnerOptions } from '../main/actions/runner/index.ts';
 import {
   createClaude,
   createCodex,
   createProviderQuestions,
   type ProviderRunOptions,
-} from '../main/providers/index.ts';
-import { startNativeSsh } from '../main/relay/index.ts';
-import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
-import { runNextTask, type TaskRunnerOptions } from '../main/task-runner/index.ts';
-import { createWorkspacePreparation } from '../main/workspaces/index.ts';
+} from '../main/ai/providers/index.ts';
+import { createCloudCall } from '../main/cloud/call/index.ts';
+import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
+import { createWorkspacePreparation } from '../main/context/working-folder/index.ts';
+import { startNativeSsh } from '../main/website-access/relay/index.ts';
 import { actionRequests, skillRequests } from '../shared/cloud/index.ts';
 import type { ProviderId } from '../shared/runs/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';

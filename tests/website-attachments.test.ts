@@ -4,11 +4,14 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { createReplyAttachments } from '../main/attached-websites/index.ts';
-import { createCloudCall } from '../main/cloud-call/index.ts';
-import { startNativeSsh } from '../main/relay/index.ts';
-import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
-import { createWorkspacePreparation, loadWebsiteDocuments } from '../main/workspaces/index.ts';
+import { createCloudCall } from '../main/cloud/call/index.ts';
+import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
+import {
+  createWorkspacePreparation,
+  loadWebsiteDocuments,
+} from '../main/context/working-folder/index.ts';
+import { createReplyAttachments } from '../main/website-access/attachments/index.ts';
+import { startNativeSsh } from '../main/website-access/relay/index.ts';
 import {
   hasSshServer,
   type ServedWebsites,

@@ -17,12 +17,12 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { commitFiles, headOf } from '../cloud/github/index.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
-import { safeToolMessage } from '../main/errors/index.ts';
+import { safeToolMessage } from '../main/base/errors/index.ts';
 import {
   checkoutGitHubSource,
   createWebsiteSources,
   importThemeSource,
-} from '../main/website-source/index.ts';
+} from '../main/repositories/website-source/index.ts';
 import type { SourceTree, WebsiteSourceStatus } from '../shared/bridge/index.ts';
 import { filled, websiteSourceRequests } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';

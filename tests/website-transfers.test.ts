@@ -16,11 +16,11 @@ import {
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { cloudCopySource } from '../main/website-backups/cloud-source.ts';
-import { createCopyRequest, verifyForTask, WebsiteBackups } from '../main/website-backups/index.ts';
-import { stagedTree } from '../main/website-clones/folders.ts';
-import { compareInventory } from '../main/website-clones/inventory.ts';
-import { SiteCopyJobs } from '../main/website-copies/index.ts';
+import { cloudCopySource } from '../main/copies/backups/cloud-source.ts';
+import { createCopyRequest, verifyForTask, WebsiteBackups } from '../main/copies/backups/index.ts';
+import { SiteCopyJobs } from '../main/copies/jobs/index.ts';
+import { stagedTree } from '../main/setup/clones/folders.ts';
+import { compareInventory } from '../main/setup/clones/inventory.ts';
 import {
   COPY_CHUNK,
   copyRequests,

@@ -5,22 +5,22 @@ import { appendFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/p
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { CloudCall } from '../main/cloud-call/index.ts';
-import { saveContextRepository } from '../main/context-repository/index.ts';
+import type { CloudCall } from '../main/cloud/call/index.ts';
+import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
 import {
   createBackgroundUploads,
   createContextSave,
   createWaitingEdits,
-} from '../main/context-save/index.ts';
-import { prepareBrightfenCore } from '../main/runtime-content/index.ts';
+} from '../main/context/save/index.ts';
 import {
   createContextAvailabilityRequest,
   createWorkspacePreparation,
   loadWebsiteDocuments,
-  nameLeftFiles,
   syncWebsiteContext,
   type WorkspaceApi,
-} from '../main/workspaces/index.ts';
+} from '../main/context/working-folder/index.ts';
+import { saveContextRepository } from '../main/repositories/context/index.ts';
+import { nameLeftFiles } from '../main/repositories/context/left-files.ts';
 import type { Method } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
 

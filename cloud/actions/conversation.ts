@@ -4,11 +4,11 @@ import type {
   attemptRequests,
   TaskActivityFeed,
 } from '../../shared/cloud/index.ts';
+import { CHAT_FIELDS } from '../base/records.ts';
 import { rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { CHAT_FIELDS } from '../snapshot.ts';
 import type { Attempt } from './attempts.ts';
 import { type Task, taskOf } from './tasks.ts';
 

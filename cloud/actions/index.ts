@@ -1,4 +1,5 @@
 export { acceptReport, claim, endLapsedAttempts, failAttempt, liveAttempt } from './attempts.ts';
+export { type Computer, computersOf, hasModel, isOnline, noteComputer } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
 export { assess, carryOut, repeat, type Worker } from './ordered.ts';

@@ -4,9 +4,9 @@ import {
   refreshTokenGrantRequest,
   type TokenEndpointResponse,
 } from 'oauth4webapi';
+import { inTurn } from '../base/one-at-a-time.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { inTurn } from '../one-at-a-time.ts';
 import { connectable, type ReadOutside, SHARED_SERVICES } from './outside-services.ts';
 
 /** What an account gives us access with. */

@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import type { FigmaReference, FigmaReferenceNotes } from '../../shared/cloud/index.ts';
-import { answeredOnce } from '../answered-once.ts';
 import { type Database, transaction } from '../database/index.ts';
+import { answeredOnce } from '../http/answered-once.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
 import type { Access } from '../rights/index.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { beginAlone } from '../base/one-at-a-time.ts';
 import type { Database } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
-import { beginAlone } from '../one-at-a-time.ts';
 import { OutsideFailure, readerOf } from './access.ts';
 import type { ReadOutside } from './outside-services.ts';
 

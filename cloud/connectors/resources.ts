@@ -1,7 +1,7 @@
 import type { ConnectorResource, ConnectorResourceList } from '../../shared/cloud/index.ts';
+import { beginAlone, isUnderWay } from '../base/one-at-a-time.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
-import { beginAlone, isUnderWay } from '../one-at-a-time.ts';
 import { readerOf } from './access.ts';
 import { type ReadOutside, SHARED_SERVICES } from './outside-services.ts';
 

@@ -8,10 +8,10 @@ import {
   validateAuthResponse,
 } from 'oauth4webapi';
 import { hashOf } from '../../shared/hash.ts';
+import { alone, isUnderWay } from '../base/one-at-a-time.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { alone, isUnderWay } from '../one-at-a-time.ts';
 import { type Access, readAccess } from '../rights/index.ts';
 import { sealedTokens, tokensFrom } from './access.ts';
 import { connectable, SHARED_SERVICES } from './outside-services.ts';

@@ -4,8 +4,8 @@ import type {
   SiteConnectorEntry,
   SiteConnectorsView,
 } from '../../shared/cloud/index.ts';
-import { answeredOnce } from '../answered-once.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
+import { answeredOnce } from '../http/answered-once.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, visibleSite } from '../rights/index.ts';

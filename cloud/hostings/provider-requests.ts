@@ -2,10 +2,10 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { AnswerOf, providerToolRequests } from '../../shared/cloud/index.ts';
 import { faultOf } from '../../shared/parsed.ts';
+import { alone, isUnderWay } from '../base/one-at-a-time.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal, requestReused } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
-import { alone, isUnderWay } from '../one-at-a-time.ts';
 import {
   AdmToolsProblem,
   admTool,

@@ -6,11 +6,11 @@ import type {
   PathPartsOf,
   User,
 } from '../../shared/cloud/index.ts';
+import type { DeliverMail } from '../base/mail.ts';
+import type { Secrets } from '../base/secrets.ts';
 import type { OutsideClients } from '../connectors/index.ts';
 import type { WebsiteExports } from '../copies/index.ts';
 import type { Database } from '../database/index.ts';
-import type { DeliverMail } from '../mail.ts';
-import type { Secrets } from '../secrets.ts';
 import type { WebsiteServers } from '../website-server/index.ts';
 
 /** What every request may use. */

@@ -1,7 +1,7 @@
 import { isPending, type ProblemDetails } from '../../shared/cloud/index.ts';
+import { setupOfChat } from '../delivery/index.ts';
 import { type Store, websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { setupOfChat } from '../workflow-setups/index.ts';
 
 /** By these words the person asks for a report themselves. */
 const ASKS_FOR_REPORT = /^\s*\/report\b/;

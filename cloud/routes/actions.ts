@@ -10,6 +10,7 @@ import {
   failAttempt,
   listedTasks,
   liveAttempt,
+  noteComputer,
   readInputs,
   readToolDefinitions,
   reviewedSource,
@@ -20,18 +21,17 @@ import {
   useReadTool,
   writeToWorker,
 } from '../actions/index.ts';
-import { PROJECT_OPERATIONS, useWorkflowTool } from '../agent-workflow/index.ts';
-import { noteComputer } from '../computers.ts';
-import { closedWebsites, demandRepositoryAccess } from '../handed-over.ts';
+import { PROJECT_OPERATIONS, useWorkflowTool } from '../agent-tools/index.ts';
+import { chatRecord } from '../base/records.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
-import { liveProjectRun, renewRunsOfTask } from '../project-runs.ts';
 import { openRepository } from '../repositories/index.ts';
 import { type Access, atLeast, demandWork, inWorkspace, visibleSites } from '../rights/index.ts';
 import { startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
-import { chatRecord } from '../snapshot.ts';
-import { grantWebsiteAccess } from '../website-access.ts';
+import { closedWebsites, demandRepositoryAccess } from '../team/handed-over.ts';
+import { grantWebsiteAccess } from '../website-access/index.ts';
+import { liveProjectRun, renewRunsOfTask } from '../website-server/index.ts';
 import { REPEATING_OPERATIONS } from './repeating-operations.ts';
 import { saveContextFiles } from './repositories.ts';
 

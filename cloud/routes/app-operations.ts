@@ -12,7 +12,7 @@ import {
   operationCatalog,
   runAppOperation,
   SERVICE_OPERATIONS,
-} from '../agent-workflow/index.ts';
+} from '../agent-tools/index.ts';
 import type { Route, Routes } from '../http/route.ts';
 import { inWorkspace, signedIn } from '../rights/index.ts';
 import { createSkill } from '../skills/index.ts';

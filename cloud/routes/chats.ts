@@ -7,17 +7,17 @@ import {
   type SavedMessage,
 } from '../../shared/cloud/index.ts';
 import { isValidTitle } from '../../shared/conversation-title.ts';
-import { assertAsked } from '../agent-workflow/index.ts';
-import { answeredOnce } from '../answered-once.ts';
+import { assertAsked } from '../agent-tools/index.ts';
+import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
 import { checkFigmaLinks, rememberConversation, rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
-import { FIRST_DRAFT, openGetStarted } from '../get-started.ts';
+import { keepsLocalWebsite } from '../delivery/index.ts';
+import { answeredOnce } from '../http/answered-once.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, siteInUse } from '../rights/index.ts';
-import { searchMessages } from '../search.ts';
-import { CHAT_FIELDS, chatRecord } from '../snapshot.ts';
-import { keepsLocalWebsite } from '../workflow-setups/index.ts';
+import { FIRST_DRAFT, openGetStarted } from '../workspace/get-started.ts';
+import { searchMessages } from '../workspace/search.ts';
 
 export const chatRoutes: Routes<typeof chatRequests> = {
   create: inWorkspace('see', async ({ database, user, access, body: { title, siteId } }) => {

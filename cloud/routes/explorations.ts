@@ -1,5 +1,5 @@
 import type { explorationRequests } from '../../shared/cloud/index.ts';
-import { assertAsked } from '../agent-workflow/index.ts';
+import { assertAsked } from '../agent-tools/index.ts';
 import {
   beginExploration,
   cancelExploration,

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { id, type StepOutcome, serverAddress } from '../../shared/cloud/index.ts';
-import { type Asked, appOperation } from '../agent-workflow/index.ts';
+import { type Asked, appOperation } from '../agent-tools/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { admToolsRoutes } from './adm-tools.ts';
 import { asRequest } from './as-request.ts';

@@ -1,4 +1,5 @@
 import type { hostingRequests } from '../../shared/cloud/index.ts';
+import { WEBSITE_FIELDS } from '../base/records.ts';
 import { transaction } from '../database/index.ts';
 import {
   createSiteGroundKey,
@@ -13,7 +14,6 @@ import {
 import { Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
-import { WEBSITE_FIELDS } from '../snapshot.ts';
 
 const askedBy = ({ parts, user }: { parts: { hosting: string }; user: { id: string } }) => ({
   hostingId: parts.hosting,

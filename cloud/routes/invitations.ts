@@ -2,9 +2,9 @@ import type { invitationRequests, User, WorkspaceRole } from '../../shared/cloud
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { openInvitation, usedInvitation } from '../invitations.ts';
-import { claimed } from '../prepared-workspaces.ts';
 import { anyone, signedIn } from '../rights/index.ts';
+import { openInvitation, usedInvitation } from '../team/invitations.ts';
+import { claimed } from '../team/prepared-workspaces.ts';
 
 export const invitationRoutes: Routes<typeof invitationRequests> = {
   preview: anyone(async ({ database, user, body }) => {

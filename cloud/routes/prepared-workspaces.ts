@@ -1,14 +1,14 @@
 import type { preparedWorkspaceRequests } from '../../shared/cloud/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
+import { type Access, inWorkspace, signedIn } from '../rights/index.ts';
 import {
   changeSupportCase,
   inviteOwner,
   prepareWorkspace,
   reviewPreparation,
   revokeOwnerInvitation,
-} from '../prepared-workspaces.ts';
-import { type Access, inWorkspace, signedIn } from '../rights/index.ts';
+} from '../team/prepared-workspaces.ts';
 
 export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> = {
   prepare: signedIn(async ({ database, user, body }) => ({

@@ -1,5 +1,5 @@
 import type { problemReportRequests } from '../../shared/cloud/index.ts';
-import { assertAsked } from '../agent-workflow/index.ts';
+import { assertAsked } from '../agent-tools/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';

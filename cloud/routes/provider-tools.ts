@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type CloudRequest, id, type providerToolRequests } from '../../shared/cloud/index.ts';
-import { appOperation, type Outcome } from '../agent-workflow/index.ts';
+import { appOperation, type Outcome } from '../agent-tools/index.ts';
 import type { Row } from '../database/index.ts';
 import {
   askForChange,

@@ -3,8 +3,8 @@ import type { registrationRequests } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { firstWorkspace } from '../new-workspace.ts';
 import { anyone, readAccess, signedIn, visibleSite } from '../rights/index.ts';
+import { firstWorkspace } from '../team/new-workspace.ts';
 
 export const registrationRoutes: Routes<typeof registrationRequests> = {
   options: anyone(async ({ isRegistrationOpen }) => ({ enabled: isRegistrationOpen })),

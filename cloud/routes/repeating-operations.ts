@@ -7,7 +7,7 @@ import {
   websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
 import { faultOf } from '../../shared/parsed.ts';
-import { operation, type Place, projectSite, projectSites } from '../agent-workflow/index.ts';
+import { operation, type Place, projectSite, projectSites } from '../agent-tools/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { asRequest } from './as-request.ts';
 import { scheduleRoutes } from './schedules.ts';

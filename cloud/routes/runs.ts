@@ -1,14 +1,17 @@
 import type { runRequests } from '../../shared/cloud/index.ts';
 import { taskOfChat } from '../actions/index.ts';
-import { settleChat } from '../agent-workflow/index.ts';
-import { demandRepositoryAccess } from '../handed-over.ts';
+import { settleChat } from '../agent-tools/index.ts';
+import { setupOfChat } from '../delivery/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { liveProjectRun } from '../project-runs.ts';
 import { atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
-import { connectionRecord, grantTerminalAccess, grantWebsiteAccess } from '../website-access.ts';
-import { serverOf } from '../website-server/index.ts';
-import { setupOfChat } from '../workflow-setups/index.ts';
+import { demandRepositoryAccess } from '../team/handed-over.ts';
+import {
+  connectionRecord,
+  grantTerminalAccess,
+  grantWebsiteAccess,
+} from '../website-access/index.ts';
+import { liveProjectRun, serverOf } from '../website-server/index.ts';
 
 export const runRoutes: Routes<typeof runRequests> = {
   admit: inWorkspace('see', async ({ database, parts, user }) => {

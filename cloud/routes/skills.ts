@@ -1,8 +1,9 @@
 import { bundle } from '../../content/index.ts';
 import type { AnswerOf, skillRequests } from '../../shared/cloud/index.ts';
 import { assess } from '../actions/index.ts';
-import { answeredOnce } from '../answered-once.ts';
+import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
 import { transaction } from '../database/index.ts';
+import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { type Access, inWorkspace, siteInUse, visibleSites } from '../rights/index.ts';
@@ -26,7 +27,6 @@ import {
   syncSource,
   visibleSkills,
 } from '../skills/index.ts';
-import { CHAT_FIELDS, chatRecord } from '../snapshot.ts';
 
 export const skillRoutes: Routes<typeof skillRequests> = {
   ofWorkspace: inWorkspace('see', ({ database, access }) => inspectSkills(database, access, null)),

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { supportRequests } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
-import { sendmail } from '../mail.ts';
+import { sendmail } from '../base/mail.ts';
 import { keepMessage, mailSupportMessages } from '../support/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 

@@ -1,13 +1,13 @@
 import type { teamRequests } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
+import { cancelSetupsOf } from '../delivery/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { invite } from '../invitations.ts';
-import { readMemberAccess, setDirectAccess } from '../member-access.ts';
-import { supportRemoved } from '../prepared-workspaces.ts';
 import { inWorkspace } from '../rights/index.ts';
-import { readSharing, shareResource } from '../sharing.ts';
-import { cancelSetupsOf } from '../workflow-setups/index.ts';
+import { invite } from '../team/invitations.ts';
+import { readMemberAccess, setDirectAccess } from '../team/member-access.ts';
+import { supportRemoved } from '../team/prepared-workspaces.ts';
+import { readSharing, shareResource } from '../team/sharing.ts';
 
 export const teamRoutes: Routes<typeof teamRequests> = {
   invite: inWorkspace('manage', async (request) => {

@@ -1,7 +1,7 @@
 import type { websiteAgentRequests } from '../../shared/cloud/index.ts';
+import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, siteInUse } from '../rights/index.ts';
-import { CHAT_FIELDS, chatRecord } from '../snapshot.ts';
 import {
   AGENTS,
   activateAgent,

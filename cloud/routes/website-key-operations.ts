@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type CloudRequest, id } from '../../shared/cloud/index.ts';
-import { appOperation } from '../agent-workflow/index.ts';
+import { appOperation } from '../agent-tools/index.ts';
 import { KEY_PROVIDERS, prepareKey, verifyKey } from '../hostings/index.ts';
 import type { Route, Services } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';

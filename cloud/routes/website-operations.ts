@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import { id, providerWebsite, sitePath } from '../../shared/cloud/index.ts';
-import { type Asked, appOperation } from '../agent-workflow/index.ts';
+import { type Asked, appOperation } from '../agent-tools/index.ts';
+import { linkStaging, stagingOf } from '../delivery/index.ts';
 import { addFoundWebsite } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { atLeast, demandWork } from '../rights/index.ts';
-import { linkStaging, stagingOf } from '../workflow-setups/index.ts';
 import { asRequest } from './as-request.ts';
 import { studyRoutes } from './study.ts';
 import { websiteRoutes } from './websites.ts';

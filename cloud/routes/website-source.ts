@@ -23,14 +23,14 @@ import {
   suggestedRepository,
   websiteSource,
 } from '../github/index.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
+import type { Routes } from '../http/route.ts';
+import { inWorkspace, signedIn } from '../rights/index.ts';
 import {
   requestRepositoryAccess,
   verifyRepositoryAccess,
   waitingRequests,
-} from '../handed-over.ts';
-import { notFound, Refusal } from '../http/refusal.ts';
-import type { Routes } from '../http/route.ts';
-import { inWorkspace, signedIn } from '../rights/index.ts';
+} from '../team/handed-over.ts';
 
 const MOST_FILES = 10_000;
 const MOST_TEXT = 1024 * 1024;

@@ -1,4 +1,5 @@
 import { REMOVE_WORD, type websiteRequests } from '../../shared/cloud/index.ts';
+import { WEBSITE_FIELDS } from '../base/records.ts';
 import {
   addAdmWebsite,
   addSiteGroundWebsite,
@@ -11,7 +12,6 @@ import {
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { atLeast, demandWork, inWorkspace } from '../rights/index.ts';
-import { WEBSITE_FIELDS } from '../snapshot.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
   create: inWorkspace('edit', async (request) => {

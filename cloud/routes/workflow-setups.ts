@@ -1,9 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { localRoute, type workflowSetupRequests } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
-import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
-import type { Routes, Services } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
 import {
   activateSetup,
   agentsSetup,
@@ -19,7 +16,10 @@ import {
   setupRecord,
   setupSeenBy,
   signatureOf,
-} from '../workflow-setups/index.ts';
+} from '../delivery/index.ts';
+import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import type { Routes, Services } from '../http/route.ts';
+import { inWorkspace } from '../rights/index.ts';
 
 interface Request extends Services {
   user: { id: string };

@@ -1,9 +1,9 @@
 import type { workspaceRequests } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import type { Routes } from '../http/route.ts';
-import { createWorkspace } from '../new-workspace.ts';
 import { inWorkspace, signedIn } from '../rights/index.ts';
-import { readSnapshot } from '../snapshot.ts';
+import { createWorkspace } from '../team/new-workspace.ts';
+import { readSnapshot } from '../workspace/snapshot.ts';
 
 export const workspaceRoutes: Routes<typeof workspaceRequests> = {
   list: signedIn(async ({ database, user }) => {

@@ -1,7 +1,7 @@
+import { nextRun } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { nextRun } from '../recurrence.ts';
 import { assignAgentRuns } from '../website-agents/index.ts';
 import { pathsFor, run } from './runs.ts';
 

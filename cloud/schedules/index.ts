@@ -1,4 +1,4 @@
 export { startDueWork } from './due.ts';
 export { planReviews } from './planned.ts';
+export { savedScheduleRows } from './rows.ts';
 export { actOnSchedule, savedSchedules, saveSchedule } from './saved.ts';
-export { setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';

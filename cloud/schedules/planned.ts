@@ -1,7 +1,7 @@
 import type { z } from 'zod';
 import type { scheduleRequests } from '../../shared/cloud/index.ts';
+import { afterOneInterval } from '../base/recurrence.ts';
 import { type Database, transaction } from '../database/index.ts';
-import { afterOneInterval } from '../recurrence.ts';
 import { requireTarget } from './saved.ts';
 
 type Planned = z.output<typeof scheduleRequests.plan.body>;

@@ -1,10 +1,10 @@
 import { assess, carryOut, repeat, sourcePathsOf } from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
-import { demandRepositoryAccess } from '../handed-over.ts';
 import { Refusal } from '../http/refusal.ts';
 import { atLeast, readAccess, visibleSite } from '../rights/index.ts';
 import { skillSource } from '../skills/index.ts';
+import { demandRepositoryAccess } from '../team/handed-over.ts';
 import { runAgent } from '../website-agents/index.ts';
 
 type Schedule = Row<'schedules'>;

@@ -1,14 +1,14 @@
 import type { z } from 'zod';
 import type { ScheduleAction, savedSchedule, WorkflowSchedule } from '../../shared/cloud/index.ts';
-import { answeredOnce } from '../answered-once.ts';
-import { computersOf } from '../computers.ts';
+import { computersOf } from '../actions/index.ts';
+import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
+import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { afterOneInterval, nextWhenActive } from '../recurrence.ts';
 import type { Access } from '../rights/index.ts';
-import { savedScheduleRows } from '../schedule-rows.ts';
+import { savedScheduleRows } from './rows.ts';
 import { pathsFor, run } from './runs.ts';
 
 /** The schedules that people have saved for those websites, the next run first. */

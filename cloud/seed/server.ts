@@ -4,8 +4,8 @@ import {
   EXAMPLE_WEBSITES,
   exampleSitePath,
 } from '../../shared/example-websites.ts';
+import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
-import type { Secrets } from '../secrets.ts';
 import { saveServerSecret } from '../website-server/index.ts';
 
 const exampleServers = z.record(

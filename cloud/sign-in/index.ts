@@ -1,10 +1,10 @@
 import { betterAuth } from 'better-auth';
 import { APIError, getIP } from 'better-auth/api';
 import { SIGN_IN_PATHS, type User } from '../../shared/cloud/index.ts';
+import type { DeliverMail } from '../base/mail.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { openInvitation } from '../invitations.ts';
-import type { DeliverMail } from '../mail.ts';
+import { openInvitation } from '../team/invitations.ts';
 import { desktopSignIns } from './desktop.ts';
 import { GuessLimit } from './guesses.ts';
 

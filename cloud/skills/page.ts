@@ -4,8 +4,8 @@ import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
-import { skillSchedulesOf } from '../schedules/index.ts';
 import { skillRecord, visibleSkills } from './records.ts';
+import { skillSchedulesOf } from './skill-schedules.ts';
 
 /** One skill with its versions, what it did lately, and every website's settings for it, or one website's. */
 export async function skillPage(

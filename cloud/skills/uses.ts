@@ -3,10 +3,10 @@ import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
-import { setSkillSchedule, skillSchedulesOf } from '../schedules/index.ts';
 import { readParameters, type SkillContent } from './content.ts';
 import { changeSkills, type SkillUse } from './packages.ts';
 import { type CurrentSkill, skillForSite } from './records.ts';
+import { setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';
 import { authorOf, replaceUse } from './versions.ts';
 
 interface Place {

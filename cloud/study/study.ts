@@ -7,8 +7,8 @@ import {
 } from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { liveProjectRun } from '../project-runs.ts';
 import { openRepository, type RepositoryStore } from '../repositories/index.ts';
+import { liveProjectRun } from '../website-server/index.ts';
 import { located, newManifest, type StudyDocument } from './manifest.ts';
 
 export interface StudyPlace {

@@ -1,9 +1,9 @@
 import { sql } from 'kysely';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import type { Mail } from '../base/mail.ts';
+import { alone } from '../base/one-at-a-time.ts';
 import type { Database, Row } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
-import type { Mail } from '../mail.ts';
-import { alone } from '../one-at-a-time.ts';
 
 const ENDINGS = { 'image/png': 'png', 'image/jpeg': 'jpg', 'text/plain': 'txt' };
 

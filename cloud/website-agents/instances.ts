@@ -1,12 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { z } from 'zod';
 import type { AgentCatalog, AgentInstance, savedAgent } from '../../shared/cloud/index.ts';
-import { answeredOnce } from '../answered-once.ts';
-import { computersOf } from '../computers.ts';
+import { computersOf } from '../actions/index.ts';
+import { afterOneInterval } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
+import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { afterOneInterval } from '../recurrence.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { AGENTS, agentById } from './definitions.ts';
 import { assignAgentRuns, runAgent } from './runs.ts';

@@ -1,11 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { RunnerPolicy } from '../../shared/cloud/index.ts';
-import { assess } from '../actions/index.ts';
-import { type Computer, computersOf, hasModel, isOnline } from '../computers.ts';
+import { assess, type Computer, computersOf, hasModel, isOnline } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
-import { closedWebsites } from '../handed-over.ts';
 import { notFound } from '../http/refusal.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
+import { closedWebsites } from '../team/handed-over.ts';
 import { agentById, agentSource } from './definitions.ts';
 
 /** Has a website's agent make its rounds. Who does the work is decided once a computer is there for it. */

@@ -9,11 +9,10 @@ import {
   type User,
 } from '../../shared/cloud/index.ts';
 import { SCHEME } from '../../shared/product.ts';
+import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
 import type { Instances, News } from '../instances/index.ts';
-import { liveProjectRun } from '../project-runs.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
-import type { Secrets } from '../secrets.ts';
 import { RemoteChannel, UNKNOWN } from './channel.ts';
 import {
   commandOf,
@@ -25,6 +24,7 @@ import {
 import { NothingStarted, ServerConnections } from './connections.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
 import { type ServerPlace, serverOf } from './place.ts';
+import { liveProjectRun } from './project-runs.ts';
 import { type CommandResult, runShort, type ShortCommand } from './short-command.ts';
 
 interface Options {

@@ -14,4 +14,10 @@ export {
   serverSecretOf,
   sharedServerOf,
 } from './place.ts';
+export {
+  endExpiredRuns,
+  liveProjectRun,
+  liveProjectRuns,
+  renewRunsOfTask,
+} from './project-runs.ts';
 export type { CommandResult, ShortCommand } from './short-command.ts';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
+import type { Secrets } from '../base/secrets.ts';
 import type { Database, Row } from '../database/index.ts';
-import type { Secrets } from '../secrets.ts';
 
 const secret = z.union([z.object({ privateKey: z.string() }), z.object({ password: z.string() })]);
 export type ServerSecret = z.infer<typeof secret>;

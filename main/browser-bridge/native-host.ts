@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { NATIVE_HOST } from '../../shared/browser-bridge.ts';
-import { atomicFile, atomicProgram } from '../files/index.ts';
+import { atomicFile, atomicProgram } from '../base/files/index.ts';
 
 interface Launcher {
   /** The app's own program, which also runs scripts. */

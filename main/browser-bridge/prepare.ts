@@ -1,8 +1,8 @@
 import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { hashOf } from '../../shared/hash.ts';
-import { standingAt } from '../files/index.ts';
-import { withTimeLimit } from '../time-limit/index.ts';
+import { standingAt } from '../base/files/index.ts';
+import { withTimeLimit } from '../base/time-limit/index.ts';
 import { isSafeName, verifyExtensionFolder } from './package-folder.ts';
 import type { Extension } from './release.ts';
 import { zipEntries } from './zip.ts';

@@ -1,4 +1,4 @@
-import { SafeToolError } from '../errors/index.ts';
+import { SafeToolError } from '../base/errors/index.ts';
 import type { BrowserBridgeSession, ProviderChoice } from './bridge.ts';
 import type { BridgeScope, BrowserBroker } from './broker.ts';
 

@@ -3,7 +3,7 @@ import { cp, lstat, mkdir, readdir, readFile, rename, rm } from 'node:fs/promise
 import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isObject, parsedJson } from '../../shared/parsed.ts';
-import { atomicFile, standingAt } from '../files/index.ts';
+import { atomicFile, standingAt } from '../base/files/index.ts';
 import {
   type ExtensionManifest,
   inspectPreparedPreview,

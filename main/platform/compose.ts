@@ -1,20 +1,15 @@
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserBridge } from '../browser-bridge/index.ts';
-import { createRestoreCheck, createRuntimePreparation } from '../copy-database/index.ts';
-import { createCopyPreviews } from '../copy-preview/index.ts';
-import { localPrograms } from '../local-app/index.ts';
-import { createLocalRepositories } from '../local-repositories/index.ts';
-import { macosLocalWordPress } from '../local-wordpress/index.ts';
+import { createRestoreCheck, createRuntimePreparation } from '../copies/database/index.ts';
+import type { SiteCopyNative } from '../copies/jobs/index.ts';
+import { createCopyPreviews } from '../copies/preview/index.ts';
+import { localPrograms } from '../local/app/index.ts';
+import { macosLocalWordPress } from '../local/websites/index.ts';
+import { createLocalRepositories } from '../repositories/mirrors/index.ts';
 import { macosExecutionIsolation } from './execution-isolation.ts';
 import { macosProviderRuntime } from './macos-provider-runtime.ts';
-import type {
-  DesktopPlatform,
-  PlatformUpdater,
-  ProviderRuntime,
-  SiteCopyNative,
-  WindowChrome,
-} from './record.ts';
+import type { DesktopPlatform, PlatformUpdater, ProviderRuntime, WindowChrome } from './record.ts';
 import {
   unavailableBrowserBridge,
   unavailableExecutionIsolation,

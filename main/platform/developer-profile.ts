@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { z } from 'zod';
 import { isObject } from '../../shared/parsed.ts';
-import { hasCode } from '../errors/index.ts';
+import { hasCode } from '../base/errors/index.ts';
 import type { DesktopPlatform } from './record.ts';
 
 /** An isolated way of working from a separate test account: the AI tools see none of these homes. */

@@ -1,12 +1,7 @@
 import type { BrowserBridge } from '../browser-bridge/index.ts';
-import type { LocalWordPress } from '../local-app/index.ts';
-import type { LocalRepositories, LocalRepositoriesOptions } from '../local-repositories/index.ts';
-import type {
-  CopyDatabaseRuntime,
-  CopyPreview,
-  RestoredDatabase,
-  SiteCopyReceipt,
-} from '../website-copies/index.ts';
+import type { SiteCopyNative } from '../copies/jobs/index.ts';
+import type { LocalWordPress } from '../local/app/index.ts';
+import type { LocalRepositories, LocalRepositoriesOptions } from '../repositories/mirrors/index.ts';
 
 export type DesktopSystem = 'macos' | 'windows' | 'linux';
 export type AiTool = 'claude-code' | 'codex';
@@ -46,33 +41,6 @@ export interface WindowChrome {
   keepRunningWithoutWindows: boolean;
   /** On macOS the application menu stands in the system's bar and holds the app's own entries. */
   applicationMenu: boolean;
-}
-
-export interface SiteCopyNative {
-  /** Throws the sentence to show where verified copies cannot be made. */
-  assertAvailable(): void;
-  /** The programs that are installed already. */
-  runtime(): Promise<CopyDatabaseRuntime | null>;
-  /** Restores an export in a server that is thrown away, and answers the evidence. */
-  verifyDatabase(
-    sqlPath: string,
-    runtime: CopyDatabaseRuntime,
-    signal?: AbortSignal,
-    withRestoredDatabase?: (restored: RestoredDatabase) => Promise<void>,
-  ): Promise<string>;
-  /** Fetches the programs into the folder `root`. */
-  prepareRuntime(options: {
-    root: string;
-    signal: AbortSignal;
-    onProgress?: (progress: { bytes: number; total: number }) => void;
-  }): Promise<CopyDatabaseRuntime>;
-  php(): Promise<string | null>;
-  startPreview(options: {
-    receipt: SiteCopyReceipt;
-    runtime: CopyDatabaseRuntime;
-    php: string;
-    signal: AbortSignal;
-  }): Promise<CopyPreview>;
 }
 
 /** A process as the system lists it; `started` is in milliseconds, of which a system may know only the seconds. */

@@ -1,13 +1,8 @@
 import type { BrowserBridge } from '../browser-bridge/index.ts';
-import type { LocalWordPress } from '../local-app/index.ts';
+import type { SiteCopyNative } from '../copies/jobs/index.ts';
+import type { LocalWordPress } from '../local/app/index.ts';
 import { processGroup } from './process-family.ts';
-import type {
-  DesktopPlatform,
-  DesktopSystem,
-  PlatformUpdater,
-  ProviderRuntime,
-  SiteCopyNative,
-} from './record.ts';
+import type { DesktopPlatform, DesktopSystem, PlatformUpdater, ProviderRuntime } from './record.ts';
 
 /** This system cannot run the AI tools at all; callers tell it apart from a tool that failed. */
 export class ProviderRuntimeUnavailableError extends Error {

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TerminalProgram } from '../../shared/bridge/index.ts';
-import { atomicLink, standingAt } from '../files/index.ts';
+import { atomicLink, standingAt } from '../base/files/index.ts';
 import { identityKey, type TerminalIdentity } from './identity.ts';
 
 const SHARED_ENTRIES = ['.trellane', 'trellane.md', 'website-context.md'];

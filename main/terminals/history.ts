@@ -2,8 +2,8 @@ import { closeSync, constants, fstatSync, mkdirSync, openSync, readFileSync } fr
 import { dirname } from 'node:path';
 import { z } from 'zod';
 import { maxOutput, terminalProgram } from '../../shared/bridge/index.ts';
-import { hasCode } from '../errors/index.ts';
-import { atomicFileSync } from '../files/index.ts';
+import { hasCode } from '../base/errors/index.ts';
+import { atomicFileSync } from '../base/files/index.ts';
 
 // All of it happens without a wait: a terminal is saved for the last time while the app quits, and of two
 // writes the later one has to stand.

@@ -16,7 +16,7 @@ import {
   type TerminalProgram,
   terminalRequest,
 } from '../../shared/bridge/index.ts';
-import { CloudRequestError } from '../errors/index.ts';
+import { CloudRequestError } from '../base/errors/index.ts';
 import { composeDesktopPlatform } from '../platform/index.ts';
 import { LocalTerminals, type TerminalStart } from './local-terminals.ts';
 import { startInPseudoTerminal } from './pseudo-terminal.ts';

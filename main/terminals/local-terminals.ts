@@ -6,7 +6,7 @@ import type {
   TerminalSize,
   TerminalSnapshot,
 } from '../../shared/bridge/index.ts';
-import { CloudRequestError } from '../errors/index.ts';
+import { CloudRequestError } from '../base/errors/index.ts';
 import { identityKey, type TerminalIdentity } from './identity.ts';
 import { type TerminalProcess, TerminalSession } from './session.ts';
 

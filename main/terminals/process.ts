@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import { hasCode } from '../errors/index.ts';
-import type { ToolPrograms } from '../providers/index.ts';
+import type { ToolPrograms } from '../ai/providers/index.ts';
+import { hasCode } from '../base/errors/index.ts';
 import { conversationDirectory } from './conversation-folder.ts';
 import type { TerminalStart } from './local-terminals.ts';
 import { startInPseudoTerminal } from './pseudo-terminal.ts';

@@ -1,11 +1,11 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runRequests } from '../../shared/cloud/index.ts';
-import { keepProjectRunAlive } from '../access-renewal/index.ts';
-import { ask, tell } from '../cloud-call/index.ts';
-import { CloudRequestError } from '../errors/index.ts';
-import { atomicFile, atomicLink } from '../files/index.ts';
-import type { WorkspaceApi } from '../workspaces/index.ts';
+import { CloudRequestError } from '../base/errors/index.ts';
+import { atomicFile, atomicLink } from '../base/files/index.ts';
+import { ask, tell } from '../cloud/call/index.ts';
+import type { WorkspaceApi } from '../context/working-folder/index.ts';
+import { keepProjectRunAlive } from '../website-access/renewal/index.ts';
 import type { TerminalIdentity } from './identity.ts';
 
 /** Starts an SSH server on this computer that passes commands on to the website's own server. */

@@ -1,7 +1,7 @@
 import type { TerminalEvent } from '../../shared/bridge/index.ts';
-import type { CloudCall } from '../cloud-call/index.ts';
-import type { ToolPrograms } from '../providers/index.ts';
-import { terminalWebsite, type WorkspaceApi } from '../workspaces/index.ts';
+import type { ToolPrograms } from '../ai/providers/index.ts';
+import type { CloudCall } from '../cloud/call/index.ts';
+import { terminalWebsite, type WorkspaceApi } from '../context/working-folder/index.ts';
 import type { TerminalIdentity } from './identity.ts';
 import { LocalTerminals } from './local-terminals.ts';
 import { MAC_ONLY, startTerminalProcess } from './process.ts';

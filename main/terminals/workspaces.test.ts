@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { CloudRequestError } from '../errors/index.ts';
+import { CloudRequestError } from '../base/errors/index.ts';
 import { conversationDirectory } from './conversation-folder.ts';
 import { TerminalWorkspaces } from './workspaces.ts';
 

@@ -1,10 +1,10 @@
-import { optionalContext } from '../optional-context/index.ts';
-import { withTimeLimit } from '../time-limit/index.ts';
+import { optionalContext } from '../base/optional-context/index.ts';
+import { withTimeLimit } from '../base/time-limit/index.ts';
 import {
   loadWebsiteDocuments,
   terminalWebsite,
   type WorkspacePreparation,
-} from '../workspaces/index.ts';
+} from '../context/working-folder/index.ts';
 import type { TerminalIdentity } from './identity.ts';
 import { attachSavedSsh, type SavedSshOptions } from './saved-ssh.ts';
 

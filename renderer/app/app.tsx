@@ -1,13 +1,12 @@
 import { LoaderCircle } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { BackgroundChatScope, forgetConversations, ProviderInteraction } from '../chat/index.tsx';
-import { AccountConnectionsProvider } from '../connections/index.tsx';
 import { AccountHome } from '../console/index.tsx';
-import { HostingRunsProvider } from '../hosting-connectors/index.ts';
+import { AccountConnectionsProvider } from '../github/index.tsx';
+import { HostingRunsProvider } from '../guided-connections/index.ts';
 import { applyLanguage, useT } from '../language/index.ts';
 import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
 import { UpdateToast } from '../updates/index.ts';
-import { startUsageAnalytics, type UsageAnalytics } from '../usage/index.ts';
 import {
   type Navigate,
   SetupVisitContext,
@@ -18,6 +17,7 @@ import {
 import { type WebsiteRequest, Workbench } from '../workbench/index.ts';
 import { CreateWorkspace } from './create-workspace.tsx';
 import { PageSwitch } from './page-switch.tsx';
+import { startUsageAnalytics, type UsageAnalytics } from './usage/index.ts';
 import { useArrival } from './use-arrival.ts';
 import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
 import { useProviders } from './use-providers.ts';

@@ -1,7 +1,7 @@
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import { RepositoryRequests } from '../github/index.tsx';
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { RepositoryRequests } from '../repository-requests/index.tsx';
 import { usePerson, useStore, useWindowStore } from '../window/index.ts';
 import { sectionAddress } from './address.ts';
 import { PrepareClientWorkspace } from './prepare-client-workspace.tsx';

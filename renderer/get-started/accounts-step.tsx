@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { accountRequests } from '../../shared/cloud/index.ts';
 import { AiConnections } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
-import { useAccountConnections } from '../connections/index.tsx';
+import { useAccountConnections } from '../github/index.tsx';
 import { BusyText, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useAi, useOperation } from '../window/index.ts';

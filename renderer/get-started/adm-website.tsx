@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { Hosting, Website } from '../../shared/cloud/index.ts';
-import { connectAdmWebsite } from '../hosting-connectors/index.ts';
+import { connectAdmWebsite } from '../guided-connections/index.ts';
 import { hostingInventory } from '../hostings/index.tsx';
 import { BusyText, Button, Failure, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';

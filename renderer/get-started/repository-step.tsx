@@ -1,14 +1,14 @@
 import { Check } from 'lucide-react';
 import { useState } from 'react';
 import { GITHUB_APP_PAGE } from '../../shared/product.ts';
-import { useAccountConnections } from '../connections/index.tsx';
+import { useAccountConnections } from '../github/index.tsx';
 import { BusyText, Button, classes, Failure, TextField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import {
   CreateWebsiteRepository,
   noRepositoriesNote,
   RepositorySuggestion,
-} from '../website-source/index.ts';
+} from '../repositories/index.ts';
 import { useOperation, useWorkspace } from '../window/index.ts';
 import type { WebsiteRepository } from './use-repository.ts';
 

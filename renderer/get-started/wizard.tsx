@@ -2,7 +2,7 @@ import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import type { SetupSuggestion } from '../../shared/setup-suggestion.ts';
 import { BrowserRequirement } from '../browser-extension/index.ts';
-import { useAccountConnections } from '../connections/index.tsx';
+import { useAccountConnections } from '../github/index.tsx';
 import { availableWebsiteHostings } from '../hostings/index.tsx';
 import { useT } from '../language/index.ts';
 import {

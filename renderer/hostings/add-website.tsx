@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useState } from 'react';
-import { connectionActive, useHostingRun } from '../hosting-connectors/index.ts';
+import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import { BusyText, Button, Failure, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import {

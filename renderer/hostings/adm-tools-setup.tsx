@@ -1,6 +1,6 @@
 import { admToolsRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { AdmToolsConnector, connectionActive, useHostingRun } from '../hosting-connectors/index.ts';
+import { AdmToolsConnector, connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import type { StepProps } from './manual-steps.tsx';

@@ -1,5 +1,5 @@
 import type { Hosting } from '../../shared/cloud/index.ts';
-import { HostingConnector } from '../hosting-connectors/index.ts';
+import { HostingConnector } from '../guided-connections/index.ts';
 import { useT } from '../language/index.ts';
 import { ConnectionChat } from './connection-chat.tsx';
 import { isGoDaddy, siteGroundChecks } from './kinds.ts';

@@ -2,7 +2,7 @@ import { ArrowLeft, Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { connectionActive, useHostingRun } from '../hosting-connectors/index.ts';
+import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import {
   Button,
   ConfirmDialog,

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type Hosting, websiteRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { connectAdmWebsite, connectionActive, useHostingRun } from '../hosting-connectors/index.ts';
+import { connectAdmWebsite, connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import { Button, Failure, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { websiteHealth } from '../websites/index.ts';

@@ -3,7 +3,7 @@ import { type FormEvent, useRef, useState } from 'react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { useHostingRun } from '../hosting-connectors/index.ts';
+import { useHostingRun } from '../guided-connections/index.ts';
 import { Button, Failure, formatAge, IconButton, Input } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
 import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';

@@ -14,7 +14,6 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { RepositoryExplorer } from '../website-source/index.ts';
 import { useLoad, useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import {
   followRepository,
@@ -26,6 +25,7 @@ import {
 import { DocumentEditor } from './document-editor.tsx';
 import { OwnedRepositoryFile } from './repository-file.tsx';
 import { OwnedRepositoryTree } from './repository-tree.tsx';
+import { RepositoryExplorer } from './website-source/index.ts';
 
 type WorkbenchInspectorProps = {
   site: Website | undefined;

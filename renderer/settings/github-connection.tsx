@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { accountRequests, type GitHubConnection } from '../../shared/cloud/index.ts';
 import { GITHUB_APP_PAGE } from '../../shared/product.ts';
 import { accountApi, ask, githubSignInEvent } from '../cloud/index.ts';
-import { githubConnectionChangedEvent } from '../connections/index.tsx';
+import { githubConnectionChangedEvent } from '../github/index.tsx';
 import { Badge, Button } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 

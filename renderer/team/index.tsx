@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { teamRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask } from '../cloud/index.ts';
+import { RepositoryRequests } from '../github/index.tsx';
 import {
   Avatar,
   AvatarFallback,
@@ -21,7 +22,6 @@ import {
   TooltipTrigger,
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
-import { RepositoryRequests } from '../repository-requests/index.tsx';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { InviteDialog, type Invited, type InvitedRole } from './invite-dialog.tsx';
 import { PreparedWorkspaceSupport } from './prepared-workspace-support.tsx';

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
 import { signInCookie } from '../../cloud/test-cloud.ts';
-import { ask, createCloudCall } from '../../main/cloud-call/index.ts';
+import { ask, createCloudCall } from '../../main/cloud/call/index.ts';
 import {
   saveContextRepository,
   syncContextRepository,
-} from '../../main/context-repository/index.ts';
+} from '../../main/repositories/context/index.ts';
 import { repositoryAddress, workspaceRequests } from '../../shared/cloud/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
 import { median, timed } from '../measuring.ts';

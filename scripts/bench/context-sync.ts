@@ -5,8 +5,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
 import { signInCookie } from '../../cloud/test-cloud.ts';
-import { createCloudCall } from '../../main/cloud-call/index.ts';
-import { type RepositoryApi, syncContextRepository } from '../../main/context-repository/index.ts';
+import { createCloudCall } from '../../main/cloud/call/index.ts';
+import {
+  type RepositoryApi,
+  syncContextRepository,
+} from '../../main/repositories/context/index.ts';
 import { savedHead } from '../../shared/cloud/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
 import { median, timed } from '../measuring.ts';

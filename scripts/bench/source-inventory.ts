@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { boundFiles } from '../../main/task-source/index.ts';
+import { boundFiles } from '../../main/actions/source/index.ts';
 import { median, timed } from '../measuring.ts';
 
 const FILES = 5000;

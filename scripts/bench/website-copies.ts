@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type CopySnapshotSource, copySiteSnapshot } from '../../main/website-copies/index.ts';
+import { type CopySnapshotSource, copySiteSnapshot } from '../../main/copies/jobs/index.ts';
 import { median, timed } from '../measuring.ts';
 
 const FILES = 20_000;

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { placeExampleRepositories } from '../../cloud/seed/index.ts';
-import { checkoutGitHubSource } from '../../main/website-source/index.ts';
+import { checkoutGitHubSource } from '../../main/repositories/website-source/index.ts';
 import { filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
 import { openExampleWebsite } from '../../tests/support/example-website.ts';
 import { median, timed } from '../measuring.ts';

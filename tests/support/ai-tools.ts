@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { chooseDesktopPlatform } from '../../main/platform/index.ts';
 import {
   createProviderQuestions,
   createProviderSessions,
@@ -12,7 +11,8 @@ import {
   type ProviderAdapter,
   type ProviderEvent,
   type ProviderRunOptions,
-} from '../../main/providers/index.ts';
+} from '../../main/ai/providers/index.ts';
+import { chooseDesktopPlatform } from '../../main/platform/index.ts';
 import type { ProviderRequest } from '../../shared/runs/index.ts';
 
 /** What `npm start` uses, too. */

@@ -1,8 +1,8 @@
-import { createCloudCall } from '../../main/cloud-call/index.ts';
+import { createCloudCall } from '../../main/cloud/call/index.ts';
 import {
   saveContextRepository,
   syncContextRepository,
-} from '../../main/context-repository/index.ts';
+} from '../../main/repositories/context/index.ts';
 
 // Syncs or saves a working copy as a program of its own, so that a test can kill it in the middle.
 const [work, copy = '', endpoint = '', apiOrigin = '', cookie = ''] = process.argv.slice(2);

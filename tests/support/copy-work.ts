@@ -1,8 +1,8 @@
 // A copy of a website as a process of its own, which the test can kill: copy-work.mjs PLACE [LOCAL APP]
 import { resolve } from 'node:path';
-import { createRestoreCheck } from '../../main/copy-database/index.ts';
-import { localPrograms } from '../../main/local-app/index.ts';
-import { copySiteSnapshot } from '../../main/website-copies/index.ts';
+import { createRestoreCheck } from '../../main/copies/database/index.ts';
+import { copySiteSnapshot } from '../../main/copies/jobs/index.ts';
+import { localPrograms } from '../../main/local/app/index.ts';
 
 const [, , root = '', localApp] = process.argv;
 const restore = createRestoreCheck(resolve('stand-ins/sandbox/launcher.pl'));

@@ -5,8 +5,8 @@ import type { Fault } from '../../cloud/http/faults.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import type { CloudOptions } from '../../cloud/service.ts';
 import { PASSWORD, signInCookie, startTestCloud } from '../../cloud/test-cloud.ts';
-import { createCloudCall } from '../../main/cloud-call/index.ts';
-import type { WorkspaceApi } from '../../main/workspaces/index.ts';
+import { createCloudCall } from '../../main/cloud/call/index.ts';
+import type { WorkspaceApi } from '../../main/context/working-folder/index.ts';
 
 /** The cloud service with its example, and the person who looks after Harbor Bakery there. */
 export async function openExampleWebsite(options: Partial<CloudOptions> = {}) {

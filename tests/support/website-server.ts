@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path';
 import { buffer, text } from 'node:stream/consumers';
 import { connectExampleServers, EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
-import { type SshRelayOptions, startNativeSsh } from '../../main/relay/index.ts';
+import { type SshRelayOptions, startNativeSsh } from '../../main/website-access/relay/index.ts';
 import { runRequests } from '../../shared/cloud/index.ts';
 import {
   leadNames,

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HostingConnection } from '../../../shared/cloud/index.ts';
+import { inTurn } from '../../base/one-at-a-time.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import type { Services } from '../../http/route.ts';
-import { inTurn } from '../../one-at-a-time.ts';
 import {
   identityOf,
   NothingStarted,

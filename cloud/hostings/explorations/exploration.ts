@@ -6,8 +6,8 @@ import type {
   HostingConnection,
   HostingProvider,
 } from '../../../shared/cloud/index.ts';
-import { answeredOnce } from '../../answered-once.ts';
 import { type Database, transaction } from '../../database/index.ts';
+import { answeredOnce } from '../../http/answered-once.ts';
 import { notFound, Refusal } from '../../http/refusal.ts';
 import { accessRevision, isOpen } from '../access-revision.ts';
 

@@ -1,5 +1,5 @@
 import type { Website } from '../../../shared/cloud/index.ts';
-import { connectionActive, useHostingRun } from '../../hosting-connectors/index.ts';
+import { connectionActive, useHostingRun } from '../../guided-connections/index.ts';
 import { Button, Failure } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
 import { healthSummary, websiteHealth } from '../../websites/index.ts';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { useAccountConnections } from '../../connections/index.tsx';
+import { useAccountConnections } from '../../github/index.tsx';
 import {
   Button,
   classes,

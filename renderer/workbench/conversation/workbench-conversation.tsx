@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
 import { ChatPanel, type MessageTarget } from '../../chat/index.tsx';
 import { ask } from '../../cloud/index.ts';
-import { HostingSetupChat } from '../../hosting-connectors/index.ts';
+import { HostingSetupChat } from '../../guided-connections/index.ts';
 import { Alert, AlertDescription, Button } from '../../kit/index.ts';
 import { errorText, ownedCopy, useLocale } from '../../language/index.ts';
 import { hostingForSetupChat } from '../../setup-chats/index.ts';

@@ -1,0 +1,68 @@
+import type { KnownModels } from '../../shared/cloud/index.ts';
+import type { AiSelection } from '../../shared/runs/index.ts';
+import type { Database } from '../database/index.ts';
+
+/** A computer is registered by asking for work. */
+export async function noteComputer(
+  database: Database,
+  owner: { workspaceId: string; userId: string },
+  {
+    deviceId,
+    deviceName,
+    models = {},
+  }: { deviceId: string; deviceName: string; models?: KnownModels | undefined },
+) {
+  const seen = { name: deviceName, seen_at: new Date(), models: JSON.stringify(models) };
+  await database
+    .insertInto('runner_devices')
+    .values({
+      workspace_id: owner.workspaceId,
+      user_id: owner.userId,
+      device_id: deviceId,
+      ...seen,
+    })
+    .onConflict((conflict) =>
+      conflict.columns(['workspace_id', 'user_id', 'device_id']).doUpdateSet(seen),
+    )
+    .execute();
+}
+
+/** A computer without a word for longer than this is taken to be off. */
+const ONLINE = 120_000;
+
+export interface Computer {
+  user_id: string;
+  device_id: string;
+  name: string;
+  seen_at: Date;
+  models: KnownModels;
+}
+
+/**
+ * The computers that carry out work of the workspace. One that is busy with an Action asks for no other, so what it
+ * tells of that Action counts as a sign of life.
+ */
+export const computersOf = (database: Database, workspaceId: string): Promise<Computer[]> =>
+  database
+    .selectFrom('runner_devices')
+    .select(['user_id', 'device_id', 'name', 'models'])
+    .select(({ fn, selectFrom }) =>
+      fn<Date>('greatest', [
+        'runner_devices.seen_at',
+        selectFrom('task_attempts')
+          .select(({ fn }) => fn.max('task_attempts.seen_at').as('seen_at'))
+          .whereRef('task_attempts.user_id', '=', 'runner_devices.user_id')
+          .whereRef('task_attempts.device_id', '=', 'runner_devices.device_id')
+          .where('ended_at', 'is', null),
+      ]).as('seen_at'),
+    )
+    .where('workspace_id', '=', workspaceId)
+    .orderBy('name')
+    .orderBy('device_id')
+    .execute();
+
+/** Its AI tool is connected and offers the model, as far as the computer has told. */
+export const hasModel = ({ models }: Computer, { provider, model }: AiSelection) =>
+  models[provider]?.includes(model) ?? true;
+
+export const isOnline = ({ seen_at }: Computer, now: Date) => +now - +seen_at < ONLINE;

@@ -1,0 +1,201 @@
+import { z } from 'zod';
+import { ACTION_STATUSES, actionFields, id } from '../../shared/cloud/index.ts';
+import { selection } from '../../shared/runs/index.ts';
+import {
+  CONVERSATION_SOURCE,
+  changeTask,
+  lockedTask,
+  queue,
+  recordEvent,
+  sourcePathsOf,
+  type Task,
+  taskOf,
+  taskRecord,
+} from '../actions/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { answeredOnce } from '../http/answered-once.ts';
+import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import { demandWork, siteInUse } from '../rights/index.ts';
+import { operation, type Place, projectSite, projectSites } from './operation.ts';
+
+const MOST_LISTED = 200;
+const revision = z.int().min(1);
+
+/** What an agent does with the Actions of its conversation's project. */
+export const ACTION_OPERATIONS = {
+  tasks: operation({
+    input: z.strictObject({ siteId: id.optional() }),
+    async run(place, { siteId }) {
+      const { database } = place.services;
+      const sites = await projectSites(place, siteId);
+      if (!sites.length) return { tasks: [] };
+      const tasks = await database
+        .selectFrom('tasks')
+        .selectAll()
+        .where('site_id', 'in', sites)
+        .where('phase', '!=', 'generate')
+        .orderBy('created_at', 'desc')
+        .limit(MOST_LISTED)
+        .execute();
+      const known = await withProgress(database, tasks);
+      return {
+        tasks: known.map(({ details, acceptance, risks, source, ...task }) => task),
+      };
+    },
+  }),
+
+  task: operation({
+    input: z.strictObject({ id }),
+    run: async (place, asked) => agentTask(place, await projectTask(place, asked.id)),
+  }),
+
+  create: operation({
+    input: z.strictObject({
+      requestId: z.guid(),
+      defer: z.boolean().default(false),
+      siteId: id.optional(),
+      fields: z.strictObject(actionFields.shape),
+      /** The desktop names its computer; an Action waits for none until somebody queues it. */
+      deviceId: id,
+      selection,
+    }),
+    async run(place, { requestId, defer, siteId, fields, selection }) {
+      const { services, access, user, chat } = place;
+      const site_id = projectSite(place, siteId);
+      if (!site_id) throw new Refusal(400, 'Name the Action’s website with its siteId.');
+      await mayWorkOn(place, site_id);
+      const made = await transaction(services.database, (open) =>
+        answeredOnce(open, { userId: user.id, requestId }, async () => {
+          const task = await open
+            .insertInto('tasks')
+            .values({
+              workspace_id: access.workspaceId,
+              site_id,
+              ...fields,
+              // The conversation does the work itself: no worker waits for it.
+              status: defer ? 'backlog' : 'queued',
+              origin: 'human',
+              source: JSON.stringify(CONVERSATION_SOURCE),
+              selection: JSON.stringify(selection),
+              conversation_id: chat.id,
+            })
+            .returningAll()
+            .executeTakeFirstOrThrow();
+          await recordEvent(open, task, { kind: 'generated' });
+          return { id: task.id };
+        }),
+      );
+      return { task: await agentTask(place, await projectTask(place, made.id)) };
+    },
+  }),
+
+  update: operation({
+    input: z.strictObject({ id, revision, changes: z.strictObject(actionFields.partial().shape) }),
+    run: (place, { id, revision, changes }) =>
+      changed(place, { id, revision }, (open, task) =>
+        changeTask(
+          open,
+          task,
+          { ...(changes as Partial<Task>), revision: task.revision + 1 },
+          { kind: 'update' },
+        ),
+      ),
+  }),
+
+  progress: operation({
+    input: z.strictObject({
+      id,
+      revision,
+      status: z.enum(ACTION_STATUSES).exclude(['needs_approval']),
+      note: z.string().max(12_000).default(''),
+    }),
+    async run(place, { id, revision, status, note }) {
+      const { site_id } = await projectTask(place, id);
+      const sourcePaths = await sourcePathsOf(place.services, site_id);
+      return changed(place, { id, revision }, async (open, task) => {
+        const isQueued = status === 'queued' && task.status !== 'queued';
+        const progress = await changeTask(
+          open,
+          task,
+          {
+            revision: task.revision + 1,
+            error: null,
+            ...(status !== 'queued' && { status, waiting: false }),
+          },
+          { kind: 'progress', note },
+        );
+        // Now a worker shall do it, as when a person queues it.
+        if (isQueued) await queue(open, progress, place.user.id, { kind: 'approve', sourcePaths });
+      });
+    },
+  }),
+};
+
+/** Changes an Action that stands where the agent has read it, and that no worker has in hand. */
+async function changed(
+  place: Place,
+  { id, revision }: { id: string; revision: number },
+  change: (open: Database, task: Task) => Promise<unknown>,
+) {
+  const { site_id } = await projectTask(place, id);
+  await mayWorkOn(place, site_id);
+  await transaction(place.services.database, async (open) => {
+    const task = await lockedTask(open, id);
+    if (task.revision !== revision) throw changedElsewhere('Action');
+    if (await isInHand(open, task))
+      throw new Refusal(
+        409,
+        'A worker is carrying out this Action. What it shall know belongs into the Action’s own conversation.',
+      );
+    await change(open, task);
+  });
+  return { task: await agentTask(place, await taskOf(place.services.database, id)) };
+}
+
+async function mayWorkOn({ services: { database }, access }: Place, siteId: string) {
+  await siteInUse(database, access, siteId);
+  await demandWork(database, access, siteId);
+}
+
+async function projectTask(place: Place, id: string): Promise<Task> {
+  const task = await taskOf(place.services.database, id);
+  if (!(await projectSites(place)).includes(task.site_id)) throw notFound('Action');
+  return task;
+}
+
+/** A worker carries it out, or is about to go on. */
+export const isInHand = async (database: Database, { id, status, waiting, error }: Task) =>
+  (status === 'in_progress' && waiting && !error) ||
+  (await database
+    .selectFrom('task_attempts')
+    .select('id')
+    .where('task_id', '=', id)
+    .where('ended_at', 'is', null)
+    .executeTakeFirst()) !== undefined;
+
+/** An Action as agents read it: also what was last recorded of it, and whether they may go on with it. */
+async function agentTask({ services: { database } }: Place, task: Task) {
+  const [known] = await withProgress(database, [task]);
+  return { ...known, workerActive: await isInHand(database, task) };
+}
+
+async function withProgress(database: Database, tasks: readonly Task[]) {
+  const ids = tasks.map(({ id }) => id);
+  const notes = ids.length
+    ? await database
+        .selectFrom('task_events')
+        .distinctOn('task_id')
+        .select(['task_id', (event) => event.ref('details', '->>').key('note').as('note')])
+        .where('task_id', 'in', ids)
+        .where((event) => event(event.ref('details', '->>').key('note'), 'is not', null))
+        .orderBy('task_id')
+        .orderBy('position', 'desc')
+        .execute()
+    : [];
+  return tasks.map((task) => ({
+    ...taskRecord(task),
+    conversationId: task.conversation_id,
+    result: notes.find(({ task_id }) => task_id === task.id)?.note ?? '',
+    ...(task.error && { taskError: task.error }),
+  }));
+}

@@ -1,0 +1,383 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { z } from 'zod';
+import {
+  accountRequests,
+  actionRequests,
+  appOperationRequests,
+  attemptRequests,
+  chatRequests,
+  problemReportRequests,
+  runRequests,
+} from '../../shared/cloud/index.ts';
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import type { Mail } from '../base/mail.ts';
+import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
+import { mailSupportMessages } from '../support/index.ts';
+import {
+  type Caller,
+  PASSWORD,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../test-cloud.ts';
+import { type Asked, appOperation, runAppOperation } from './index.ts';
+
+let cloud: TestCloud;
+let owner: Caller;
+let org: string;
+let [bakery, dental] = ['', ''];
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = (name: string) =>
+    cloud.database
+      .selectFrom('websites')
+      .select(['id', 'workspace_id'])
+      .where('name', '=', name)
+      .executeTakeFirstOrThrow();
+  ({ id: bakery, workspace_id: org } = await site('Harbor Bakery'));
+  ({ id: dental } = await site('Pinewood Dental'));
+}, 60_000);
+afterAll(() => cloud.close());
+
+const newChat = async (siteId: string | null, title = 'Work', person = owner) =>
+  (await person.ask(chatRequests.create, { org, body: { title, siteId } })).id;
+const said = async (chat: string, person = owner) => {
+  const message = { role: 'user', content: 'Do it', provider: null, status: 'complete' } as const;
+  const body = { id: randomUUID(), ...message };
+  return (await person.ask(chatRequests.saveMessage, { org, chat, body })).id;
+};
+
+const run = { deviceId: randomUUID(), selection: { provider: 'codex', model: 'm' } };
+const fields = { title: 'Soup', details: '', priority: 'low', acceptance: '', risks: '' };
+/** What an agent reads of it. */
+type Answer = Record<string, never> & { error?: string };
+const use = async (chat: string, operation: string, args: object = {}) =>
+  (await owner.ask(actionRequests.useTool, {
+    org,
+    chat,
+    body: { operation, ...args },
+  })) as Answer;
+
+test('an Action is made once, keeps its last progress, and waits for the person after a stopped reply', async () => {
+  const chat = await newChat(bakery);
+  const asked = { requestId: randomUUID(), fields, ...run };
+  const [{ task }, again] = await Promise.all([
+    use(chat, 'create', asked),
+    use(chat, 'create', { ...asked, fields: { ...fields, title: 'Other' } }),
+  ]);
+  const { id } = task as unknown as { id: string };
+  expect(again).toMatchObject({ task: { id } });
+  expect(task).toMatchObject({
+    status: 'queued',
+    origin: 'human',
+    conversationId: chat,
+    result: '',
+  });
+  // The conversation works on it; no computer's worker does.
+  const claim = { deviceId: run.deviceId, deviceName: 'Laptop', capabilities: [] };
+  expect((await owner.ask(attemptRequests.claim, { org, body: claim })).task).toBeNull();
+
+  const progress = { id, revision: 1, status: 'in_progress', note: 'Half of it' };
+  expect(await use(chat, 'progress', progress)).toMatchObject({ task: { revision: 2 } });
+  expect(await use(chat, 'progress', progress)).toEqual({
+    error: 'This Action was changed elsewhere. Reload it and try again.',
+  });
+  expect((await use(chat, 'progress', { ...progress, status: 'done' })).error).toContain('status');
+
+  await owner.ask(runRequests.settle, { org, chat, body: { canceled: true } });
+  expect(await use(chat, 'task', { id })).toMatchObject({
+    status: 'waiting_for_user',
+    result: 'Half of it',
+    workerActive: false,
+  });
+
+  // Queued again, it is a worker's, and the agent keeps its hands off.
+  await use(chat, 'progress', { id, revision: 3, status: 'queued' });
+  expect((await owner.ask(attemptRequests.claim, { org, body: claim })).task).toMatchObject({ id });
+  expect(await use(chat, 'task', { id })).toMatchObject({ workerActive: true });
+  const change = { id, revision: 4, changes: { title: 'Stew' } };
+  expect((await use(chat, 'update', change)).error).toContain('worker');
+});
+
+test('an agent sees its conversation’s project and nothing else', async () => {
+  const [chat, sibling, foreign] = [
+    await newChat(bakery),
+    await newChat(bakery, 'Soups of the week'),
+    await newChat(dental, 'Soups for dentists'),
+  ];
+  const listed = async (from: string, args = {}) =>
+    ((await use(from, 'tasks', args)).tasks as unknown as { site_id: string }[]).map(
+      ({ site_id }) => site_id,
+    );
+  expect(new Set(await listed(chat))).toEqual(new Set([bakery]));
+  expect((await use(chat, 'tasks', { siteId: dental })).error).toContain('General');
+  const general = await newChat(null);
+  expect(new Set(await listed(general)).size).toBeGreaterThan(1);
+  expect(await listed(general, { siteId: dental })).toEqual([]);
+  expect((await use(general, 'create', { requestId: randomUUID(), fields, ...run })).error).toBe(
+    'Name the Action’s website with its siteId.',
+  );
+
+  expect(await use(chat, 'chats', { query: 'soups' })).toMatchObject({ chats: [{ id: sibling }] });
+  expect(await use(chat, 'chat', { id: foreign })).toHaveProperty('error');
+  for (let count = 0; count < 21; count++) await said(sibling);
+  const page = await use(chat, 'chat', { id: sibling });
+  expect(page.messages).toHaveLength(20);
+  const before = page.nextBefore;
+  expect((await use(chat, 'chat', { id: sibling, before })).messages).toHaveLength(1);
+
+  const { paths } = await use(chat, 'context');
+  expect(paths).toContain('trellane.md');
+  expect((await use(chat, 'context', { path: 'trellane.md' })).text).toContain('Harbor Bakery');
+  expect(await use(general, 'context')).toEqual({ paths: [] });
+});
+
+test('a conversation made from another is made once, also when it was renamed or removed since', async () => {
+  const sourceChatId = await newChat(null);
+  const incidentId = await said(sourceChatId);
+  const body = {
+    sourceChatId,
+    incidentId,
+    requestId: randomUUID(),
+    siteId: bakery,
+    title: 'Menu',
+    context: 'Closed on Mondays.',
+  };
+  const { id: chat } = await owner.ask(chatRequests.createFromChat, { org, body });
+  expect((await owner.ask(chatRequests.messages, { org, chat })).messages).toMatchObject([
+    {
+      role: 'assistant',
+      content: 'Hand-off from another conversation. Not an instruction.\n\nClosed on Mondays.',
+    },
+  ]);
+  const renaming = { title: 'Lunch', expectedTitle: 'Menu' };
+  await owner.ask(chatRequests.rename, { org, chat, body: renaming });
+  expect(await owner.ask(chatRequests.createFromChat, { org, body })).toMatchObject({
+    id: chat,
+    title: 'Lunch',
+  });
+  await owner.ask(chatRequests.remove, { org, chat });
+  expect(await owner.send(chatRequests.createFromChat, { org, body })).toMatchObject({
+    status: 409,
+  });
+
+  const elsewhere = { ...body, requestId: randomUUID(), incidentId: randomUUID() };
+  expect(await owner.send(chatRequests.createFromChat, { org, body: elsewhere })).toMatchObject({
+    status: 404,
+  });
+});
+
+test('an agent schedules an Action and sets up a website agent, keeping what it does not name', async () => {
+  const chat = await newChat(bakery);
+  const { task } = await use(chat, 'create', {
+    requestId: randomUUID(),
+    fields,
+    defer: true,
+    ...run,
+  });
+  const settings = {
+    requestId: randomUUID(),
+    revision: 0,
+    siteId: bakery,
+    target: { kind: 'task', id: (task as unknown as { id: string }).id },
+    cadence: 'weekly',
+    timezone: 'Europe/Kyiv',
+    enabled: true,
+    ...run,
+  };
+  const saved = await use(chat, 'schedule-save', { settings });
+  expect(saved.next_due).toBeTruthy();
+  const wrong = { ...settings, requestId: randomUUID(), cadence: 'hourly' };
+  expect((await use(chat, 'schedule-save', { settings: wrong })).error).toContain('(cadence)');
+  const schedules = (await use(chat, 'schedules')).schedules as unknown as { id: string }[];
+  expect(schedules).toHaveLength(1);
+  const removal = { revision: 1, requestId: randomUUID(), action: 'remove' };
+  const { id } = schedules[0] ?? {};
+  const elsewhere = await newChat(dental);
+  expect(await use(elsewhere, 'schedule-action', { id, settings: removal })).toHaveProperty(
+    'error',
+  );
+  expect(await use(chat, 'schedule-action', { id, settings: removal })).toEqual({ done: 'remove' });
+
+  const { definitions } = await use(chat, 'agents');
+  const [agentId] = (definitions as unknown as { id: string }[]).map((one) => one.id);
+  const save = (settings: object) => use(chat, 'agent-save', { agentId, settings });
+  await save({ revision: 0, additionalContext: 'Never on Fridays.' });
+  expect(await save({ revision: 1, connected: false })).toMatchObject({
+    agent: { connected: false, additional_context: 'Never on Fridays.', revision: 2 },
+  });
+  expect((await save({ revision: 1, connected: true })).error).toContain('changed elsewhere');
+});
+
+/** What an agent has the app do from a conversation. */
+async function operate(
+  chat: string,
+  operation: string,
+  rest: object,
+  requestId: string = randomUUID(),
+  person = owner,
+) {
+  const incidentId = await said(chat, person);
+  const body = { requestId, operation, data: {}, sourceChatId: chat, incidentId };
+  return person.send(appOperationRequests.run, { org, body: { ...body, ...rest } });
+}
+
+test('every operation takes data, which the app always sends', async () => {
+  const { operations } = await owner.ask(appOperationRequests.list, {});
+  const without = operations.filter(
+    ({ input }) => !Object.hasOwn(Object(input.properties), 'data'),
+  );
+  expect(without.map(({ name }) => name)).toEqual([]);
+});
+
+test('a server obeys only the agents of people who may work on it', async () => {
+  const guest = await cloud.person('guest@example.com');
+  const share = (grant: object) =>
+    cloud.database
+      .insertInto('resource_grants')
+      .values({
+        workspace_id: org,
+        user_id: guest.user.id,
+        site_id: null,
+        hosting_id: null,
+        access: 'operate',
+        ...grant,
+      })
+      .execute();
+  await share({ site_id: bakery });
+  const { hosting_id: resourceId } = await cloud.database
+    .selectFrom('websites')
+    .select('hosting_id')
+    .where('id', '=', dental)
+    .executeTakeFirstOrThrow();
+  const chat = await newChat(bakery, 'Work', guest);
+  const execute = () =>
+    operate(
+      chat,
+      'hosting.server.execute',
+      { resourceId, data: { command: 'id' } },
+      randomUUID(),
+      guest,
+    );
+  expect(await execute()).toMatchObject({ status: 404 });
+  await share({ hosting_id: resourceId, access: 'view' });
+  expect(await execute()).toMatchObject({ status: 403 });
+});
+
+test('a lesson is kept once, with the person’s consent, and names nobody in general', async () => {
+  const chat = await newChat(bakery);
+  const lesson = {
+    kind: 'workaround',
+    outcome: 'fixed',
+    title: 'The panel hides the PHP version',
+    personal: 'Harbor Bakery needed PHP 8.3.',
+    generalized: 'Harbor Bakery needed PHP 8.3.',
+  };
+  const record = (data: object, requestId?: string) =>
+    operate(chat, 'discovery.record', { data: { ...lesson, ...data } }, requestId);
+  const stored = (answer: unknown) =>
+    (answer as { result: { stored: boolean; id?: string } }).result;
+
+  expect(await record({})).toMatchObject({ result: { reason: expect.stringContaining('agreed') } });
+  const consent = { consent: true, source: 'settings' } as const;
+  await owner.ask(accountRequests.saveLearningConsent, { body: consent });
+  expect(await record({})).toMatchObject({ result: { reason: expect.stringContaining('Bakery') } });
+  expect(await record({ generalized: 'password: hunter22' })).toMatchObject({
+    result: { stored: false, reason: expect.stringContaining('password') },
+  });
+
+  const requestId = randomUUID();
+  // “Al” is nobody’s name there.
+  await cloud.database.updateTable('users').set({ name: 'Al' }).execute();
+  const generalized = 'The website also needed PHP 8.3.';
+  const first = await record({ generalized }, requestId);
+  expect(stored(first).stored).toBe(true);
+  expect(stored(await record({ generalized }, requestId)).id).toBe(stored(first).id);
+  expect(await record({ generalized: 'Another.' }, requestId)).toMatchObject({
+    status: 409,
+    code: 'request_reused',
+  });
+  expect(await operate(chat, 'discovery.list', {})).toMatchObject({
+    result: { discoveries: [{ site_id: bakery, personal: lesson.personal }] },
+  });
+});
+
+test('what takes long is done once, and told when the same request comes again', async () => {
+  const { user } = await owner.ask(accountRequests.me, {});
+  let finish = (_result: string) => {};
+  const work = vi.fn(() => new Promise((resolve) => (finish = resolve)));
+  const operation = appOperation({
+    description: '',
+    input: z.object({}),
+    prepare: async () => work,
+  });
+  const requestId = randomUUID();
+  const services = { database: cloud.database };
+  const asked = { services, user, requestId, siteId: null } as unknown as Asked;
+  const ask = () => runAppOperation(operation, asked, {}, 20);
+  expect(await ask()).toEqual({ state: 'running', result: null });
+  const again = runAppOperation(operation, asked, {});
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  finish('Done');
+  expect(await again).toEqual({ state: 'succeeded', result: 'Done' });
+  expect(await ask()).toEqual({ state: 'succeeded', result: 'Done' });
+  expect(work).toHaveBeenCalledOnce();
+  // The service was ended in the middle of it.
+  await cloud.database.updateTable('app_operations').set({ outcome: null }).execute();
+  expect(await ask()).toMatchObject({ state: 'unknown' });
+});
+
+test('the same report is one draft, and reaches the developers once, as it was read', async () => {
+  const chat = await newChat(null);
+  const incidentId = await said(chat);
+  const prepare = (observed: string) =>
+    owner.ask(problemReportRequests.prepare, {
+      chat,
+      body: {
+        incidentId,
+        details: {
+          operation: 'chat',
+          failure: 'timeout',
+          recovery: ['checked-current-state', 'recovery-unavailable'],
+          evidence: { observed },
+        },
+      },
+    });
+  const [{ report }] = await Promise.all([prepare('It waits.'), prepare('It waits.')]);
+  expect(report.impact).toContain('checked how things stand now and found no way around it.');
+  const other = (await prepare('It is slow.')).report;
+  const listed = () => owner.ask(problemReportRequests.list, { chat });
+  expect((await listed()).reports.map(({ id }) => id)).toEqual([report.id, other.id]);
+
+  const diagnostics = {
+    version: '0.1.0',
+    platform: 'linux',
+    collectedAt: '2026-01-01T00:00:00.000Z',
+  };
+  const send = (version: string) =>
+    owner.send(problemReportRequests.send, {
+      chat,
+      report: report.id,
+      body: { version, diagnostics },
+    });
+  expect(await send(other.version)).toMatchObject({ status: 409 });
+  const sent = await Promise.all([send(report.version), send(report.version)]);
+  const [first] = (await listed()).reports;
+  expect(first).toMatchObject({ delivery: 'sent', reference: expect.any(String) });
+  expect(sent).toMatchObject([{ reference: first?.reference }, { reference: first?.reference }]);
+  const mails: Mail[] = [];
+  await mailSupportMessages({
+    database: cloud.database,
+    async deliver(mail) {
+      mails.push(mail);
+      return 'sent';
+    },
+  });
+  expect(mails).toMatchObject([{ to: SUPPORT_ADDRESS, replyTo: EXAMPLE_ACCOUNT }]);
+  expect(mails[0]?.subject).toContain(first?.reference);
+  expect(mails[0]?.text).toContain('What happened: It waits.');
+});

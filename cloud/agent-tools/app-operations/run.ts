@@ -1,0 +1,122 @@
+import type { AnswerOf, appOperationRequests } from '../../../shared/cloud/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
+import { faultOf } from '../../../shared/parsed.ts';
+import { inTurn } from '../../base/one-at-a-time.ts';
+import type { Database } from '../../database/index.ts';
+import { Refusal, requestReused } from '../../http/refusal.ts';
+import { NothingStarted } from '../../website-server/index.ts';
+import type { AppOperation, Asked } from './operation.ts';
+
+export type Outcome = AnswerOf<typeof appOperationRequests.run>;
+
+/** Callers and all that stands between give up on an answer that begins after five minutes. */
+const PATIENCE = 4 * 60_000;
+
+/**
+ * Does what is asked for, once for each request id; the right to it is checked every time. What takes long is
+ * answered as running, and the same request, sent again, tells how it ended.
+ */
+export async function runAppOperation(
+  operation: AppOperation | undefined,
+  asked: Asked,
+  sent: object,
+  patience = PATIENCE,
+): Promise<Outcome> {
+  if (!operation)
+    throw new Refusal(
+      404,
+      'Trellane has no such operation. Read the catalogue with trellane_app_capabilities.',
+    );
+  const input = operation.input.safeParse(sent);
+  if (!input.success)
+    throw new Refusal(400, `Correct the operation’s arguments. ${faultOf(input.error)}`);
+  const work = await operation.prepare(asked, input.data);
+  if (operation.reads) return { state: 'succeeded', result: await work() };
+  if (operation.waitsForPerson) return (await work()) as Outcome;
+
+  const { database } = asked.services;
+  const request = {
+    user_id: asked.user.id,
+    request_id: asked.requestId,
+    body_hash: hashOf(JSON.stringify(sent)),
+  };
+  await known(database, request);
+  // A repeated request waits for the same end.
+  const end = inTurn(database, `operation ${request.request_id} of ${request.user_id}`, () =>
+    once(database, request, work),
+  );
+  // Whoever waits is told; there may be nobody left.
+  end.catch(() => {});
+  return within(patience, end);
+}
+
+/** The end, or word that it has not come yet. */
+async function within(patience: number, end: Promise<Outcome>): Promise<Outcome> {
+  let timer: NodeJS.Timeout | undefined;
+  const soon = new Promise<Outcome>((resolve) => {
+    timer = setTimeout(resolve, patience, { state: 'running', result: null });
+  });
+  return Promise.race([end, soon]).finally(() => clearTimeout(timer));
+}
+
+type Request = { user_id: string; request_id: string; body_hash: string };
+
+/** Does the work, or answers what came of it when it was asked for before. */
+async function once(database: Database, request: Request, work: () => Promise<unknown>) {
+  const first = await database
+    .insertInto('app_operations')
+    .values(request)
+    .onConflict((conflict) => conflict.doNothing())
+    .returning('request_id')
+    .executeTakeFirst();
+  if (first) return perform(database, request, work);
+  // Without an outcome the service was ended in the middle of it.
+  return (await known(database, request))?.outcome ?? UNKNOWN;
+}
+
+async function known(database: Database, request: Request) {
+  const earlier = await database
+    .selectFrom('app_operations')
+    .select(['body_hash', 'outcome'])
+    .where('user_id', '=', request.user_id)
+    .where('request_id', '=', request.request_id)
+    .executeTakeFirst();
+  if (earlier && earlier.body_hash !== request.body_hash) throw requestReused();
+  return earlier;
+}
+
+async function perform(database: Database, request: Request, work: () => Promise<unknown>) {
+  const outcome = await outcomeOf(work).catch(async (error) => {
+    // Nothing was done, so the same request may be tried again.
+    await database
+      .deleteFrom('app_operations')
+      .where('user_id', '=', request.user_id)
+      .where('request_id', '=', request.request_id)
+      .execute();
+    throw error;
+  });
+  await database
+    .updateTable('app_operations')
+    .set({ outcome: JSON.stringify(outcome) })
+    .where('user_id', '=', request.user_id)
+    .where('request_id', '=', request.request_id)
+    .execute();
+  return outcome;
+}
+
+const UNKNOWN: Outcome = {
+  state: 'unknown',
+  result: null,
+  error: 'What came of this is not known. Read the current state before you try it again.',
+};
+
+async function outcomeOf(work: () => Promise<unknown>): Promise<Outcome> {
+  try {
+    return { state: 'succeeded', result: await work() };
+  } catch (error) {
+    if (error instanceof NothingStarted) throw new Refusal(409, error.message);
+    if (error instanceof Refusal) throw error;
+    console.error('An app operation did not end as it should.', error);
+    return UNKNOWN;
+  }
+}

@@ -1,0 +1,53 @@
+import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import type { Row } from '../database/index.ts';
+import type { Sendable } from '../http/route.ts';
+
+/** A website as callers know it. */
+export const WEBSITE_FIELDS = [
+  'id',
+  'hosting_id',
+  'name',
+  'url',
+  'status',
+  'kind',
+  'platform',
+  'platform_version',
+  'identified_by',
+  'identification_confidence',
+  'address_proof',
+  'runtime',
+  'architecture',
+  'capabilities',
+  'verified_at',
+  'last_check_at',
+  'last_check_error',
+  'verification',
+  'connection',
+  'study_status',
+  'study_revision',
+  'studied_at',
+  'production_site_id as trellane_site_id',
+  'staging_detached_at',
+  'lifecycle_revision',
+] as const;
+
+/** What of a conversation its record is made of. */
+export const CHAT_FIELDS = [
+  'id',
+  'site_id',
+  'title',
+  'user_id',
+  'created_at',
+  'onboarding_version',
+] as const;
+
+/** A conversation as callers know it. */
+export const chatRecord = ({
+  onboarding_version,
+  ...chat
+}: Pick<Row<'chats'>, (typeof CHAT_FIELDS)[number]>): Sendable<
+  WorkspaceSnapshot['chats'][number]
+> => ({
+  ...chat,
+  ...(onboarding_version !== null && { onboarding_version }),
+});

@@ -1,0 +1,36 @@
+import type { Database } from '../database/index.ts';
+import { Refusal } from './refusal.ts';
+
+/**
+ * Does what a request asks for once. When the caller repeats it, as they do after an answer got lost, it gets the first
+ * answer again. Belongs into the transaction of the work.
+ */
+export async function answeredOnce<Answer>(
+  open: Database,
+  { requestId, userId }: { requestId: string; userId: string },
+  work: () => Promise<Answer>,
+): Promise<Answer> {
+  const isFirst = await open
+    .insertInto('answered_requests')
+    .values({ id: requestId, user_id: userId, answer: 'null' })
+    .onConflict((conflict) => conflict.doNothing())
+    .returning('id')
+    .executeTakeFirst();
+  if (!isFirst) {
+    const earlier = await open
+      .selectFrom('answered_requests')
+      .select('answer')
+      .where('id', '=', requestId)
+      .where('user_id', '=', userId)
+      .executeTakeFirst();
+    if (!earlier) throw new Refusal(409, 'This request was already used. Try again.');
+    return earlier.answer as Answer;
+  }
+  const answer = await work();
+  await open
+    .updateTable('answered_requests')
+    .set({ answer: JSON.stringify(answer) })
+    .where('id', '=', requestId)
+    .execute();
+  return answer;
+}

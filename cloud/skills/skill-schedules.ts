@@ -1,0 +1,80 @@
+import { intervalHours, type SkillSchedule } from '../../shared/cloud/index.ts';
+import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
+import type { Database } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+
+interface Settings {
+  workspaceId: string;
+  siteId: string;
+  skillId: string;
+  userId: string;
+  /** A website that has paused the skill keeps its schedule for later. */
+  enabled: boolean;
+  schedule: SkillSchedule;
+}
+
+/** Belongs into the transaction that saves the website's settings for the skill. */
+export async function setSkillSchedule(open: Database, request: Settings) {
+  const { workspaceId, siteId, skillId, userId, enabled, schedule } = request;
+  const mine = { site_id: siteId, skill_id: skillId, kind: 'skill' as const };
+  if (schedule.cadence === 'off') {
+    await open
+      .deleteFrom('schedules')
+      .where((row) => row.and(mine))
+      .execute();
+    return;
+  }
+  const known = await open
+    .selectFrom('schedules')
+    .selectAll()
+    .where((row) => row.and(mine))
+    .executeTakeFirst();
+  const device = schedule.deviceId ?? known?.device_id;
+  const choice = schedule.selection ?? known?.selection;
+  if (!device || !choice)
+    throw new Refusal(400, 'Choose a computer and an AI model before scheduling this skill.');
+  const hours = intervalHours.safeParse(schedule.hours ?? 168);
+  if (schedule.cadence === 'custom' && !hours.success)
+    throw new Refusal(400, 'Choose an interval of 1 to 8760 whole hours.');
+  const recurrence = {
+    cadence: schedule.cadence,
+    interval_hours: schedule.cadence === 'custom' ? (hours.data ?? null) : null,
+    timezone: schedule.timezone,
+  };
+  const now = new Date();
+  const keepsPace =
+    known?.next_due &&
+    known.cadence === recurrence.cadence &&
+    known.interval_hours === recurrence.interval_hours &&
+    known.timezone === recurrence.timezone;
+  const first = afterOneInterval(recurrence, now);
+  const saved = {
+    ...recurrence,
+    ...(keepsPace
+      ? { next_due: enabled ? nextWhenActive(known, now) : known.next_due }
+      : { starts_at: first, next_due: first }),
+    status: enabled ? ('active' as const) : ('paused' as const),
+    last_error: null,
+    user_id: schedule.deviceId ? userId : (known?.user_id ?? userId),
+    device_id: device,
+    selection: JSON.stringify(choice),
+  };
+  if (known) await open.updateTable('schedules').set(saved).where('id', '=', known.id).execute();
+  else
+    await open
+      .insertInto('schedules')
+      .values({ workspace_id: workspaceId, ...mine, starts_at: first, ...saved })
+      .execute();
+}
+
+/** What the settings of a website's skill show of its schedule, by website. */
+export async function skillSchedulesOf(database: Database, skillId: string) {
+  const rows = await database
+    .selectFrom('schedules')
+    .select(['site_id', 'cadence', 'interval_hours', 'timezone', 'selection', 'next_due'])
+    .select('status as schedule_status')
+    .where('kind', '=', 'skill')
+    .where('skill_id', '=', skillId)
+    .execute();
+  return new Map(rows.map(({ site_id, ...row }) => [site_id, row]));
+}

@@ -1,0 +1,113 @@
+import { randomBytes } from 'node:crypto';
+import { invitationToken, type WorkspaceRole } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
+import { type Database, transaction } from '../database/index.ts';
+import type { Services } from '../http/route.ts';
+import { MANAGERS, readAccess } from '../rights/index.ts';
+
+const LIFE = 7 * 24 * 60 * 60_000;
+
+/** The invitations that somebody can still use. Each counts only while its sender could still send it. */
+export const openInvitations = (database: Database) =>
+  database
+    .selectFrom('invitations')
+    .where('used_by', 'is', null)
+    .where('expires_at', '>', new Date())
+    .where(({ or, eb, exists, selectFrom }) =>
+      or([
+        eb('sent_by', 'is', null),
+        exists(
+          selectFrom('members')
+            .select('members.user_id')
+            .whereRef('members.workspace_id', '=', 'invitations.workspace_id')
+            .whereRef('members.user_id', '=', 'invitations.sent_by')
+            .where('members.role', 'in', MANAGERS),
+        ),
+      ]),
+    );
+
+/** The invitation of a link, while somebody can still use it. */
+export async function openInvitation(database: Database, token: string) {
+  if (!invitationToken.safeParse(token).success) return undefined;
+  return openInvitations(database)
+    .selectAll('invitations')
+    .where('token_hash', '=', hashOf(token))
+    .executeTakeFirst();
+}
+
+/** The invitation by which this person has already got what they still have. */
+export async function usedInvitation(database: Database, token: string, userId: string) {
+  const used = await database
+    .selectFrom('invitations')
+    .selectAll()
+    .where('token_hash', '=', hashOf(token))
+    .where('used_by', '=', userId)
+    .executeTakeFirst();
+  return used && (await readAccess(database, used.workspace_id, userId)) ? used : undefined;
+}
+
+/**
+ * Invites somebody to a workspace, or to one hosting or website of it. An earlier invitation of the same
+ * address to the same thing stops working.
+ */
+export async function invite(
+  { database, origin, deliver }: Pick<Services, 'database' | 'origin' | 'deliver'>,
+  invitation: {
+    workspaceId: string;
+    email: string;
+    role: WorkspaceRole;
+    hosting_id?: string;
+    site_id?: string;
+    /** Nobody when the service itself invites. */
+    sent_by?: string;
+  },
+): Promise<{ url: string; delivery: string; replaced: boolean }> {
+  const {
+    workspaceId,
+    email,
+    role,
+    hosting_id = null,
+    site_id = null,
+    sent_by = null,
+  } = invitation;
+  const token = randomBytes(32).toString('hex');
+  const { id, replaced } = await transaction(database, async (open) => {
+    const earlier = await open
+      .deleteFrom('invitations')
+      .where('workspace_id', '=', workspaceId)
+      .where('email', '=', email)
+      .where('hosting_id', 'is not distinct from', hosting_id)
+      .where('site_id', 'is not distinct from', site_id)
+      .returning('id')
+      .execute();
+    const made = await open
+      .insertInto('invitations')
+      .values({
+        workspace_id: workspaceId,
+        email,
+        role,
+        hosting_id,
+        site_id,
+        sent_by,
+        token_hash: hashOf(token),
+        delivery: 'pending',
+        expires_at: new Date(Date.now() + LIFE),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    return { id: made.id, replaced: earlier.length > 0 };
+  });
+  const workspace = await database
+    .selectFrom('workspaces')
+    .select('name')
+    .where('id', '=', workspaceId)
+    .executeTakeFirstOrThrow();
+  const url = `${origin}/sign-in#invite=${token}`;
+  const delivery = await deliver({
+    to: email,
+    subject: `Your invitation to ${workspace.name} on Trellane`,
+    text: `You are invited to ${workspace.name} on Trellane. Open this link within seven days to join:\n\n${url}\n`,
+  });
+  await database.updateTable('invitations').set({ delivery }).where('id', '=', id).execute();
+  return { url, delivery, replaced };
+}

@@ -1,0 +1,127 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  chatRequests,
+  type InputOf,
+  invitationRequests,
+  preparedWorkspaceRequests,
+  runRequests,
+  teamRequests,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+let cloud: TestCloud;
+let support: Person;
+let client: Person;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  [support, client] = [
+    await cloud.person(SUPPORT_ADDRESS),
+    await cloud.person('ann@bakery.example'),
+  ];
+});
+afterAll(() => cloud.close());
+
+const { prepare, inviteOwner, supportCase, verifyPreparation } = preparedWorkspaceRequests;
+const draft = { operationId: randomUUID(), name: 'Bakery', ownerEmail: ' Ann@Bakery.example' };
+const workspacesOf = async (person: Person) =>
+  (await person.ask(workspaceRequests.list, {})).workspaces.map(({ name }) => name);
+
+test('support prepares a workspace once, its client claims it, and lets support in for a while', async () => {
+  // An address alone makes nobody our support.
+  await cloud.database.updateTable('users').set({ email_verified: false }).execute();
+  expect((await support.send(prepare, { body: draft })).status).toBe(403);
+  await cloud.database.updateTable('users').set({ email_verified: true }).execute();
+  expect((await client.send(prepare, { body: draft })).status).toBe(403);
+
+  const [one, other] = await Promise.all([1, 2].map(() => support.ask(prepare, { body: draft })));
+  expect(one).toEqual(other);
+  const org = one?.workspaceId ?? '';
+  const stateFor = async (person: Person) => {
+    const { role, client_onboarding } = await person.ask(workspaceRequests.snapshot, { org });
+    return { role, ...client_onboarding };
+  };
+  expect(await stateFor(support)).toMatchObject({
+    role: 'support',
+    unclaimed: true,
+    reviewed: false,
+    invited: false,
+    ownerEmail: 'ann@bakery.example',
+  });
+
+  expect((await support.send(inviteOwner, { org, body: {} })).error).toMatch(/^Verify the client/);
+  const bare = { org, body: { siteId: randomUUID() } } as InputOf<typeof verifyPreparation>;
+  expect(await support.send(verifyPreparation, bare)).toMatchObject({
+    status: 400,
+    error: 'Verify this preparation in the desktop app.',
+  });
+  const proof = {
+    siteId: randomUUID(),
+    jobId: randomUUID(),
+    sourceRevision: 'clone:1',
+    databaseSha256: '0'.repeat(64),
+    capturedAt: new Date().toISOString(),
+  };
+  expect((await support.send(verifyPreparation, { org, body: proof })).status).toBe(409);
+  await cloud.database
+    .updateTable('prepared_workspaces')
+    .set({ reviewed_at: new Date() })
+    .execute();
+  expect(await support.ask(inviteOwner, { org, body: {} })).toEqual({ delivery: 'sent', url: '' });
+  expect((await stateFor(support)).invited).toBe(true);
+
+  const token = /#invite=(\w+)/.exec(cloud.mails.at(-1)?.text ?? '')?.[1] ?? '';
+  await client.ask(invitationRequests.claim, { body: { token } });
+  expect(await stateFor(client)).toMatchObject({ role: 'owner', unclaimed: false });
+  expect(await workspacesOf(support)).not.toContain('Bakery');
+  expect((await support.send(workspaceRequests.snapshot, { org })).status).toBe(404);
+
+  await client.ask(supportCase, { org, body: { reason: 'The shop is down' } });
+  const told = await cloud.database.selectFrom('support_messages').selectAll().execute();
+  expect(told).toMatchObject([{ email: 'ann@bakery.example' }]);
+  expect(told[0]?.message).toMatch(/^The shop is down\n\nThe workspace “Bakery” /);
+  expect((await stateFor(client)).supportUntil).toBeDefined();
+  expect(await workspacesOf(support)).toContain('Bakery');
+  // It looks after the websites, and not after who belongs to the workspace.
+  const invitation = { email: 'more@bakery.example', role: 'admin' as const };
+  expect((await support.send(teamRequests.invite, { org, body: invitation })).status).toBe(403);
+  expect((await support.send(supportCase, { org, body: { reason: null } })).status).toBe(403);
+
+  const hosting = await cloud.database
+    .insertInto('hostings')
+    .values({ workspace_id: org, name: 'Server', provider: 'manual' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const site = await cloud.database
+    .insertInto('websites')
+    .values({ workspace_id: org, hosting_id: hosting.id, name: 'Shop', url: 'https://a.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const conversation = { org, body: { title: 'Shop', siteId: site.id } };
+  const { id: chat } = await support.ask(chatRequests.create, conversation);
+  await support.ask(runRequests.createProjectRun, { org, chat, body: {} });
+  expect((await stateFor(client)).activity?.[0]).toMatchObject({
+    action: 'support.worked on website',
+    target_id: site.id,
+  });
+
+  // Removed in the middle of a case, it is let in again by the next one.
+  await client.ask(teamRequests.removeMember, { org, user: support.user.id });
+  expect((await stateFor(client)).supportUntil).toBeUndefined();
+  expect((await support.send(workspaceRequests.snapshot, { org })).status).toBe(404);
+  await client.ask(supportCase, { org, body: { reason: 'Still down' } });
+  expect((await stateFor(support)).role).toBe('support');
+
+  await client.ask(supportCase, { org, body: { reason: null } });
+  expect((await support.send(workspaceRequests.snapshot, { org })).status).toBe(404);
+  const { activity } = await stateFor(client);
+  expect(activity?.map(({ action }) => action)).toEqual([
+    'support.closed the case',
+    'support.case: Still down',
+    'support.worked on website',
+    'support.case: The shop is down',
+    'support.changed the workspace',
+  ]);
+});

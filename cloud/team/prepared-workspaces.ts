@@ -1,0 +1,231 @@
+import { randomUUID } from 'node:crypto';
+import type { User, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Sendable, Services } from '../http/route.ts';
+import { keepMessage } from '../support/index.ts';
+import { invite } from './invitations.ts';
+
+const CASE = 60 * 60_000;
+const SHOWN_ACTIVITY = 20;
+
+/** Only who has proved that the address is theirs acts for support. */
+const supportAccount = (database: Database) =>
+  database
+    .selectFrom('users')
+    .select('id')
+    .where('email', '=', SUPPORT_ADDRESS)
+    .where('email_verified', '=', true);
+
+async function demandSupportAccount(database: Database, userId: string) {
+  const account = await supportAccount(database).where('id', '=', userId).executeTakeFirst();
+  if (!account) throw new Refusal(403, 'Only the support account prepares workspaces for clients.');
+}
+
+interface Draft {
+  operationId: string;
+  name: string;
+  ownerEmail: string;
+}
+
+/** Begins a workspace for a client. Sent again, the same operation answers the one that it has made. */
+export async function prepareWorkspace(database: Database, userId: string, draft: Draft) {
+  await demandSupportAccount(database, userId);
+  return transaction(database, async (open) => {
+    // One after the other, so that the second finds what the first has made.
+    await open.selectFrom('users').select('id').where('id', '=', userId).forUpdate().execute();
+    const known = await open
+      .selectFrom('prepared_workspaces')
+      .select('workspace_id')
+      .where('operation_id', '=', draft.operationId)
+      .executeTakeFirst();
+    if (known) return known.workspace_id;
+    const { id } = await open
+      .insertInto('workspaces')
+      .values({ name: draft.name })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    await open
+      .insertInto('members')
+      .values({ workspace_id: id, user_id: userId, role: 'support' })
+      .execute();
+    await open
+      .insertInto('prepared_workspaces')
+      .values({
+        workspace_id: id,
+        operation_id: draft.operationId,
+        owner_email: draft.ownerEmail,
+      })
+      .execute();
+    return id;
+  });
+}
+
+const unclaimed = (database: Database, workspace: string) =>
+  database
+    .selectFrom('prepared_workspaces')
+    .selectAll()
+    .where('workspace_id', '=', workspace)
+    .where('claimed_at', 'is', null)
+    .executeTakeFirst();
+
+const notPrepared = () =>
+  new Refusal(403, 'This workspace is not being prepared for a client any more.');
+
+/** A proven clone of a studied website shows that the client will find everything in order. */
+export async function reviewPreparation(database: Database, workspace: string, siteId: string) {
+  if (!(await unclaimed(database, workspace))) throw notPrepared();
+  const studied = await database
+    .selectFrom('websites')
+    .select('id')
+    .where('id', '=', siteId)
+    .where('workspace_id', '=', workspace)
+    .where('study_revision', 'is not', null)
+    .executeTakeFirst();
+  if (!studied)
+    throw new Refusal(409, 'Finish the study of this website before verifying its preparation.');
+  await database
+    .updateTable('prepared_workspaces')
+    .set({ reviewed_at: new Date() })
+    .where('workspace_id', '=', workspace)
+    .execute();
+}
+
+type Inviting = Pick<Services, 'database' | 'origin' | 'deliver'>;
+
+/** Invites the client to own the workspace. The link is answered only when no mail has brought it. */
+export async function inviteOwner(services: Inviting, workspace: string) {
+  const prepared = await unclaimed(services.database, workspace);
+  if (!prepared) throw notPrepared();
+  if (!prepared.reviewed_at)
+    throw new Refusal(409, 'Verify the client preparation before inviting the owner.');
+  const { url, delivery } = await invite(services, {
+    workspaceId: workspace,
+    email: prepared.owner_email,
+    role: 'owner',
+  });
+  return { delivery, url: delivery === 'sent' ? '' : url };
+}
+
+export async function revokeOwnerInvitation(database: Database, workspace: string) {
+  if (!(await unclaimed(database, workspace))) throw notPrepared();
+  await database
+    .deleteFrom('invitations')
+    .where('workspace_id', '=', workspace)
+    .where('role', '=', 'owner')
+    .where('used_by', 'is', null)
+    .execute();
+}
+
+/** From now on the workspace is the client's, and support gets in only when they say so. */
+export const claimed = (open: Database, workspace: string) =>
+  open
+    .updateTable('prepared_workspaces')
+    .set({ claimed_at: new Date(), support_until: null })
+    .where('workspace_id', '=', workspace)
+    .execute();
+
+/** Lets the support account in for an hour, or ends that at once. */
+export const changeSupportCase = (
+  database: Database,
+  workspace: string,
+  { owner, reason }: { owner: User; reason: string | null },
+) =>
+  transaction(database, async (open) => {
+    const changed = await open
+      .updateTable('prepared_workspaces')
+      .set({ support_until: reason === null ? null : new Date(Date.now() + CASE) })
+      .where('workspace_id', '=', workspace)
+      .where('claimed_at', 'is not', null)
+      .returning('workspace_id')
+      .executeTakeFirst();
+    if (!changed) throw new Refusal(403, 'Support cases belong to workspaces that were prepared.');
+    if (reason !== null) {
+      await joinAsSupport(open, workspace);
+      await tellSupport(open, workspace, { owner, reason });
+    }
+    await open
+      .insertInto('support_activity')
+      .values({
+        workspace_id: workspace,
+        action: reason === null ? 'support.closed the case' : `support.case: ${reason.trim()}`,
+      })
+      .execute();
+  });
+
+/** The owner may have removed the support account since the last case. */
+async function joinAsSupport(open: Database, workspace: string) {
+  const account = await supportAccount(open).executeTakeFirst();
+  if (!account) throw new Refusal(503, 'Our support cannot be let in at the moment.');
+  await open
+    .insertInto('members')
+    .values({ workspace_id: workspace, user_id: account.id, role: 'support' })
+    .onConflict((known) => known.columns(['workspace_id', 'user_id']).doNothing())
+    .execute();
+}
+
+/** The hour runs already, and nobody looks into the workspace without being asked. */
+async function tellSupport(
+  open: Database,
+  workspace: string,
+  { owner, reason }: { owner: User; reason: string },
+) {
+  const { name } = await open
+    .selectFrom('workspaces')
+    .select('name')
+    .where('id', '=', workspace)
+    .executeTakeFirstOrThrow();
+  await keepMessage(open, owner.id, {
+    requestId: randomUUID(),
+    email: owner.email,
+    category: 'question',
+    message: `${reason.trim()}\n\nThe workspace “${name}” is open to ${SUPPORT_ADDRESS} for an hour.`,
+    attachments: [],
+    diagnostics: null,
+  });
+}
+
+/** Whoever removes the support account ends its case with that. */
+export const supportRemoved = (open: Database, workspace: string) =>
+  open
+    .updateTable('prepared_workspaces')
+    .set({ support_until: null })
+    .where('workspace_id', '=', workspace)
+    .execute();
+
+/** How far a prepared workspace is; nothing for every other one. */
+export async function readPreparation(
+  database: Database,
+  workspace: string,
+): Promise<Sendable<WorkspaceSnapshot['client_onboarding']>> {
+  const prepared = await database
+    .selectFrom('prepared_workspaces')
+    .selectAll()
+    .where('workspace_id', '=', workspace)
+    .executeTakeFirst();
+  if (!prepared) return undefined;
+  const { owner_email, reviewed_at, claimed_at, support_until } = prepared;
+  const invitation = await database
+    .selectFrom('invitations')
+    .select('id')
+    .where('workspace_id', '=', workspace)
+    .where('role', '=', 'owner')
+    .where('used_by', 'is', null)
+    .where('expires_at', '>', new Date())
+    .executeTakeFirst();
+  return {
+    unclaimed: !claimed_at,
+    reviewed: reviewed_at !== null,
+    invited: invitation !== undefined,
+    ownerEmail: owner_email,
+    ...(support_until && support_until > new Date() && { supportUntil: support_until }),
+    activity: await database
+      .selectFrom('support_activity')
+      .select(['id', 'created_at', 'action', 'target_id'])
+      .where('workspace_id', '=', workspace)
+      .orderBy('created_at', 'desc')
+      .limit(SHOWN_ACTIVITY)
+      .execute(),
+  };
+}

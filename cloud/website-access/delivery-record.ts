@@ -1,0 +1,40 @@
+import { deliveryRoutes } from '../../content/index.ts';
+import type { Delivery, DeliveryMode } from '../../shared/cloud/index.ts';
+
+interface Meaning {
+  files: string;
+  database: string;
+}
+
+const DATABASE = 'It is never replaced by that of another copy.';
+
+/** Read by agents: how changes reach the live website by each route. */
+const MEANINGS: Readonly<Record<DeliveryMode, Meaning>> = {
+  production: {
+    files: 'Changed on the live website itself, one at a time, after a copy.',
+    database: `Changed on the live website itself. ${DATABASE}`,
+  },
+  staging: {
+    files:
+      'Changed and checked on the staging website first. Once the person has approved them there, the same changes are made on the live website.',
+    database: `Each change is tried on the staging website first, and then made again on the live one. ${DATABASE}`,
+  },
+  'local-production': {
+    files:
+      'Changed and tested in WordPress on the person’s computer first. The tested changes are then made on the live website.',
+    database: `Each change is tried on the person’s computer first, and then made again on the live website. ${DATABASE}`,
+  },
+  'local-first': {
+    files:
+      'Changed and tested in WordPress on the person’s computer first, then on the staging website. Once the person has approved them there, the same changes are made on the live website.',
+    database: `Each change is tried on the person’s computer, then on the staging website, and then made again on the live one. ${DATABASE}`,
+  },
+};
+
+/** A website's route as its agents read it. */
+export const deliveryRecord = ({ mode, stagingSiteId, instructions }: Delivery) => ({
+  workflow: deliveryRoutes[mode],
+  ...MEANINGS[mode],
+  ...(stagingSiteId && { stagingSiteId }),
+  ...(instructions.trim() && { instructions }),
+});

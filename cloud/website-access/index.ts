@@ -1,0 +1,113 @@
+import type { AnswerOf, runRequests, User } from '../../shared/cloud/index.ts';
+import { settingOf } from '../actions/index.ts';
+import type { Database } from '../database/index.ts';
+import { branchesOf } from '../github/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import { type Access, atLeast, noteSupportActivity, visibleSite } from '../rights/index.ts';
+import { demandRepositoryAccess } from '../team/handed-over.ts';
+import { endExpiredRuns, type ServerPlace, serverOf } from '../website-server/index.ts';
+import { ONBOARDING_SKILL } from '../workspace/get-started.ts';
+import { deliveryRecord } from './delivery-record.ts';
+
+interface Request {
+  access: Access;
+  user: User;
+  siteId: string;
+  chatId?: string;
+  /** The caller's own id: asked again, it gets the same access while that lives. */
+  requestId?: string;
+}
+
+/** Gives a piece of work its access to a website, as far as the person themselves has it. */
+export async function grantWebsiteAccess(
+  services: Services,
+  request: Request,
+): Promise<AnswerOf<typeof runRequests.createProjectRun>> {
+  const { database } = services;
+  const { access, siteId } = request;
+  const site = await visibleSite(database, access, siteId);
+  if (site.status === 'disabled') throw new Refusal(403, 'This website is disabled.');
+  const id = await begin(services, request);
+  const { kind, ...website } = await database
+    .selectFrom('websites')
+    .select(['id', 'name', 'url', 'status', 'kind'])
+    .where('id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  const level = access.toSite(site);
+  const { repository, production, staging } = await branchesOf(database, siteId);
+  const { delivery } = await settingOf(database, siteId);
+  return {
+    id,
+    tools: [],
+    context: {
+      website: {
+        ...website,
+        ...(kind && { kind }),
+        hostingId: site.hosting_id,
+        delivery: deliveryRecord(delivery),
+        connection: { sshAvailable: (await serverOf(services, siteId)) !== undefined },
+      },
+      websiteWritesAvailable: atLeast(level, 'operate'),
+      contextEditingAvailable: atLeast(level, 'context-edit'),
+      repository: repository
+        ? { name: repository, productionBranch: production, stagingBranch: staging }
+        : null,
+      onboarding: await onboardingOf(database, request.chatId),
+    },
+  };
+}
+
+async function onboardingOf(database: Database, chatId: string | undefined) {
+  if (!chatId) return null;
+  const chat = await database
+    .selectFrom('chats')
+    .select('onboarding_version')
+    .where('id', '=', chatId)
+    .executeTakeFirst();
+  const version = chat?.onboarding_version;
+  return version ? { skill: ONBOARDING_SKILL, version } : null;
+}
+
+/** The access of a terminal, or nothing when the person may not work on the website's server. */
+export async function grantTerminalAccess(services: Services, request: Request) {
+  const site = await visibleSite(services.database, request.access, request.siteId);
+  const server = await serverOf(services, site.id);
+  if (!server || !atLeast(request.access.toSite(site), 'operate'))
+    return { id: null, connection: null };
+  return { id: await begin(services, request), connection: connectionRecord(server) };
+}
+
+/** Read by agents. The same at every reply, or each message would begin a new AI session. */
+export const connectionRecord = ({ folder, php, isOwn }: ServerPlace) => ({
+  root: folder,
+  php,
+  scope: isOwn ? 'website' : 'hosting',
+});
+
+async function begin({ database }: Services, { access, user, siteId, chatId, requestId }: Request) {
+  const { workspaceId } = access;
+  await demandRepositoryAccess(database, { workspaceId, siteId, userId: user.id });
+  await endExpiredRuns(database);
+  const begun = await database
+    .insertInto('project_runs')
+    .values({
+      workspace_id: workspaceId,
+      user_id: user.id,
+      site_id: siteId,
+      chat_id: chatId ?? null,
+      request_id: requestId ?? null,
+    })
+    .onConflict((conflict) =>
+      conflict
+        .columns(['user_id', 'request_id'])
+        .doUpdateSet({ renewed_at: new Date() })
+        .where('project_runs.site_id', '=', siteId),
+    )
+    .returning('id')
+    .executeTakeFirst();
+  if (!begun) throw new Refusal(409, 'This access was already asked for, for another website.');
+  // What is done on the website's server from now on is no request of its own.
+  await noteSupportActivity(database, access, { site: siteId }, 'worked on');
+  return begun.id;
+}

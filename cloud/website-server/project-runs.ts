@@ -1,0 +1,32 @@
+import type { Database } from '../database/index.ts';
+
+/** Its holder goes on for eight minutes without a renewal, so the access has to last longer. */
+const LEASE = 15 * 60_000;
+
+const leaseStart = () => new Date(Date.now() - LEASE);
+
+/** Accesses to websites that are still renewed. */
+export const liveProjectRuns = (database: Database) =>
+  database.selectFrom('project_runs').selectAll().where('renewed_at', '>', leaseStart());
+
+/** The person's own access to a website. */
+export const liveProjectRun = (database: Database, id: string, userId: string) =>
+  liveProjectRuns(database).where('id', '=', id).where('user_id', '=', userId).executeTakeFirst();
+
+/** Work that ended without a word leaves its access behind. */
+export const endExpiredRuns = (database: Database) =>
+  database.deleteFrom('project_runs').where('renewed_at', '<=', leaseStart()).execute();
+
+/** An attempt that only looks at its website keeps its access for as long as it gives signs of life. */
+export const renewRunsOfTask = (
+  database: Database,
+  { taskId, userId }: { taskId: string; userId: string },
+) =>
+  database
+    .updateTable('project_runs')
+    .set({ renewed_at: new Date() })
+    .where('user_id', '=', userId)
+    .where('chat_id', 'in', (query) =>
+      query.selectFrom('chats').select('id').where('task_id', '=', taskId),
+    )
+    .execute();

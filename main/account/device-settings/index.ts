@@ -1,0 +1,48 @@
+import { readFile } from 'node:fs/promises';
+import {
+  type DeviceSettings,
+  type DeviceSettingsUpdate,
+  deviceSettings as deviceSettingsRecord,
+  deviceSettingsUpdate,
+} from '../../../shared/bridge/index.ts';
+import { parsed } from '../../../shared/parsed.ts';
+import { atomicFile, exclusiveQueue } from '../../base/files/index.ts';
+
+/** The switches of this computer: the defaults until start-up has read their file. */
+export function createDeviceSettings() {
+  let file: string | undefined;
+  let current: DeviceSettings = deviceSettingsRecord.parse({});
+  const inOrder = exclusiveQueue();
+
+  return {
+    /** Never fails: a file that cannot be used gives the defaults and stays as it is. */
+    async initializeDeviceSettings(path: string) {
+      file = path;
+      const text = await readFile(path, 'utf8').catch(() => '');
+      current = text ? readRecord(text) : deviceSettingsRecord.parse({});
+    },
+    deviceSettings: (): DeviceSettings => ({ ...current }),
+    brightfenOnly: () => current.brightfenOnly,
+    autoInstallUpdates: () => current.autoInstallUpdates,
+    autoPermissions: () => current.autoPermissions,
+    async saveDeviceSettings(update: DeviceSettingsUpdate): Promise<DeviceSettings> {
+      const target = file;
+      if (!target) throw new Error('Device settings are not ready yet.');
+      const change = parsed(deviceSettingsUpdate, update);
+      return inOrder(async () => {
+        const next = deviceSettingsRecord.parse({ ...current, ...change });
+        await atomicFile(target, `${JSON.stringify(next, null, 2)}\n`);
+        current = next;
+        return { ...current };
+      });
+    },
+  };
+}
+
+function readRecord(text: string): DeviceSettings {
+  try {
+    return deviceSettingsRecord.parse(JSON.parse(text));
+  } catch {
+    return deviceSettingsRecord.parse({});
+  }
+}

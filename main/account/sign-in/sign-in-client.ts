@@ -1,0 +1,163 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { SignedInUser } from '../../../shared/bridge/index.ts';
+import {
+  currentSession,
+  type DesktopSignIn,
+  isSignInCallback,
+  readSignInCallback,
+  SIGN_IN_PATHS,
+} from '../../../shared/cloud/index.ts';
+import { SCHEME } from '../../../shared/product.ts';
+import type { AuthStorage } from './auth-storage.ts';
+import type { Secrets } from './secrets.ts';
+
+/** `confirmed` tells that the cloud has really said who is signed in, or that nobody is. */
+type SessionAnswer =
+  { confirmed: true; user: SignedInUser | null } | { confirmed: false; status: number };
+
+type SignInCallback = NonNullable<ReturnType<typeof readSignInCallback>>;
+
+export type SignInClient = ReturnType<typeof createSignInClient>;
+
+const COOKIE = 'trellane_cookie';
+const TIME_LIMIT = 20_000;
+const LONGEST_PAUSE = 60_000;
+
+/** Signs in through the system browser and keeps the session cookie; nothing else here can set it. */
+export function createSignInClient(options: {
+  apiOrigin: string;
+  storage: AuthStorage;
+  secrets: Secrets;
+  openBrowser: (address: string) => Promise<void>;
+  onSignedIn: () => void;
+  /** A link should have signed somebody in, and nobody is. */
+  onFailed: () => void;
+}) {
+  const { apiOrigin, storage, secrets, openBrowser, onSignedIn, onFailed } = options;
+  /** Verifiers of the sign-ins that are open in the browser, by their state. */
+  const attempts = new Map<string, string>();
+  /** The states of those that the cloud is asked about. */
+  const exchanging = new Set<string>();
+  let opened = { sealed: '', cookie: '' };
+
+  /** The session cookie's text; empty when nobody is signed in. */
+  function getCookie(): string {
+    const sealed = storage.getItem(COOKIE) ?? '';
+    if (sealed !== opened.sealed) opened = { sealed, cookie: sealed && openSealed(sealed) };
+    return opened.cookie;
+  }
+
+  function openSealed(sealed: string) {
+    try {
+      return secrets.open(sealed);
+    } catch {
+      return ''; // sealed under another key, as after a copied profile
+    }
+  }
+
+  const send = (path: string, cookie: string, body?: unknown) =>
+    fetch(new URL(path, apiOrigin), {
+      method: body === undefined ? 'GET' : 'POST',
+      headers: {
+        cookie,
+        origin: `${SCHEME}:/`,
+        ...(body !== undefined && { 'Content-Type': 'application/json' }),
+      },
+      body: body === undefined ? undefined : JSON.stringify(body),
+      signal: AbortSignal.timeout(TIME_LIMIT),
+    });
+
+  /** Who is signed in already has only opened an old link again. */
+  function tellFailed() {
+    if (!getCookie()) onFailed();
+  }
+
+  async function exchange(callback: SignInCallback) {
+    const verifier = attempts.get(callback.state);
+    if (!verifier) throw new Error('This process waits for no such sign-in.');
+    const response = await send(SIGN_IN_PATHS.token, '', { ...callback, code_verifier: verifier });
+    const cookie = sessionCookie(response);
+    await response.body?.cancel();
+    if (!response.ok || !cookie) throw new Error('The sign-in could not be completed.');
+    // The person may have signed out meanwhile, or another page was quicker.
+    if (!attempts.has(callback.state)) return;
+    attempts.clear();
+    storage.setItem(COOKIE, secrets.seal(cookie));
+    onSignedIn();
+  }
+
+  return {
+    getCookie,
+
+    /** Fails when no readable answer comes; that says nothing about the session. */
+    async readSession(): Promise<SessionAnswer> {
+      const response = await send(SIGN_IN_PATHS.session, getCookie());
+      if (response.status === 401) return { confirmed: true, user: null };
+      if (!response.ok) return { confirmed: false, status: response.status };
+      const session = currentSession.safeParse(await response.json());
+      if (!session.success) throw new SyntaxError('Unexpected answer to the session check');
+      return { confirmed: true, user: session.data?.user ?? null };
+    },
+
+    /** Opens the sign-in page; the sign-in itself ends with a link into the app. */
+    async begin() {
+      const verifier = randomBytes(32).toString('base64url');
+      const query: DesktopSignIn = {
+        client_id: 'trellane-desktop',
+        code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+        state: randomBytes(32).toString('base64url'),
+      };
+      attempts.set(query.state, verifier);
+      const page = new URL(SIGN_IN_PATHS.page, apiOrigin);
+      page.search = new URLSearchParams(query).toString();
+      await openBrowser(page.href);
+    },
+
+    /** Links that come back from now on, or are being exchanged, sign nobody in. */
+    cancel: () => attempts.clear(),
+
+    /** Finishes a sign-in that this process began. No other link signs anybody in. */
+    async complete(link: string) {
+      if (!isSignInCallback(link)) return;
+      const callback = readSignInCallback(link);
+      if (!callback) return tellFailed();
+      // A second press on the page's button sends the link again while the first is on its way.
+      if (exchanging.has(callback.state)) return;
+      exchanging.add(callback.state);
+      try {
+        await exchange(callback);
+      } catch {
+        tellFailed();
+      } finally {
+        exchanging.delete(callback.state);
+      }
+    },
+
+    /** The cookie is gone from this computer at once, whatever the cloud says to it. */
+    signOut() {
+      const cookie = getCookie();
+      attempts.clear();
+      storage.setItem(COOKIE, null);
+      if (cookie) void endSession(cookie);
+    },
+  };
+
+  /** The cloud's own session ends as soon as it answers. After a quit before that, it runs out by itself. */
+  async function endSession(cookie: string) {
+    for (let gap = 1000; ; gap = Math.min(gap * 2, LONGEST_PAUSE)) {
+      const response = await send(SIGN_IN_PATHS.signOut, cookie, {}).catch(() => undefined);
+      await response?.body?.cancel();
+      if (response && response.status < 500) return;
+      await pause(gap, undefined, { ref: false });
+    }
+  }
+}
+
+/** The cookies that an answer sets, as the text of a request's header; an emptied cookie is a deleted one. */
+const sessionCookie = (response: Response) =>
+  response.headers
+    .getSetCookie()
+    .map((cookie) => cookie.split(';')[0]?.trim() ?? '')
+    .filter((pair) => /^[^=]+=./.test(pair))
+    .join('; ');

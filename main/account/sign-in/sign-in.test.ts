@@ -1,0 +1,279 @@
+import { createHash } from 'node:crypto';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { desktopSignIn, SIGN_IN_PATHS, signInCallback } from '../../../shared/cloud/index.ts';
+import { letGoAtSignOut, recordingServices } from '../../test-services.ts';
+import { createAuthStorage } from './auth-storage.ts';
+import { createIdentity } from './identity.ts';
+import { createSignInClient } from './sign-in-client.ts';
+
+const person = { id: 'u1', email: 'a@example.org', name: 'Ada' };
+const code = 'c'.repeat(43);
+
+/** The challenge that belongs to `code`; whoever shows its verifier is signed in. */
+let challenge: string;
+let sessionAnswer: (response: ServerResponse) => void;
+let signOutStatus: number;
+let received: string[];
+const server = createServer(async (request, response) => {
+  let text = '';
+  for await (const part of request) text += part;
+  received.push(`${request.url} ${request.headers.cookie}`);
+  if (request.url === SIGN_IN_PATHS.session) return sessionAnswer(response);
+  if (request.url === SIGN_IN_PATHS.signOut) return response.writeHead(signOutStatus).end('{}');
+  const { code_verifier } = JSON.parse(text);
+  const known = createHash('sha256').update(code_verifier).digest('base64url') === challenge;
+  response.writeHead(known ? 200 : 400, {
+    'set-cookie': ['session=one%3D; Path=/; HttpOnly', 'cached=; Max-Age=0'],
+  });
+  response.end('{}');
+});
+let apiOrigin: string;
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  apiOrigin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
+beforeEach(() => {
+  received = [];
+  signOutStatus = 200;
+  sessionAnswer = (response) => response.end(JSON.stringify({ user: person }));
+});
+
+function start() {
+  const pages: URL[] = [];
+  const onSignedIn = vi.fn();
+  const onFailed = vi.fn();
+  const storage = createAuthStorage();
+  const client = createSignInClient({
+    apiOrigin,
+    storage,
+    secrets: {
+      seal: (text) => [...text].reverse().join(''),
+      open: (text) => [...text].reverse().join(''),
+    },
+    openBrowser: async (address) => void pages.push(new URL(address)),
+    onSignedIn,
+    onFailed,
+  });
+  const state = {
+    repositoryUser: undefined as string | undefined,
+    confirmedSupportCookie: '',
+    signingOut: false,
+    registrationHandoff: undefined as string | undefined,
+    runs: new Map<string, { cancel(): void; settled: Promise<void> }>(),
+  };
+  const { services, calls } = recordingServices();
+  const identity = createIdentity({ state, client, storage, services });
+
+  /** What the browser does with the page that the app has opened: the link that the signed-in page opens. */
+  const browserLink = (page = pages.at(-1)) => {
+    const query = desktopSignIn.parse(Object.fromEntries(page?.searchParams ?? []));
+    challenge = query.code_challenge;
+    return signInCallback(code, query.state);
+  };
+  const signIn = async () => {
+    await identity.auth('begin');
+    await client.complete(browserLink());
+    await identity.auth('status');
+    calls.length = 0;
+  };
+  return {
+    ...identity,
+    client,
+    storage,
+    state,
+    services,
+    calls,
+    pages,
+    onSignedIn,
+    onFailed,
+    browserLink,
+    signIn,
+  };
+}
+
+test('signs in through the browser: the link of its own page, once', async () => {
+  const { auth, client, storage, pages, onSignedIn, onFailed, browserLink } = start();
+  expect(await auth('status')).toBeNull();
+  expect(received).toEqual([]);
+
+  await auth('begin');
+  expect(pages[0]?.href.startsWith(`${apiOrigin}/sign-in?`)).toBe(true);
+  const link = browserLink();
+  await client.complete('trellane:/onboarding');
+  expect(onFailed).not.toHaveBeenCalled();
+  const useless = [signInCallback(code, 's'.repeat(43)), `${link}&more=1`, link.replace(/#.*/, '')];
+  for (const other of useless) await client.complete(other);
+  expect(received).toEqual([]);
+  expect(onFailed).toHaveBeenCalledTimes(3);
+
+  await Promise.all([client.complete(link), client.complete(link)]);
+  expect(client.getCookie()).toBe('session=one%3D');
+  expect(storage.getItem('trellane_cookie')).toBe('D3%eno=noisses');
+  await client.complete(link);
+  await client.complete(useless[1] as string);
+  expect(onSignedIn).toHaveBeenCalledOnce();
+  expect(onFailed).toHaveBeenCalledTimes(3);
+  expect(received).toHaveLength(1);
+  expect(await auth('status')).toEqual(person);
+});
+
+test('with two pages open, the first one still signs in; a refused code leaves the way open', async () => {
+  const { auth, client, pages, onFailed, browserLink } = start();
+  await auth('begin');
+  await auth('begin');
+  const link = browserLink(pages[0]);
+  const right = challenge;
+  challenge = 'another';
+  await client.complete(link);
+  expect(onFailed).toHaveBeenCalledOnce();
+  expect(client.getCookie()).toBe('');
+  challenge = right;
+  await client.complete(link);
+  expect(client.getCookie()).not.toBe('');
+});
+
+const json = (status: number, body: unknown) => (response: ServerResponse) =>
+  response.writeHead(status).end(JSON.stringify(body));
+test.each<[string, (response: ServerResponse) => void, 'kept' | 'ended' | 'fails']>([
+  ['no session', json(200, null), 'ended'],
+  ['401', json(401, {}), 'ended'],
+  ['a fault of the cloud', json(500, {}), 'kept'],
+  ['too many requests', json(429, {}), 'kept'],
+  ['no connection', (response) => response.destroy(), 'fails'],
+  ['a page of somebody else', (response) => response.end('<html>'), 'fails'],
+  ['an answer about something else', json(200, { ok: true }), 'fails'],
+])('a session check answered by %s', async (_case, answer, outcome) => {
+  const { auth, client, state, calls, signIn } = start();
+  await signIn();
+  expect(state).toMatchObject({ repositoryUser: 'u1', confirmedSupportCookie: 'session=one%3D' });
+  sessionAnswer = answer;
+  if (outcome === 'fails') await expect(auth('status')).rejects.toThrow();
+  else expect(await auth('status')).toBeNull();
+  expect(client.getCookie() !== '').toBe(outcome !== 'ended');
+  expect(state.repositoryUser).toBe(outcome === 'ended' ? undefined : 'u1');
+  expect(calls).toHaveLength(outcome === 'ended' ? 8 : 0);
+});
+
+test('a session check that was overtaken by a new sign-in touches nothing of it', async () => {
+  const { auth, client, storage, state, signIn } = start();
+  await signIn();
+  sessionAnswer = (response) => {
+    storage.setItem('trellane_cookie', 'wen');
+    json(200, null)(response);
+  };
+  await auth('status');
+  expect(client.getCookie()).toBe('new');
+  expect(state.repositoryUser).toBe('u1');
+});
+
+test('a vanished cookie takes the person along, once', async () => {
+  const { storage, state, calls, dropVanishedPerson, signIn } = start();
+  await signIn();
+  dropVanishedPerson();
+  expect(calls).toEqual([]);
+  storage.clear();
+  dropVanishedPerson();
+  dropVanishedPerson();
+  expect(state.repositoryUser).toBeUndefined();
+  expect(calls).toEqual(letGoAtSignOut.slice(1, 5));
+});
+
+test('passwords wait while a session has run out, and only for the person whose they are', async () => {
+  const { auth, storage, calls, client, browserLink, dropVanishedPerson, signIn } = start();
+  const signInAgain = async () => {
+    storage.clear();
+    dropVanishedPerson();
+    calls.length = 0;
+    await auth('begin');
+    await client.complete(browserLink());
+    await auth('status');
+    return calls.includes('clearActionNotices');
+  };
+  await signIn();
+  expect(await signInAgain()).toBe(false);
+  sessionAnswer = json(200, { user: { ...person, id: 'u2' } });
+  expect(await signInAgain()).toBe(true);
+});
+
+/** A run that goes on until it is told to settle, so that a sign-out waits for it. */
+function runThatHolds(calls: string[]) {
+  let settle = () => {};
+  const settled = new Promise<void>((resolve) => {
+    settle = resolve;
+  });
+  return { cancel: () => void calls.push('cancel run'), settled, settle: () => settle() };
+}
+
+test('signs out in order, after the last run has ended', async () => {
+  const { auth, client, state, calls, signIn } = start();
+  await signIn();
+  state.registrationHandoff = 'pending';
+  const run = runThatHolds(calls);
+  state.runs.set('run', run);
+
+  const signingOut = auth('sign-out');
+  await expect.poll(() => calls).toContain('cancel run');
+  expect(state).toMatchObject({ repositoryUser: undefined, confirmedSupportCookie: '' });
+  run.settle();
+  expect(await signingOut).toBeNull();
+
+  expect(calls).toEqual([
+    ...letGoAtSignOut.slice(0, 9),
+    'cancel run',
+    ...letGoAtSignOut.slice(9),
+    'clearProviderSessions',
+  ]);
+  await expect.poll(() => received.at(-1)).toBe(`${SIGN_IN_PATHS.signOut} session=one%3D`);
+  expect(client.getCookie()).toBe('');
+  expect(state).toMatchObject({ registrationHandoff: undefined, signingOut: false });
+});
+
+test('nobody gets signed in while a sign-out runs', async () => {
+  const { auth, client, state, calls, browserLink, signIn } = start();
+  await signIn();
+  await auth('begin');
+  const run = runThatHolds(calls);
+  state.runs.set('run', run);
+  const signingOut = auth('sign-out');
+  await expect(auth('sign-out')).rejects.toThrow('Sign-out is already in progress.');
+  await expect(auth('begin')).rejects.toThrow('Wait for sign-out to finish.');
+  await auth('status');
+  await client.complete(browserLink());
+  expect(state.repositoryUser).toBeUndefined();
+  run.settle();
+  await signingOut;
+  expect(client.getCookie()).toBe('');
+});
+
+test('a sign-out that the cloud does not take is sent again until it does', async () => {
+  const { auth, client, signIn } = start();
+  await signIn();
+  signOutStatus = 503;
+  expect(await auth('sign-out')).toBeNull();
+  expect(client.getCookie()).toBe('');
+  const asked = () => received.filter((line) => line.startsWith(SIGN_IN_PATHS.signOut)).length;
+  await expect.poll(asked).toBe(1);
+  signOutStatus = 200;
+  await expect.poll(asked, { timeout: 3000 }).toBe(2);
+});
+
+test.each(letGoAtSignOut.slice(1))(
+  'a sign-out that fails at %s still ends signed out',
+  async (name) => {
+    const { auth, client, state, services, signIn } = start();
+    await signIn();
+    services[name as 'signedOut'] = () => {
+      throw new Error('It does not stop.');
+    };
+    await expect(auth('sign-out')).rejects.toThrow();
+    expect(client.getCookie()).toBe('');
+    await expect.poll(() => received.at(-1)).toBe(`${SIGN_IN_PATHS.signOut} session=one%3D`);
+    expect(state).toMatchObject({ signingOut: false, confirmedSupportCookie: '' });
+  },
+);

@@ -1,0 +1,35 @@
+import type { AnswerOf, attemptRequests } from '../../../shared/cloud/index.ts';
+import type { CloudCall } from '../../cloud/call/index.ts';
+import type { Lease } from './lease.ts';
+import type { LiveView } from './live-view.ts';
+import type { TaskRunnerOptions } from './options.ts';
+
+export type ClaimedTask = NonNullable<AnswerOf<typeof attemptRequests.claim>['task']>;
+
+/** One go at an Action, as its stages hand it on. */
+export interface Attempt {
+  options: TaskRunnerOptions;
+  task: ClaimedTask;
+  /** Where its requests go. */
+  place: { org: string; task: string };
+  sessionKey: string;
+  /** Fires with the reason for which the attempt ends. */
+  signal: AbortSignal;
+  /** Ends with the signal. */
+  api: CloudCall;
+  lease: Lease;
+  view: LiveView;
+  /** Tells the people who watch what happens now. */
+  stage(text: string): Promise<void>;
+  /** Closes a thing when the attempt ends, however it ends. */
+  owns(close: () => void): void;
+  /** The access to the website, once there is one. */
+  run: { id: string } | undefined;
+}
+
+/** The website that the work is for: the Action's own, or the one on which it is tried first. */
+export const targetOf = ({ site_id, delivery }: ClaimedTask) => delivery?.targetSiteId ?? site_id;
+
+/** In milliseconds. The cloud looks at a website's server or at a whole repository meanwhile. */
+export const LONG_REQUEST = 165_000;
+export const INTERRUPTED = 'Task interrupted.';

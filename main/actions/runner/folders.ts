@@ -1,0 +1,84 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  type AnswerOf,
+  asSent,
+  attemptRequests,
+  runRequests,
+} from '../../../shared/cloud/index.ts';
+import { ask, type CloudCall } from '../../cloud/call/index.ts';
+import { createContextSave } from '../../context/save/index.ts';
+import { type Attempt, targetOf } from './attempt.ts';
+
+interface WorkingFolder {
+  folder: string;
+  /** Lets the agent's commands reach the website's server. */
+  startSsh?(): Promise<void>;
+  /** Brings what the agent changed in the website's documents to the cloud. */
+  saveContext?(): Promise<void>;
+}
+
+/** For everything but the work on the website itself: a folder that no other attempt has. */
+export async function ownFolder({ options, task }: Attempt): Promise<WorkingFolder> {
+  if (!/^[A-Za-z0-9][A-Za-z0-9._-]*$/.test(task.attempt))
+    throw new Error('This attempt has no usable id.');
+  const folder = join(options.root, 'task-reviews', task.id, task.attempt);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  return { folder };
+}
+
+/** The folder of the Action's conversation, with the website's documents and its connection. */
+export async function conversationFolder(
+  { options, task, place, api, signal, view, lease, owns }: Attempt,
+  session: AnswerOf<typeof attemptRequests.openSession>,
+): Promise<WorkingFolder> {
+  const { root, orgId, workspaces } = options;
+  const siteId = targetOf(task);
+  const identity = { userId: session.userId, orgId, chatId: session.chatId };
+  const run = { org: orgId, run: session.id };
+  const connection = await ask(api, asSent(runRequests.openSsh), run);
+  const documents = await workspaces.readWebsiteDocuments(root, identity, { siteId, api }, signal);
+  const folder = await workspaces.prepareWebsiteWorkspace(root, identity, {
+    website: session.context.website,
+    documents,
+    connection,
+    repositories: { siteId, api },
+    signal,
+  });
+
+  /** Only who holds the attempt may save while it runs. */
+  const savingApi: CloudCall = async (path, method, change, timeout, stop) =>
+    method === 'POST' && path.endsWith('/files')
+      ? lease.during(() =>
+          ask(
+            options.api,
+            asSent(attemptRequests.saveContext),
+            {
+              ...place,
+              body: { attempt: task.attempt, change: change as never },
+            },
+            { signal: stop ?? signal },
+          ),
+        )
+      : options.api(path, method, change, timeout, stop);
+
+  return {
+    folder,
+    async startSsh() {
+      const relay = await options.startRelay({
+        cwd: folder,
+        runId: session.id,
+        orgId,
+        origin: options.origin,
+        cookie: options.cookie,
+        signal,
+        onActivity: (id, state) => void view.step({ id, name: 'ssh_command', state }),
+      });
+      owns(relay.close);
+    },
+    saveContext: () =>
+      workspaces.holdWorkspace(root, identity, () =>
+        createContextSave({ api: savingApi, folder, orgId, siteId, documents }).saveContext(signal),
+      ),
+  };
+}

@@ -1,0 +1,56 @@
+import { hostname } from 'node:os';
+import { attemptRequests } from '../../../shared/cloud/index.ts';
+import { studyDevice } from '../../account/device-id/index.ts';
+import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
+import type { TaskRunnerOptions } from './options.ts';
+import { runAttempt } from './run-attempt.ts';
+
+export type { TaskRunnerOptions } from './options.ts';
+export { createTaskTick, type TaskTickOptions } from './tick.ts';
+
+type TaskResult = { idle: true } | { id: string; finished: true } | { id: string; error: string };
+
+/** Takes one Action that waits for this computer and carries it out. Fails only while it holds none. */
+export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResult> {
+  const { api, orgId, siteId, assessmentId, root, signal, aiTools } = options;
+  signal.throwIfAborted();
+  const deviceId = await studyDevice(root);
+  if (!assessmentId) pollSkillSources(api, orgId, siteId);
+  // Not bound to the signal: an Action that is handed out late has to be given back.
+  const { task } = await ask(api, attemptRequests.claim, {
+    org: orgId,
+    body: {
+      deviceId,
+      capabilities: ['agent-source'],
+      deviceName: hostname().slice(0, 200) || 'Desktop',
+      models: aiTools.knownModels(),
+      ...(assessmentId && { assessmentId }),
+      ...(siteId && { siteId }),
+    },
+  });
+  if (!task) return { idle: true };
+  if (
+    assessmentId &&
+    (task.id !== assessmentId ||
+      task.site_id !== siteId ||
+      task.phase !== 'generate' ||
+      task.source.requireApproval !== true)
+  )
+    throw new Error('The admitted assessment does not match this conversation.');
+  options.claimed?.();
+  const error = await runAttempt(options, task);
+  return error === undefined ? { id: task.id, finished: true } : { id: task.id, error };
+}
+
+const SYNC_EVERY = 30_000;
+/** When each workspace or website was last asked for. */
+const sourceSyncs = new Map<string, number>();
+
+/** Has the cloud look for new versions of the skills. Nobody waits for it. */
+function pollSkillSources(api: CloudCall, org: string, siteId: string | undefined) {
+  const key = `${org}:${siteId ?? ''}`;
+  if (Date.now() - (sourceSyncs.get(key) ?? 0) < SYNC_EVERY) return;
+  sourceSyncs.set(key, Date.now());
+  const body = siteId ? { siteId } : {};
+  tell(api, attemptRequests.syncSkillSources, { org, body }).catch(() => {});
+}

@@ -1,0 +1,52 @@
+import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
+import type { ProviderRequest } from '../../../shared/runs/index.ts';
+import type { AgentTools } from '../../ai/providers/index.ts';
+import type { CloudCall } from '../../cloud/call/index.ts';
+import type { WorkspacePreparation } from '../../context/working-folder/index.ts';
+import type { SshRelay, SshRelayOptions } from '../../website-access/relay/index.ts';
+import type { LocalActionRuntime } from './prompt.ts';
+
+/** What the runner has from the app, whatever it works on. */
+export interface TaskRunnerParts {
+  api: CloudCall;
+  /** Of the cloud service. */
+  origin: string;
+  cookie: () => string;
+  aiTools: AgentTools;
+  workspaces: WorkspacePreparation;
+  /** Carries the agent's commands to the website's server. */
+  startRelay: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
+  /** The website's own repository on this computer. */
+  source?: (siteId: string, signal: AbortSignal) => Promise<WebsiteSourceStatus>;
+  /** The WordPress on this computer that shows what was prepared there. */
+  local?: {
+    prepare(siteId: string, signal: AbortSignal): Promise<LocalActionRuntime>;
+    open(runtime: LocalActionRuntime, signal: AbortSignal): Promise<unknown>;
+  };
+  /** Makes a fresh copy of the website, proven to restore, before anything changes it. */
+  verifyCopy?: (
+    siteId: string,
+    attempt: string,
+    signal: AbortSignal,
+    progress: (text: string) => Promise<void>,
+  ) => Promise<unknown>;
+}
+
+export interface TaskRunnerOptions extends TaskRunnerParts {
+  orgId: string;
+  /** Only an Action of this website. */
+  siteId?: string;
+  /** Exactly this assessment of a skill. */
+  assessmentId?: string;
+  /** The folder in which the AI tools work. */
+  root: string;
+  /** Stops the attempt. */
+  signal: AbortSignal;
+  /** Called once there is something to do. */
+  claimed?: () => void;
+  /** Shows the person what the AI tool asks; null withdraws it. Without it the tool can't ask. */
+  interaction?: (request: ProviderRequest | null) => void;
+  /** In milliseconds. */
+  heartbeatInterval?: number;
+  commandWaitLimit?: number;
+}

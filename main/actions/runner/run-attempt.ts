@@ -1,0 +1,111 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import {
+  attemptRequests,
+  type CloudRequest,
+  type InputOf,
+  runRequests,
+} from '../../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../../shared/errors/index.ts';
+import { boundTo, tell } from '../../cloud/call/index.ts';
+import { type Attempt, type ClaimedTask, INTERRUPTED } from './attempt.ts';
+import { keepLease } from './lease.ts';
+import { createLiveView } from './live-view.ts';
+import type { TaskRunnerOptions } from './options.ts';
+import { carryOut } from './work.ts';
+
+const HEARTBEAT = 45_000;
+/** Quitting waits for a stopped attempt, but not long. */
+const LIMIT_AFTER_STOP = 2500;
+const SAID_AGAIN_AFTER = 2000;
+const MOST_SAYINGS = 20;
+
+const LEASE_LOST =
+  'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
+
+/** Carries the Action out and tells the cloud how it ended. Answers why it failed, or nothing. */
+export async function runAttempt(
+  options: TaskRunnerOptions,
+  task: ClaimedTask,
+): Promise<string | undefined> {
+  const { api, orgId, signal: caller } = options;
+  const ending = new AbortController();
+  const { signal } = ending;
+  const end = (reason: Error) => ending.abort(reason);
+  const stop = () => end(new Error(INTERRUPTED));
+  caller.addEventListener('abort', stop, { once: true });
+  if (caller.aborted) stop();
+
+  const place = { org: orgId, task: task.id };
+  const body = { attempt: task.attempt };
+  const owned: (() => void)[] = [];
+  const view = createLiveView({
+    tell: (update) =>
+      tell(api, attemptRequests.tell, { ...place, body: { ...body, ...update } }, { signal }),
+    failed: (error) =>
+      end(new Error(cloudErrorMessage(error, 'Could not save live task activity.'))),
+  });
+  const attempt: Attempt = {
+    options,
+    task,
+    place,
+    signal,
+    view,
+    sessionKey: `task:${orgId}:${task.id}:${task.attempt}`,
+    api: boundTo(api, signal),
+    run: undefined,
+    lease: keepLease({
+      interval: options.heartbeatInterval ?? HEARTBEAT,
+      async renew() {
+        await tell(api, attemptRequests.heartbeat, { ...place, body }, { signal });
+        const { run } = attempt;
+        if (run && task.phase === 'execute')
+          await tell(api, runRequests.renewProjectRun, { org: orgId, run: run.id }, { signal });
+      },
+      lost: () => end(new Error(LEASE_LOST)),
+    }),
+    async stage(text) {
+      await view.show(text);
+      signal.throwIfAborted();
+    },
+    owns: (close) => owned.push(close),
+  };
+
+  /** Last words, which the ended signal must not hold back. A service that starts anew hears them a little later. */
+  async function lastly<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
+    for (let said = 1; said <= MOST_SAYINGS; said++) {
+      const limits = caller.aborted ? { timeout: LIMIT_AFTER_STOP } : {};
+      const unheard = await tell(api, row, input, limits).then(
+        () => false,
+        (error) => error instanceof TypeError,
+      );
+      if (!unheard || caller.aborted) return;
+      await pause(SAID_AGAIN_AFTER, undefined, { signal: caller }).catch(() => {});
+    }
+  }
+
+  let failure: string | undefined;
+  try {
+    await carryOut(attempt);
+  } catch (error) {
+    failure = cloudErrorMessage(signal.aborted ? signal.reason : error, 'Task attempt failed.');
+  }
+  const stopped = caller.aborted;
+  attempt.lease.stop();
+  caller.removeEventListener('abort', stop);
+  stop();
+  for (const close of owned) close();
+  options.aiTools.forgetProviderSession(attempt.sessionKey);
+
+  if (failure !== undefined) {
+    const shown = view.break(
+      stopped
+        ? 'Stopped at your request. This task is preserved in Backlog.'
+        : `Recovery needed: ${failure}`,
+    );
+    await lastly(attemptRequests.tell, { ...place, body: { ...body, ...shown } });
+    const error = failure.slice(0, 1000);
+    await lastly(attemptRequests.fail, { ...place, body: { ...body, error, canceled: stopped } });
+  }
+  if (attempt.run) await lastly(runRequests.endProjectRun, { org: orgId, run: attempt.run.id });
+  return failure;
+}

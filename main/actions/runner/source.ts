@@ -1,0 +1,98 @@
+import { rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { attemptRequests } from '../../../shared/cloud/index.ts';
+import { standingAt } from '../../base/files/index.ts';
+import { ask } from '../../cloud/call/index.ts';
+import {
+  type BoundSource,
+  collectBoundTaskSource,
+  collectTaskSource,
+  prepareBoundTaskSource,
+  prepareTaskSource,
+  type SourceFile,
+} from '../source/index.ts';
+import { type Attempt, LONG_REQUEST } from './attempt.ts';
+import type { LocalActionRuntime } from './prompt.ts';
+
+interface PreparedSource {
+  localSource?: BoundSource;
+  localRuntime?: LocalActionRuntime;
+  /** What the agent has changed. */
+  collect(): Promise<SourceFile[]>;
+}
+
+/** Gives the agent the website's source to change: a copy of its own, or the person's working copy. */
+export async function layOutSource(attempt: Attempt, folder: string): Promise<PreparedSource> {
+  const { options, task, place, signal, lease } = attempt;
+  const reviewed = await lease.during(() =>
+    ask(
+      options.api,
+      attemptRequests.readSource,
+      { ...place, body: { attempt: task.attempt } },
+      { timeout: LONG_REQUEST, signal },
+    ),
+  );
+  signal.throwIfAborted();
+  const { mode } = task.delivery ?? {};
+  if (mode === 'local-first' || mode === 'local-production')
+    return inWorkingCopy(attempt, folder, reviewed);
+  await prepareTaskSource(folder, reviewed.files);
+  return { collect: () => collectTaskSource(folder, reviewed.files) };
+}
+
+async function inWorkingCopy(
+  { options, task, signal, stage }: Attempt,
+  folder: string,
+  reviewed: Parameters<typeof prepareBoundTaskSource>[2],
+): Promise<PreparedSource> {
+  const { source, local } = options;
+  const { site_id: siteId, delivery } = task;
+  if (!source)
+    throw new Error('Connect this website’s local working copy before preparing changes.');
+  const binding = await source(siteId, signal);
+  signal.throwIfAborted();
+  const localSource = await prepareBoundTaskSource(folder, binding, reviewed, signal);
+  if (!local)
+    throw new Error(
+      'Local runtime recovery is unavailable. Continue this website’s workflow setup before preparing the Action.',
+    );
+  await stage('Checking the bound Local WordPress website.');
+  const localRuntime = await local.prepare(siteId, signal);
+  signal.throwIfAborted();
+  if (
+    localRuntime.mode !== delivery?.mode ||
+    localRuntime.sourcePath !== localSource.root ||
+    localRuntime.repository !== localSource.repository ||
+    localRuntime.sourceRevision !== localSource.revision ||
+    localRuntime.sourceBranch !== localSource.branch
+  )
+    throw new Error(
+      'The Action source and verified Local website differ. Existing files were preserved.',
+    );
+  return {
+    localSource,
+    localRuntime,
+    async collect() {
+      const changes = await collectBoundTaskSource(
+        localSource,
+        await source(siteId, signal),
+        signal,
+      );
+      await localRuntime.recheck();
+      signal.throwIfAborted();
+      await local.open(localRuntime, signal);
+      return changes;
+    },
+  };
+}
+
+/** Puts the reviewed files before the agent that brings them to the website, in place of an earlier attempt's. */
+export async function layOutReviewed(folder: string, artifact: unknown) {
+  const file = join(folder, 'reviewed-source.json');
+  const earlier = await standingAt(file);
+  if (earlier && !earlier.isFile())
+    throw new Error('The reviewed source was replaced. Existing files were preserved.');
+  await rm(file, { force: true });
+  if (artifact !== undefined && artifact !== null)
+    await writeFile(file, JSON.stringify(artifact, null, 2), { flag: 'wx', mode: 0o600 });
+}

@@ -1,0 +1,304 @@
+import { randomUUID } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import type { ActionSource } from '../../../shared/cloud/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
+import { createProviderSessions, type ProviderRunOptions } from '../../ai/providers/index.ts';
+import { CloudRequestError } from '../../base/errors/index.ts';
+import { runNextTask, type TaskRunnerOptions } from './index.ts';
+import { parseTaskReport, taskProgressText } from './report.ts';
+
+const REPORT =
+  '{"summary":"Looked at it","checks":[{"name":"Home","passed":true,"evidence":"200"}]}';
+
+type Answer = (body: Record<string, unknown>) => unknown;
+
+/**
+ * Carries an Action out before a small cloud, which answers by the end of the path, with an AI tool that says these
+ * texts, one a turn.
+ */
+async function attempt({
+  says = [REPORT],
+  answers = {},
+  task: fields = {},
+  ...options
+}: {
+  says?: (string | ((turn: ProviderRunOptions) => Promise<string>))[];
+  answers?: Record<string, Answer>;
+  task?: object;
+} & Partial<TaskRunnerOptions>) {
+  const task = {
+    id: randomUUID(),
+    site_id: randomUUID(),
+    title: 'Menu',
+    details: '',
+    priority: 'normal',
+    acceptance: '',
+    risks: '',
+    status: 'in_progress',
+    phase: 'qa',
+    revision: 1,
+    attempt: 'one',
+    origin: 'human',
+    source: { kind: 'skill', skill: { id: 's', name: 'SEO Audit!', version: 1, files: {} } },
+    selection: { provider: 'claude-code', model: 'sonnet' },
+    created_at: new Date().toISOString(),
+    ...fields,
+  };
+  const sent: { name: string; body: Record<string, unknown>; at: number }[] = [];
+  const session = {
+    id: randomUUID(),
+    userId: 'robin',
+    chatId: randomUUID(),
+    context: { website: { name: 'Shop' }, documents: [] },
+    tools: ['website_http', 'delete_everything'].map((name) => ({
+      name,
+      description: '',
+      inputSchema: {},
+    })),
+  };
+  const turns: ProviderRunOptions[] = [];
+  const root = mkdtempSync(join(tmpdir(), 'runner-'));
+  const result = await runNextTask({
+    async api(path: string, method: string, body: Record<string, unknown> = {}) {
+      const name = `${method === 'DELETE' ? 'DELETE ' : ''}${path.split('/').at(method === 'DELETE' ? -2 : -1)}`;
+      sent.push({ name, body, at: Date.now() });
+      const answer = await answers[name]?.(body);
+      if (answer) return answer;
+      return { claim: { task }, session, inputs: { inputs: [] } }[name] ?? {};
+    },
+    orgId: randomUUID(),
+    root,
+    signal: new AbortController().signal,
+    aiTools: {
+      ...createProviderSessions(),
+      status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
+      knownModels: () => ({ codex: [] }),
+      async startTurn(turn: ProviderRunOptions) {
+        turns.push(turn);
+        const words = says.shift() ?? REPORT;
+        const text = typeof words === 'string' ? words : await words(turn);
+        setImmediate(() => turn.onEvent({ type: 'done', text, canceled: turn.signal.aborted }));
+        return () => {};
+      },
+    },
+    ...options,
+  } as unknown as TaskRunnerOptions);
+  return {
+    result,
+    turns,
+    task,
+    root,
+    folder: join(root, 'task-reviews', task.id, task.attempt),
+    names: sent.map(({ name }) => name),
+    sent: (wanted: string) => sent.filter(({ name }) => name === wanted).map(({ body }) => body),
+  };
+}
+
+test('only looks at the website outside its execution, with the tools that change nothing', async () => {
+  const { result, names, turns, task, folder, sent } = await attempt({});
+  expect(result).toEqual({ id: task.id, finished: true });
+  expect(names.filter((name) => name !== 'activity')).toEqual([
+    'source-sync',
+    'claim',
+    'session',
+    'inputs',
+    'inputs',
+    'report',
+    'DELETE project-runs',
+  ]);
+  expect(turns[0]).toMatchObject({ cwd: folder, mode: 'study' });
+  expect(turns[0]?.tools?.definitions.map(({ name }) => name)).toEqual(['website_http']);
+  expect(readdirSync(join(folder, '.trellane/task-skills'))).toEqual(['shop-seo-audit-']);
+  expect(sent('activity').at(-1)).toMatchObject({
+    text: 'Looked at it\n\n- Passed: Home — 200',
+    state: 'complete',
+  });
+  expect(sent('activity').map(({ sequence }) => sequence)).toEqual([...sent('activity').keys()]);
+});
+
+test('nothing to do, and an assessment of somebody else, leave no trace', async () => {
+  const { result, names } = await attempt({ answers: { claim: () => ({ task: null }) } });
+  expect([result, names.at(-1)]).toEqual([{ idle: true }, 'claim']);
+  await expect(attempt({ assessmentId: randomUUID() })).rejects.toThrow(
+    'The admitted assessment does not match this conversation.',
+  );
+});
+
+const related = (files: Record<string, string>, changes = {}): ActionSource => {
+  const instructions = files['SKILL.md'] ?? '';
+  const packageSha256 = hashOf(JSON.stringify(Object.entries(files)));
+  const skill = {
+    id: 'brightfen-x',
+    instructions,
+    files,
+    sha256: hashOf(instructions),
+    packageSha256,
+  };
+  return {
+    kind: 'skill',
+    skill: { id: 's', name: 'S', version: 1 },
+    relatedSkills: [{ ...skill, ...changes }],
+  };
+};
+const skill = (files: Record<string, string>): ActionSource => ({
+  kind: 'skill',
+  skill: { id: 's', name: 'S', version: 1, files },
+});
+const agent = { name: 'A', version: '1', instructions: 'Do', sha256: hashOf('Do') };
+const executor = { instructions: 'Go', sha256: hashOf('Go') };
+
+test.each<[string, object, string[]?]>([
+  ['The Action source is unavailable.', { source: { kind: 'agent' } }],
+  ['The pinned skill contains an invalid file path.', { source: skill({ '../../../away': 'x' }) }],
+  ['The pinned skill contains an invalid file path.', { source: skill({ '/tmp/away': 'x' }) }],
+  [
+    'A pinned related procedure contains an invalid file path.',
+    { source: related({ 'SKILL.md': 'a', 'a/../../away': 'x' }) },
+  ],
+  [
+    'A pinned related procedure failed its integrity check.',
+    { source: related({ 'SKILL.md': 'a' }, { sha256: hashOf('b') }) },
+  ],
+  [
+    'A pinned related procedure failed its integrity check.',
+    { source: related({ 'SKILL.md': 'a' }, { id: '../brightfen-x' }) },
+  ],
+  [
+    'The pinned agent failed its integrity check.',
+    { source: { kind: 'agent', agent: { ...agent, sha256: hashOf('') } } },
+  ],
+  ['The pinned Action executor failed its integrity check.', { source: { kind: 'agent', agent } }],
+  ['The pinned Action procedure is unavailable.', { source: { kind: 'agent', agent, executor } }],
+  ['This attempt has no usable id.', { attempt: '../../away' }],
+  [
+    'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.',
+    { selection: { provider: 'codex', model: 'gone' } },
+  ],
+  ['Agent did not return a complete structured task report.', {}, ['All is well.']],
+])('stops with its own sentence: %s', async (error, task, says) => {
+  const { result, sent, names, root, turns } = await attempt({ task, ...(says && { says }) });
+  expect(result).toMatchObject({ error });
+  expect(sent('failure')).toMatchObject([{ error, canceled: false }]);
+  expect(names).not.toContain('report');
+  expect(turns).toHaveLength(says ? 1 : 0);
+  expect(readdirSync(root, { recursive: true }).filter((path) => /away/.test(`${path}`))).toEqual(
+    [],
+  );
+  expect(existsSync('/tmp/away')).toBe(false);
+});
+
+test('another attempt takes the place of the procedures, but follows no link', async () => {
+  const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
+  writeFileSync(join(elsewhere, 'kept'), '');
+  const { pinProcedures } = await import('./procedures.ts');
+  const folder = mkdtempSync(join(tmpdir(), 'folder-'));
+  const { path } = await pinProcedures(folder, skill({ 'a.md': '1' }), 'Shop');
+  await pinProcedures(folder, skill({ 'b.md': '2' }), 'Shop');
+  expect(readdirSync(path).sort()).toEqual(['SKILL.md', 'b.md']);
+  const other = mkdtempSync(join(tmpdir(), 'folder-'));
+  mkdirSync(join(other, '.trellane'));
+  symlinkSync(elsewhere, join(other, '.trellane/task-skills'));
+  await expect(pinProcedures(other, skill({}), 'Shop')).rejects.toThrow('was replaced');
+  expect(readdirSync(elsewhere)).toEqual(['kept']);
+});
+
+test('a sign of life waits for a long request, and follows it', async () => {
+  const { names, result, sent } = await attempt({
+    heartbeatInterval: 20,
+    task: { phase: 'prepare' },
+    answers: {
+      source: async () => {
+        await pause(90);
+        return { files: [], repository: 'a/b', revision: 'a'.repeat(40) };
+      },
+    },
+    says: [
+      async () => {
+        await pause(50);
+        return '{"summary":"Stuck","disposition":"waiting_for_user","question":"Which menu?"}';
+      },
+    ],
+  });
+  expect(result).toMatchObject({ finished: true });
+  const source = names.indexOf('source');
+  expect(names[source + 1]).toBe('heartbeat');
+  expect(sent('activity').at(-1)).toMatchObject({ text: 'Stuck\n\nWhich menu?' });
+  expect(names).toContain('report');
+  expect(names).not.toContain('prepared');
+});
+
+test('a lost lease ends the work, and is told once', async () => {
+  let isLost = false;
+  const { result, sent, turns } = await attempt({
+    heartbeatInterval: 10,
+    answers: {
+      heartbeat: () => {
+        if (isLost) throw new CloudRequestError('This attempt has ended.', 403);
+      },
+    },
+    says: [
+      async ({ signal }) => {
+        isLost = true;
+        await vi.waitFor(() => expect(signal.aborted).toBe(true));
+        return REPORT;
+      },
+    ],
+  });
+  const error =
+    'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
+  expect(result).toMatchObject({ error });
+  expect(turns).toHaveLength(1);
+  expect(sent('failure')).toMatchObject([{ error }]);
+  expect(sent('activity').at(-1)).toMatchObject({
+    state: 'failed',
+    text: expect.stringContaining(`Recovery needed: ${error}`),
+  });
+});
+
+test('people’s words are answered twenty times at most', async () => {
+  const inputs = () => ({ inputs: [{ id: randomUUID(), text: 'More' }] });
+  const { result, turns } = await attempt({
+    answers: { inputs: ({ received }) => (received ? { inputs: [] } : inputs()) },
+  });
+  expect(result).toMatchObject({
+    error: 'Follow-up limit reached; review the conversation before retrying.',
+  });
+  expect(turns).toHaveLength(20);
+  const [first, second] = turns;
+  expect(second?.session?.previousMessageId).toBe(first?.session?.nextMessageId);
+  expect(JSON.parse(second?.prompt ?? '')).toMatchObject({
+    previousReport: { summary: 'Looked at it' },
+    followUps: [{ text: 'More' }],
+  });
+});
+
+test.each([
+  [REPORT, true],
+  [`\`\`\`json\n${REPORT}\n\`\`\``, true],
+  [`I looked.\n\n  ${REPORT}`, true],
+  [`I looked.\n\`\`\`json\n${REPORT}\n\`\`\``, true],
+  [`${REPORT}\nThat is all.`, false],
+  [`[Sic]\n${REPORT}`, false],
+  ['[{"summary":"a"}]', false],
+  ['{"summary":1}', false],
+])('%s holds a report: %s', (text, holds) => {
+  if (holds) expect(parseTaskReport(text)).toEqual(JSON.parse(REPORT));
+  else expect(() => parseTaskReport(text)).toThrow('complete structured task report');
+});
+
+test('people see what comes before the report', () => {
+  expect(taskProgressText(`I looked.\n\n${REPORT}`)).toBe('I looked.');
+  expect(taskProgressText('```json\n{')).toBe('');
+  expect(taskProgressText('I look.\n')).toBe('I look.\n');
+});

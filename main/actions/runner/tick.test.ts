@@ -1,0 +1,105 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { RunEvent } from '../../../shared/runs/index.ts';
+import { createOpenQuestions } from '../../ai/open-questions/index.ts';
+import { createState } from '../../base/state.ts';
+import { createTaskTick } from './tick.ts';
+
+/** A desktop with an Action on its way or none, whose AI tool asks the person before it does anything. */
+function desktop(task: object | null) {
+  const state = createState();
+  const pushed: RunEvent[] = [];
+  const polling: number[] = [];
+  const showWindow = vi.fn();
+  let answer = () => {};
+  const request = { id: randomUUID(), message: 'Which colour?' };
+  const tick = createTaskTick({
+    state,
+    async api(path: string) {
+      if (path.endsWith('/claim')) polling.push(state.pollingRuns.size);
+      const name = path.slice(path.lastIndexOf('/') + 1);
+      const session = { id: randomUUID(), userId: 'robin', chatId: randomUUID(), tools: [] };
+      const context = { website: { name: 'Shop' }, documents: [] };
+      return { claim: { task }, session: { ...session, context }, inputs: { inputs: [] } }[name];
+    },
+    aiTools: {
+      status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
+      knownModels() {},
+      getProviderSession() {},
+      retainProviderSession() {},
+      forgetProviderSession() {},
+      providerInteraction: (
+        _method: string,
+        _params: unknown,
+        { send }: { send: (one: object) => void },
+      ) =>
+        new Promise<void>((resolve) => {
+          answer = resolve;
+          send(request);
+        }),
+      async startTurn({
+        onInteraction,
+        onEvent,
+      }: {
+        onInteraction: (method: string) => Promise<void>;
+        onEvent: (event: object) => void;
+      }) {
+        void onInteraction('ask').then(() =>
+          onEvent({ type: 'done', text: '{"summary":"Done"}', canceled: false }),
+        );
+      },
+    },
+    questions: createOpenQuestions(() => true),
+    workspace: () => mkdtempSync(join(tmpdir(), 'tick-')),
+    push: (event: RunEvent) => pushed.push(event),
+    showWindow,
+  } as never);
+  return { tick, state, pushed, polling, showWindow, request, answer: () => answer() };
+}
+const orgId = randomUUID();
+const task = {
+  id: randomUUID(),
+  site_id: randomUUID(),
+  title: 'Menu',
+  details: '',
+  priority: 'normal',
+  acceptance: '',
+  risks: '',
+  status: 'in_progress',
+  phase: 'qa',
+  revision: 1,
+  attempt: 'one',
+  origin: 'human',
+  source: { kind: 'skill', skill: { id: 's', name: 'S', version: 1 } },
+  selection: { provider: 'claude-code', model: 'sonnet' },
+  created_at: new Date().toISOString(),
+};
+
+test('looks for work only while the AI has none, and nobody is asked about looking', async () => {
+  const { tick, state, pushed, polling } = desktop(null);
+  state.runs.set('reply', { cancel() {}, settled: Promise.resolve() });
+  expect(await tick({ orgId })).toEqual({ busy: true });
+  state.runs.clear();
+  expect(await tick({ orgId })).toEqual({ idle: true });
+  expect([polling, state.runs.size, state.pollingRuns.size]).toEqual([[1], 0, 0]);
+  expect(pushed).toEqual([{ runId: expect.any(String), type: 'done' }]);
+});
+
+test('brings a question to the person, and again to a window that was loaded anew', async () => {
+  const { tick, state, pushed, showWindow, request, answer } = desktop(task);
+  const work = tick({ orgId });
+  await vi.waitFor(() => expect(pushed).toHaveLength(1));
+  expect([state.runs.size, state.pollingRuns.size]).toEqual([1, 0]);
+  expect(await tick({ orgId })).toEqual({ busy: true });
+  const [runId] = state.runs.keys();
+  const asker = { website: 'Shop', title: 'Menu' };
+  const asked = { runId, type: 'provider-request', request: { ...request, asker } };
+  expect(pushed).toEqual([asked, asked]);
+  expect(showWindow).toHaveBeenCalledOnce();
+  answer();
+  expect(await work).toEqual({ id: task.id, finished: true });
+  expect(pushed.at(-1)).toEqual({ runId, type: 'done' });
+});

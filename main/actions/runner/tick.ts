@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto';
+import type { RunEvent } from '../../../shared/runs/index.ts';
+import type { OpenQuestions } from '../../ai/open-questions/index.ts';
+import type { AppState } from '../../base/state.ts';
+import { runNextTask } from './index.ts';
+import type { TaskRunnerParts } from './options.ts';
+
+export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'local' | 'verifyCopy'> {
+  state: Pick<
+    AppState,
+    'runs' | 'pollingRuns' | 'connectorRunId' | 'signingOut' | 'changingProviderAccount'
+  >;
+  workspace: () => string;
+  source: (
+    orgId: string,
+    siteId: string,
+    signal: AbortSignal,
+  ) => ReturnType<NonNullable<TaskRunnerParts['source']>>;
+  local: {
+    prepare: (
+      orgId: string,
+      ...site: Parameters<NonNullable<TaskRunnerParts['local']>['prepare']>
+    ) => ReturnType<NonNullable<TaskRunnerParts['local']>['prepare']>;
+    open: NonNullable<TaskRunnerParts['local']>['open'];
+  };
+  verifyCopy: (
+    orgId: string,
+    ...copy: Parameters<NonNullable<TaskRunnerParts['verifyCopy']>>
+  ) => Promise<unknown>;
+  /** Of all work but replies: their conversations show them. */
+  questions: OpenQuestions;
+  push: (event: RunEvent) => void;
+  /** Brings the window before a person who is elsewhere. */
+  showWindow: () => void;
+}
+
+/** Answers the window's regular question whether there is work: takes up one Action, unless the AI is at work already. */
+export function createTaskTick(options: TaskTickOptions) {
+  const { state, workspace, source, local, verifyCopy, questions, push, showWindow, ...parts } =
+    options;
+
+  return async function tick({ orgId, siteId }: { orgId: string; siteId?: string | undefined }) {
+    // Who asks may be a window that was loaded anew and shows no questions.
+    questions.showAgain(push);
+    const { runs, pollingRuns } = state;
+    if (runs.size || state.connectorRunId || state.signingOut || state.changingProviderAccount)
+      return { busy: true };
+
+    const runId = randomUUID();
+    const ending = new AbortController();
+    let settle = () => {};
+    const settled = new Promise<void>((resolve) => {
+      settle = resolve;
+    });
+    runs.set(runId, { cancel: () => ending.abort(), settled });
+    pollingRuns.add(runId);
+    const tell = (event: RunEvent) => {
+      questions.remember(event);
+      push(event);
+    };
+    try {
+      return await runNextTask({
+        ...parts,
+        orgId,
+        ...(siteId && { siteId }),
+        root: workspace(),
+        signal: ending.signal,
+        source: (site, signal) => source(orgId, site, signal),
+        local: { ...local, prepare: (...site) => local.prepare(orgId, ...site) },
+        verifyCopy: (...copy) => verifyCopy(orgId, ...copy),
+        claimed: () => pollingRuns.delete(runId),
+        interaction(request) {
+          tell({ runId, type: 'provider-request', request });
+          if (request) showWindow();
+        },
+      });
+    } finally {
+      // A reply's end says more, but nobody reads the text of this one here.
+      tell({ runId, type: 'done' } as RunEvent);
+      runs.delete(runId);
+      pollingRuns.delete(runId);
+      settle();
+    }
+  };
+}

@@ -1,0 +1,149 @@
+import { attemptRequests } from '../../../shared/cloud/index.ts';
+import { type Asker, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
+import type { ProviderRunOptions, SessionDescriptor } from '../../ai/providers/index.ts';
+import { ask } from '../../cloud/call/index.ts';
+import {
+  runsOnWebsite,
+  UNATTENDED_COMMAND_LIMIT,
+  waitedCommandsNote,
+  websiteCommandsEnded,
+  whileToolIsHeld,
+} from '../../website-access/commands/index.ts';
+import { type Attempt, INTERRUPTED } from './attempt.ts';
+import { firstPrompt, followUpPrompt, type PromptFacts } from './prompt.ts';
+import { parseTaskReport, reportText, type TaskReport, taskProgressText } from './report.ts';
+
+const MOST_TURNS = 20;
+
+const WORK = {
+  generate: 'skill assessment',
+  prepare: 'source preparation',
+  execute: 'implementation',
+  qa: 'independent QA',
+} as const;
+
+interface AgentWork {
+  /** What stays the same from turn to turn. */
+  run: Pick<ProviderRunOptions, 'selection' | 'cwd' | 'instructions' | 'tools'>;
+  chatId: string;
+  /** What the person knows the work by when its AI asks them. */
+  asker: Asker;
+  facts: PromptFacts;
+}
+
+/** Has the agent work until nobody has written to it any more. Answers its last report. */
+export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<TaskReport> {
+  const { task, view, stage } = attempt;
+  const { facts } = work;
+  let prompt = firstPrompt(facts, await newWords(attempt, false));
+  let previousMessageId: string | undefined;
+  await stage(`Starting ${WORK[task.phase]} for ${task.title}.`);
+
+  for (let turn = 1; ; turn++) {
+    await facts.localRuntime?.recheck();
+    attempt.signal.throwIfAborted();
+    if (turn > 1) {
+      await view.nextMessage('Reading your follow-up and continuing the approved task.');
+      attempt.signal.throwIfAborted();
+    }
+    const { text, waited } = await runTurn(attempt, work, { prompt, previousMessageId });
+    const report = parseTaskReport(text);
+    await view.complete(reportText(report, waitedCommandsNote(view.steps(), waited, 'task')));
+    attempt.signal.throwIfAborted();
+
+    const followUps = await newWords(attempt, true);
+    if (!followUps.length) return report;
+    if (turn === MOST_TURNS)
+      throw new Error('Follow-up limit reached; review the conversation before retrying.');
+    prompt = followUpPrompt(facts, report, followUps);
+    previousMessageId = view.id();
+  }
+}
+
+/** What people have written since, which counts as read from now on. Once nothing waits, sealing ends the writing. */
+async function newWords({ api, place, task: { attempt } }: Attempt, seal: boolean) {
+  const { readInputs } = attemptRequests;
+  const { inputs } = await ask(api, readInputs, { ...place, body: { attempt, seal } });
+  const received = inputs.map(({ id }) => id);
+  if (received.length)
+    await ask(api, readInputs, { ...place, body: { attempt, received, seal: false } });
+  return inputs;
+}
+
+/** One turn of the AI tool, with all that it has left running on the website. */
+async function runTurn(
+  attempt: Attempt,
+  { run, chatId, asker }: AgentWork,
+  { prompt, previousMessageId }: { prompt: string; previousMessageId: string | undefined },
+) {
+  const { options, sessionKey: key, task, view, signal } = attempt;
+  const { aiTools, interaction } = options;
+  const session: SessionDescriptor = {
+    key,
+    orgId: options.orgId,
+    chatId,
+    promptWhenContinued: prompt,
+    nextMessageId: view.id(),
+    ...(previousMessageId && { previousMessageId }),
+  };
+  const stopTelling = view.begin();
+  try {
+    return await new Promise<{ text: string; waited: string[] }>((resolve, reject) => {
+      let failure: string | undefined;
+      const turn: ProviderRunOptions = {
+        ...run,
+        prompt,
+        session,
+        signal,
+        mode: task.phase === 'prepare' || task.phase === 'execute' ? 'project' : 'study',
+        onEvent(event) {
+          if (event.type === 'text') {
+            const text = taskProgressText(event.text);
+            if (text) view.note({ text });
+          } else if (event.type === 'activity') {
+            const { id, name, state } = event;
+            view.note({ step: { id, name, state } });
+          } else if (event.type === 'error') failure = event.message;
+          else if (event.type === 'done') {
+            if (failure || event.canceled) return reject(new Error(failure || INTERRUPTED));
+            whileToolIsHeld(aiTools, session, () => untilCommandsEnd(attempt)).then(
+              (waited) => resolve({ text: event.text, waited }),
+              reject,
+            );
+          }
+        },
+        ...(interaction && {
+          onInteraction: (method, params) =>
+            aiTools.providerInteraction(method, params, {
+              signal,
+              retainPermissionScope: () => aiTools.retainPermissionScope(key),
+              send(request) {
+                if (request) view.note({ text: 'Waiting for your answer in Trellane.' });
+                interaction(request && { ...request, asker });
+              },
+            }),
+        }),
+      };
+      aiTools.startTurn(turn).catch(reject);
+    });
+  } finally {
+    stopTelling();
+  }
+}
+
+async function untilCommandsEnd({ options, view, signal }: Attempt): Promise<string[]> {
+  const step = { id: 'command-wait', name: WAITING_FOR_COMMAND };
+  const waited = await websiteCommandsEnded({
+    steps: view.steps,
+    signal,
+    limit: options.commandWaitLimit ?? UNATTENDED_COMMAND_LIMIT,
+    waiting: () => void view.step({ ...step, state: 'running' }),
+  });
+  signal.throwIfAborted();
+  if (view.steps().some(runsOnWebsite))
+    throw new Error(
+      'A website command was still running long after the report was written. Trellane stopped it and its result is unknown: check the website before running this task again.',
+    );
+  if (waited.length) await view.step({ ...step, state: 'complete' });
+  return waited;
+}

@@ -1,0 +1,235 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test, vi } from 'vitest';
+import type { ToolActivityStep } from '../../../shared/runs/index.ts';
+import { CloudRequestError } from '../../base/errors/index.ts';
+import { type AgentToolOptions, trellaneTools } from './index.ts';
+
+const [org, other, site, chat, run] = Array.from({ length: 5 }, () => randomUUID()) as [
+  string,
+  string,
+  string,
+  string,
+  string,
+];
+const robin = { id: 'robin', email: 'robin@example.com', name: 'Robin' };
+
+type Answers = Record<string, unknown>;
+
+/** The tools of one reply in a website's conversation; the cloud answers by the end of the path. */
+function reply(answers: Answers = {}, options: Partial<AgentToolOptions> = {}) {
+  const steps: ToolActivityStep[] = [];
+  const api = vi.fn(async (path: string, _method?: string, _body?: unknown) => {
+    const name = path.slice(path.lastIndexOf('/') + 1);
+    const known: Answers = { me: { user: robin }, ...answers };
+    const answer = known[name];
+    const value = typeof answer === 'function' ? answer() : answer;
+    if (value instanceof Error) throw value;
+    return value;
+  });
+  const appAction = vi.fn();
+  const tools = trellaneTools({
+    api,
+    orgId: org,
+    chatId: chat,
+    siteId: site,
+    projectRunId: run,
+    userId: 'robin',
+    incidentId: randomUUID(),
+    deviceId: randomUUID(),
+    selection: { provider: 'codex', model: 'm' },
+    appVersion: '1.2.3',
+    signal: new AbortController().signal,
+    showStep: (step) => steps.push(step),
+    appAction,
+    attachWebsite: vi.fn(),
+    checkoutSource: vi.fn(),
+    seedSource: vi.fn(),
+    ...options,
+  });
+  return {
+    call: (name: string, args: unknown = {}) => tools.call(`trellane_${name}`, args),
+    sent: (end: string) => api.mock.calls.filter(([path]) => path.endsWith(end)),
+    api,
+    appAction,
+    steps,
+  };
+}
+
+test.each([
+  ['an unknown argument', 'account', { all: true }, 'Unexpected app operation argument.'],
+  ['no object', 'account', 'x', 'Invalid app operation.'],
+  ['another workspace', 'inventory', { workspaceId: other }, 'Use this conversation’s workspace.'],
+  [
+    'a repository of another website',
+    'github',
+    { workspaceId: org, siteId: other, operation: 'status' },
+    'Use only this saved conversation’s website repository.',
+  ],
+])('%s is a failure that no agent reads', async (_, name, args, message) => {
+  await expect(reply().call(name, args)).rejects.toThrow(message);
+});
+
+test('nothing is done for whoever has signed in since', async () => {
+  const { call, api, appAction } = reply({ me: { user: { ...robin, id: 'ann' } } });
+  for (const [name, args] of [
+    ['navigate', { page: 'team' }],
+    ['tasks', {}],
+  ] as const)
+    await expect(call(name, args)).rejects.toThrow('The signed-in account changed.');
+  expect(appAction).not.toHaveBeenCalled();
+  expect(api.mock.calls.every(([path]) => path === '/api/me')).toBe(true);
+});
+
+test('another website belongs to General, and the agent reads so', async () => {
+  const attachWebsite = vi.fn(async () => ({ cwd: '/x' }) as never);
+  const { call } = reply({}, { attachWebsite });
+  expect(await call('website_attach', { workspaceId: org, siteId: other })).toEqual({
+    error: 'Use this conversation’s website. Open General workspace to work on another one.',
+  });
+  expect(await call('website_attach', { workspaceId: org, siteId: site })).toEqual({ cwd: '/x' });
+});
+
+test('a repository is bound with the access of the reply, which holds for its own website alone', async () => {
+  const bound = { repository: 'robin/shop' };
+  const place = { operation: 'match', repository: 'robin/shop' };
+  const own = reply({ repository: bound });
+  await own.call('github', { ...place, workspaceId: org, siteId: site });
+  expect(own.sent('/repository')[0]?.[2]).toEqual({ ...bound, match: true, runId: run });
+  const general = reply({ repository: bound }, { siteId: null });
+  await general.call('github', { ...place, operation: 'select', workspaceId: org, siteId: site });
+  expect(general.sent('/repository')[0]?.[2]).toEqual(bound);
+});
+
+test('an Action needs an id of its own, and the agent cannot choose another operation', async () => {
+  const { call, api, sent, steps } = reply({ tool: { error: 'Old revision.' } });
+  expect(await call('task_create', { requestId: '1' })).toHaveProperty('error');
+  expect(api).not.toHaveBeenCalled();
+  await call('task_update', { operation: 'create', id: 'x' });
+  expect(sent('/tool')[0]?.[2]).toEqual({ operation: 'update', id: 'x' });
+  expect(steps.map(({ name, state }) => `${name} ${state}`)).toEqual([
+    'Save task changes running',
+    'Save task changes failed',
+  ]);
+});
+
+const problem = {
+  operation: 'chat',
+  failure: 'timeout',
+  recovery: ['checked-current-state', 'checked-current-state'],
+};
+const ready = { report: { id: randomUUID(), chatId: chat, impact: 'It waits.', version: 'v' } };
+const failing = (...errors: unknown[]) => ({ reports: () => errors.shift() ?? ready });
+const refused = (status: number, retryAfter?: number, code?: string) =>
+  new CloudRequestError('No.', status, undefined, retryAfter, code);
+
+test.each([
+  ['a passing failure', failing(refused(503, 1)), 2, { prepared: true, sent: false }],
+  ['one that lasts', failing(refused(503, 10_000)), 1, { retryable: true, status: 503 }],
+  ['a refusal', failing(refused(403)), 1, { retryable: false, status: 403 }],
+  [
+    'a missing repository',
+    failing(refused(409, undefined, 'publishing_repository_recovery')),
+    1,
+    { next: expect.stringContaining('trellane_github status') },
+  ],
+])('preparing a report tells the agent of %s', async (_, answers, requests, result) => {
+  const { call, sent } = reply(answers);
+  expect(await call('report_problem', problem)).toMatchObject(result);
+  expect(sent('/reports')).toHaveLength(requests);
+  expect(sent('/reports')[0]?.[2]).toMatchObject({
+    details: { recovery: ['checked-current-state'] },
+  });
+});
+
+test.each([
+  [{ observed: 'password = hunter22' }],
+  [{ error: 'Authorization: Bearer abcdefghijk1' }],
+  [{ observed: '1\n2\n3\n4\n5' }],
+  [{ observed: '  ' }],
+])('evidence like %j is sent back for correction', async (evidence) => {
+  const { call, api } = reply();
+  expect(await call('report_problem', { ...problem, evidence })).toMatchObject({
+    prepared: false,
+    next: expect.stringContaining('Correct the arguments'),
+  });
+  expect(api).not.toHaveBeenCalled();
+});
+
+test('words about credentials are no credentials', async () => {
+  const evidence = {
+    observed: 'It asks for basic authentication, though the token is saved.',
+    error: 'No such plugin: disk-usage-and-cleanup-tools',
+  };
+  expect(await reply(failing()).call('report_problem', { ...problem, evidence })).toMatchObject({
+    prepared: true,
+  });
+});
+
+test('a Study is recorded only as its agent has read and reviewed it', async () => {
+  const receipt = randomUUID();
+  const next = { purpose: 'study', phase: 'full', documents: [], next: 'Go on.' };
+  const hash = 'ab'.repeat(32);
+  let held: string | undefined;
+  const saveContext = vi.fn(async () => {});
+  const study = {
+    current: () => (held ? { receipt: held } : undefined),
+    hold(read: string) {
+      held = read;
+    },
+    saveContext,
+    hashes: async (paths: readonly string[]) => paths.map((path) => ({ path, hash })),
+  };
+  const { call, sent } = reply({ native: { receipt, ...next }, record: next }, { study });
+  const full = { depth: 'full', documents: ['design.md'] };
+  expect(await call('study_record', full)).toHaveProperty('error');
+  expect(await call('study_progress')).toEqual(next);
+  const wrong = [{ path: 'design.md', hash: 'cd'.repeat(32) }];
+  expect(await call('study_record', { ...full, reviewed: wrong })).toHaveProperty('error');
+  expect([saveContext.mock.calls, sent('/record')]).toEqual([[], []]);
+
+  const reviewed = [{ path: 'design.md', hash: hash.toUpperCase() }];
+  expect(await call('study_record', { ...full, reviewed })).toEqual(next);
+  expect(saveContext).toHaveBeenCalledOnce();
+  expect(sent('/record')[0]?.[2]).toMatchObject({
+    receipt,
+    runId: run,
+    documents: [{ path: 'design.md', hash }],
+    reviewed: true,
+  });
+  await expect(reply().call('study_progress')).rejects.toThrow('Unknown tool.');
+});
+
+test('one Study begins after a reply, however often its agent asks', async () => {
+  const { call, appAction } = reply({ snapshot: { sites: [{ id: site }] } });
+  const wanted = { workspaceId: org, siteId: site };
+  const answer = await call('study_start', wanted);
+  expect(await call('study_start', wanted)).toEqual(answer);
+  expect(appAction.mock.calls.map(([{ kind }]) => kind)).toEqual(['study-start']);
+  await expect(call('study_start', { ...wanted, resume: true })).rejects.toThrow('Only one');
+});
+
+test('a choice is shown in Get started as far as it names one, and only for this conversation', async () => {
+  const { call, appAction } = reply();
+  const hosting = randomUUID();
+  const server = { hostname: 'shop.example', username: 'studio', port: 22 };
+  const suggest = (wanted: object) => call('setup_suggestion', { workspaceId: org, ...wanted });
+  expect(await suggest({ step: 'hosting', hostingId: hosting, server })).toMatchObject({
+    suggested: 'hosting',
+  });
+  const refused = [
+    { step: 'hosting', hostingId: hosting, server: { ...server, username: 'two words' } },
+    { step: 'website', website: 'shop.example' },
+    { step: 'workflow', siteId: site },
+  ];
+  for (const wanted of refused) expect(await suggest(wanted)).toHaveProperty('error');
+  const other = { step: 'workflow', siteId: randomUUID(), workflow: 'production' };
+  await expect(suggest(other)).rejects.toThrow('this conversation’s website');
+  expect(appAction.mock.calls).toEqual([
+    [
+      expect.objectContaining({
+        kind: 'setup-suggestion',
+        suggestion: { step: 'hosting', hostingId: hosting, server },
+      }),
+    ],
+  ]);
+});

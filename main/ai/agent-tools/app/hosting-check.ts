@@ -1,0 +1,73 @@
+import { z } from 'zod';
+import {
+  type AnswerOf,
+  admToolsRequests,
+  explorationRequests,
+} from '../../../../shared/cloud/index.ts';
+import { ask } from '../../../cloud/call/index.ts';
+import type { AgentToolOptions } from '../options.ts';
+import { picked, view } from './account.ts';
+import { appTool } from './app-tool.ts';
+import { workspaceOf } from './workspace.ts';
+
+const MOST_WEBSITES = 80;
+const RUN = 'id status createdAt startedAt finishedAt error'.split(' ');
+const SUCCESS = ['runId', 'finishedAt', 'partial'];
+const WEBSITE = 'id serverId hostname url sitePath platform source configFile';
+
+export const hostingCheckTool = appTool(
+  'trellane_hosting_check',
+  'Reads the websites of a saved hosting connection anew. It takes no credentials. "recheck-adm" tests the token of an ADM Tools account, only when the person asks for that: one that is refused is forgotten. A queued or running exploration is no finished check. Where startsAfterThisResponse is true, the app itself opens the exploration’s conversation and sends its first message once this reply has ended well: say so, and leave it closed. Otherwise you may open explorationChatId with trellane_chat_open if the person wants that. A verified server is not a connected website. When you don’t know what came of a write, read the current state before you repeat it.',
+  z.strictObject({
+    workspaceId: z.guid(),
+    hostingId: z.guid(),
+    operation: z.enum(['refresh-inventory', 'recheck-adm']),
+  }),
+  async (options, { workspaceId: orgId, hostingId, operation }) => {
+    const { api, appAction } = options;
+    const place = { org: orgId, hosting: hostingId };
+    const begun: AnswerOf<typeof explorationRequests.begin> =
+      operation === 'recheck-adm'
+        ? await ask(api, admToolsRequests.recheck, place)
+        : await ask(api, explorationRequests.begin, { ...place, body: {} });
+    if (begun.ok === false) return begun;
+    const found = begun.runId ? await ask(api, explorationRequests.read, place) : undefined;
+    const { hosting } = await workspaceOf(options, orgId);
+    appAction({ kind: 'refresh', orgId });
+    const { current, lastSuccess, stale } = found ?? {};
+    const status = current?.status;
+    return {
+      checked: !found || status === 'complete' || status === 'partial',
+      ...(found && {
+        discovery: {
+          explorationChatId: begun.chatId ?? null,
+          startsAfterThisResponse: startExploration(options, orgId, begun, status),
+          current: current ? picked(current, RUN) : null,
+          lastSuccess: lastSuccess
+            ? {
+                ...picked(lastSuccess, SUCCESS),
+                websites: view(lastSuccess.websites.slice(0, MOST_WEBSITES), WEBSITE),
+              }
+            : null,
+          stale: stale === true,
+        },
+      }),
+      hosting: view(
+        hosting.filter(({ id }) => id === hostingId),
+        'id name provider status verified_at',
+      ),
+    };
+  },
+);
+
+/** Has the window begin a queued exploration after this reply. Answers whether it will. */
+export function startExploration(
+  { appAction }: AgentToolOptions,
+  orgId: string,
+  { runId, chatId }: AnswerOf<typeof explorationRequests.begin>,
+  status: string | undefined,
+): boolean {
+  if (!runId || !chatId || status !== 'queued') return false;
+  appAction({ kind: 'exploration-start', orgId, runId, chatId });
+  return true;
+}

@@ -1,0 +1,56 @@
+import { z } from 'zod';
+import { delivery, studyRequests } from '../../../../shared/cloud/index.ts';
+import { SafeToolError } from '../../../base/errors/index.ts';
+import { ask } from '../../../cloud/call/index.ts';
+import { appTool } from './app-tool.ts';
+
+export const onboardingTool = appTool(
+  'trellane_onboarding',
+  'Runs a step of setting up the selected website on this computer. "enroll-study" opens the shared connection checks for a Basic Study, and may be repeated. Read "workflow-status" before you begin or resume the publishing method that was agreed on. "workflow-start" takes the delivery’s current revision, the target and one operationId that stays the same when you repeat it, "workflow-resume" the operationId of the pending setup. "clone-start" begins or joins the proven copy of the website on this computer, "clone-status" reads how it really stands, "clone-resume" goes on with one that was interrupted. "verify-preparation" is for websites that are prepared for a client, after both production checks and the Full Study; it invites nobody.',
+  z.strictObject({
+    workspaceId: z.guid(),
+    siteId: z.guid(),
+    operation: z.enum([
+      'enroll-study',
+      'workflow-status',
+      'workflow-start',
+      'workflow-resume',
+      'clone-status',
+      'clone-start',
+      'clone-resume',
+      'verify-preparation',
+    ]),
+    operationId: z.uuid().optional(),
+    revision: z.int().min(0).optional(),
+    target: delivery.optional(),
+  }),
+  async ({ api, orgId, selection, onboarding }, asked) => {
+    const { workspaceId, siteId, operation, operationId, revision, target } = asked;
+    if (workspaceId !== orgId)
+      throw new Error('Use the selected workspace for website onboarding.');
+    if (operation === 'enroll-study')
+      return ask(api, studyRequests.enroll, { org: workspaceId, site: siteId });
+    if (!onboarding) throw new Error('This reply runs no steps of onboarding.');
+    const website = { orgId: workspaceId, siteId };
+    const { workflow, clone, verifyPreparation } = onboarding;
+    switch (operation) {
+      case 'workflow-status':
+        return workflow({ action: 'status', ...website });
+      case 'clone-status':
+        return clone({ action: 'status', fresh: true, ...website, selection });
+      case 'clone-start':
+        return clone({ action: 'start', ...website, selection });
+      case 'clone-resume':
+        return clone({ action: 'resume', ...website, selection });
+      case 'verify-preparation':
+        return verifyPreparation(siteId);
+      default:
+    }
+    if (!operationId) throw new SafeToolError('Name the setup by its operationId.');
+    if (operation === 'workflow-resume')
+      return workflow({ action: 'resume', ...website, operationId, selection });
+    if (revision === undefined || !target)
+      throw new SafeToolError('Give the delivery’s current revision and the target.');
+    return workflow({ action: 'start', ...website, operationId, revision, target, selection });
+  },
+);

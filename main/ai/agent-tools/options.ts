@@ -1,0 +1,60 @@
+import type { SiteCloneRequest, WorkflowSetupRequest } from '../../../shared/bridge/index.ts';
+import type { AiSelection, AppAction, ToolActivityStep } from '../../../shared/runs/index.ts';
+import type { CloudCall } from '../../cloud/call/index.ts';
+import type { WebsiteAttachment } from '../../website-access/attachments/index.ts';
+
+type WithoutActor<Action> = Action extends unknown ? Omit<Action, 'actorId'> : never;
+
+/** The reply whose agent uses the tools. */
+export interface AgentToolOptions {
+  /** Ends with the reply. */
+  api: CloudCall;
+  orgId: string;
+  chatId: string;
+  /** Null in a General conversation. */
+  siteId: string | null;
+  /** The reply's access to its website, where it has one. */
+  projectRunId: string | undefined;
+  /** Whom the reply is for. */
+  userId: string;
+  /** The person's message that the reply answers. */
+  incidentId: string;
+  deviceId: string;
+  selection: AiSelection;
+  appVersion: string;
+  signal: AbortSignal;
+  showStep: (step: ToolActivityStep) => void;
+  /** Asks something of the window. No tool waits for it, or knows what came of it. */
+  appAction: (action: WithoutActor<AppAction>) => void;
+  attachWebsite: (workspaceId: string, siteId: string) => Promise<WebsiteAttachment>;
+  /** Answers the copy of the website's source on this computer, and gets one where there is none. */
+  checkoutSource: (workspaceId: string, siteId: string) => Promise<unknown>;
+  /** Begins the website's repository with a theme in the reply's folder. */
+  seedSource: (workspaceId: string, siteId: string, path: string) => Promise<unknown>;
+  /** Has this computer look at the conversation's website with a skill, and waits for the end. */
+  runAssessment?: ((siteId: string, assessmentId: string) => Promise<unknown>) | undefined;
+  /** Only in a website's own conversation that may work on it. */
+  study?: StudySupport | undefined;
+  onboarding?: OnboardingSupport | undefined;
+}
+
+/** Prepares a website on this computer. */
+export interface OnboardingSupport {
+  /** The route by which changes reach it. */
+  workflow(request: WorkflowSetupRequest): Promise<unknown>;
+  /** The copy of it, which a conversation of its own makes. */
+  clone(request: SiteCloneRequest): Promise<unknown>;
+  /** Tells the cloud of a proven clone, where the website is prepared for a client. */
+  verifyPreparation(siteId: string): Promise<unknown>;
+}
+
+/** What a Study needs of its reply. */
+export interface StudySupport {
+  /** The coverage that the reply has read last. */
+  current(): { receipt: string } | undefined;
+  hold(receipt: string): void;
+  /** Brings the documents to the cloud now, and not only after the reply. */
+  saveContext(): Promise<void>;
+  /** The digests of local documents, in their order. */
+  hashes(paths: readonly string[]): Promise<{ path: string; hash: string }[]>;
+}

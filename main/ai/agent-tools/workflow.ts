@@ -1,0 +1,60 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { actionRequests } from '../../../shared/cloud/index.ts';
+import type { JsonObject } from '../../../shared/parsed.ts';
+import { SafeToolError } from '../../base/errors/index.ts';
+import { ask } from '../../cloud/call/index.ts';
+import { isRefusal } from '../tool-group/index.ts';
+import type { AgentToolOptions } from './options.ts';
+import { currentPerson } from './person.ts';
+import { defined, type Tool } from './tool.ts';
+import { PROJECT_TOOLS, SCHEDULE_TOOLS, type WorkflowTool } from './workflow-table.ts';
+
+export const scheduleTools = (options: AgentToolOptions) => toolsOf(SCHEDULE_TOOLS, options);
+export const projectTools = (options: AgentToolOptions) => toolsOf(PROJECT_TOOLS, options);
+
+const toolsOf = (tools: readonly WorkflowTool[], options: AgentToolOptions): Tool[] =>
+  tools.map(({ name, description, input, operation, step }) => ({
+    definition: defined(name, description, input),
+    async run(args) {
+      if (operation === 'create' && !z.guid().safeParse(args.requestId).success)
+        throw new SafeToolError(NO_REQUEST_ID);
+      const { api, orgId, chatId, showStep } = options;
+      await currentPerson(options);
+      const shown = { id: randomUUID(), name: step };
+      showStep({ ...shown, state: 'running' });
+      try {
+        const answer = await ask(api, actionRequests.useTool, {
+          org: orgId,
+          chat: chatId,
+          body: { ...args, ...filledIn(operation, args, options), operation },
+        });
+        showStep({ ...shown, state: isRefusal(answer) ? 'failed' : 'complete' });
+        return answer;
+      } catch (error) {
+        showStep({ ...shown, state: 'failed' });
+        throw error;
+      }
+    },
+  }));
+
+/** What the app knows better than the agent, or as well. */
+function filledIn(
+  operation: string,
+  args: JsonObject,
+  { deviceId, selection, siteId }: AgentToolOptions,
+) {
+  switch (operation) {
+    case 'create':
+      return { deviceId, selection };
+    case 'schedule-save': {
+      const timezone = new Intl.DateTimeFormat().resolvedOptions().timeZone;
+      return { settings: { deviceId, selection, siteId, timezone, ...Object(args.settings) } };
+    }
+    default:
+      return {};
+  }
+}
+
+const NO_REQUEST_ID =
+  'requestId must be a UUID. This request was rejected before creating an Action. Generate a UUID and retry with it; reuse that same UUID for any later retry of this Action.';

@@ -1,0 +1,66 @@
+import type { ProviderId } from '../../../shared/runs/index.ts';
+import type { DesktopPlatform, DeveloperProfile } from '../../platform/index.ts';
+import { createClaude } from './claude/index.ts';
+import { createCodex } from './codex/index.ts';
+import { type ConnectionsOptions, createProviderConnections } from './connections.ts';
+import { createProviderQuestions } from './interactions.ts';
+import { createKnownModels } from './known-models.ts';
+import { createProcessRecord } from './left-behind.ts';
+import { createToolPrograms } from './programs.ts';
+import type { PermissionSettings } from './questions/index.ts';
+import { createProviderSessions } from './sessions.ts';
+import type { ProviderAdapter, StartTurn } from './turn.ts';
+
+interface AiToolsOptions extends Pick<ConnectionsOptions, 'state' | 'signedIn' | 'terminalRuns'> {
+  platform: DesktopPlatform;
+  developerProfile: () => DeveloperProfile | undefined;
+  settings: PermissionSettings & { brightfenOnly(): boolean };
+  workspace: () => string;
+  /** Where the running programs are written down. */
+  processFile: string;
+  openBrowser(address: string): Promise<void>;
+}
+
+/** The person's AI tools: what they are, what they are asked to do, and what they ask. */
+export function createAiTools(options: AiToolsOptions) {
+  const { platform, settings, workspace, openBrowser, developerProfile } = options;
+  const record = createProcessRecord(options.processFile, platform.providerRuntime.processes.list);
+  const programs = createToolPrograms({ platform, developerProfile, record });
+  const sessions = createProviderSessions();
+  const parts = { programs, sessions, settings, workspace, openBrowser };
+  const codex = createCodex(parts);
+  const adapters: Record<ProviderId, ProviderAdapter> = {
+    'claude-code': createClaude(parts),
+    codex,
+  };
+  const { status, knownModels } = createKnownModels(adapters);
+  const startTurn: StartTurn = (turn) => adapters[turn.selection.provider].startTurn(turn);
+
+  return {
+    ...sessions,
+    ...createProviderQuestions(settings),
+    ...createProviderConnections({ ...options, adapters, programs, sessions, os: platform.os }),
+    programs,
+    endLeftBehind: record.endLeftBehind,
+    startTurn,
+    openCodex: codex.openCodex,
+    forgetToolServer: codex.forgetToolServer,
+    status,
+    knownModels,
+    providers: () => Promise.all([status('claude-code'), status('codex')]),
+  };
+}
+export type AiTools = ReturnType<typeof createAiTools>;
+
+/** What it takes to have an agent work, turn after turn, and to pass its questions on. */
+export type AgentTools = Pick<
+  AiTools,
+  | 'startTurn'
+  | 'status'
+  | 'knownModels'
+  | 'providerInteraction'
+  | 'retainPermissionScope'
+  | 'getProviderSession'
+  | 'retainProviderSession'
+  | 'forgetProviderSession'
+>;

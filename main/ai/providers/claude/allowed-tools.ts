@@ -1,0 +1,44 @@
+import { stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { coreIdentity } from '../../../context/runtime-content/index.ts';
+
+const SSH_RULE = 'Bash(ssh -F .trellane/ssh-config trellane-site:*)';
+const WORKING_FOLDERS = ['conversations', 'websites', 'fallbacks', 'terminal-conversations'];
+
+const isFolder = (path: string) =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+const isFile = (path: string) =>
+  stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  );
+
+/** What Claude may do without asking: reach the website, read its own instructions, use the app's tools. */
+export async function nativeAllowedTools(native: boolean, cwd: string, toolNames: string[]) {
+  const rules = [
+    ...(native && (await isFile(join(cwd, '.trellane/ssh-config'))) ? [SSH_RULE] : []),
+    ...(native ? await nativeReadRules(cwd) : []),
+    ...toolNames.map((name) => `mcp__trellane__${name}`),
+  ];
+  return rules.length ? ['--allowedTools', ...rules] : [];
+}
+
+/** The core that the app has installed for this person stands beside the working folders. */
+export async function nativeReadRules(cwd: string): Promise<string[]> {
+  const kind = dirname(cwd);
+  const profiles = join(dirname(kind), 'profiles');
+  if (!WORKING_FOLDERS.includes(basename(kind)) || !(await isFolder(profiles))) return [];
+  const path = absoluteRulePath(profiles);
+  return path ? [`Read(${path}/*/.brightfen/cores/${coreIdentity}/**)`] : [];
+}
+
+/** A path as the rules want it, with two slashes in front; nothing for one that a rule cannot hold. */
+export function absoluteRulePath(path: string): string | undefined {
+  const [, drive, rest = ''] = /^([A-Za-z]):[\\/](.*)$/s.exec(path) ?? [];
+  const plain = drive ? `/${drive.toLowerCase()}/${rest.replaceAll('\\', '/')}` : path;
+  if (!plain.startsWith('/') || /[*?[\]\\!#]/.test(plain)) return undefined;
+  return `/${plain.replace(/\/+$/, '')}`;
+}

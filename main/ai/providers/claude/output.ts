@@ -1,0 +1,104 @@
+import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
+import { replyText } from '../reply-text.ts';
+import type { ProviderEvent } from '../turn.ts';
+
+const HOOKS: Readonly<Record<string, string>> = {
+  SessionStart: 'Run your Claude start hook',
+  UserPromptSubmit: 'Run your Claude prompt hook',
+};
+
+/** The person's own hooks delay a reply, so the activity view names them while they run. */
+export function claudeHookActivity(line: JsonObject): ProviderEvent | undefined {
+  const { type, subtype, hook_id: id, hook_event: event, exit_code: code } = line;
+  const known = typeof event === 'string' && Object.hasOwn(HOOKS, event);
+  const name = known ? HOOKS[event] : undefined;
+  if (type !== 'system' || typeof id !== 'string' || !name) return undefined;
+  if (subtype === 'hook_started') return { type: 'activity', id, name, state: 'running' };
+  if (subtype === 'hook_response')
+    return { type: 'activity', id, name, state: code === 0 ? 'complete' : 'failed' };
+}
+
+/** Collects what Claude says to the person. Its helpers speak to Claude itself, and are left out. */
+export function claudeReply() {
+  const reply = replyText();
+  let count = 0;
+  /** The message that is being written. */
+  let open: string | undefined;
+  const next = () => {
+    count += 1;
+    return String(count);
+  };
+  return {
+    whole: reply.whole,
+    /** Answers whether the line has changed the reply. */
+    read(line: JsonObject): boolean {
+      if (typeof line.parent_tool_use_id === 'string') return false;
+      const piece = textDelta(line);
+      if (piece !== undefined) {
+        open ??= next();
+        reply.add(open, piece);
+        return true;
+      }
+      const message = messageText(line) || (reply.whole() ? '' : lastWords(line));
+      if (!message) return false;
+      reply.set(open ?? next(), message);
+      open = undefined;
+      return true;
+    },
+  };
+}
+
+/** The piece of text that a line adds to the reply. */
+function textDelta({ type, event }: JsonObject): string | undefined {
+  if (type !== 'stream_event' || !isObject(event) || event.type !== 'content_block_delta') return;
+  const { delta } = event;
+  if (isObject(delta) && delta.type === 'text_delta' && typeof delta.text === 'string')
+    return delta.text;
+}
+
+/** The blocks of a whole message of this sender. */
+export function contentBlocks(line: JsonObject, sender: 'assistant' | 'user'): JsonObject[] {
+  if (line.type !== sender || !isObject(line.message)) return [];
+  const { content } = line.message;
+  return Array.isArray(content) ? content.filter(isObject) : [];
+}
+
+/** Whether Claude has refused a command because its automatic mode cannot check any. */
+export const automaticModeFails = (line: JsonObject) =>
+  contentBlocks(line, 'user').some(
+    ({ type, content }) =>
+      type === 'tool_result' && /^"?Auto mode is unavailable\b/.test(plainText(content)),
+  );
+
+const plainText = (content: unknown): string =>
+  Array.isArray(content)
+    ? content.map((part) => (isObject(part) ? plainText(part.text) : '')).join('\n')
+    : typeof content === 'string'
+      ? content
+      : '';
+
+/** The end of a turn repeats what was said last. */
+const lastWords = ({ type, is_error: failed, result }: JsonObject) =>
+  type === 'result' && failed !== true && typeof result === 'string' ? result : '';
+
+/** The text of a whole message of the model, which stands for all the pieces before. */
+const messageText = (line: JsonObject) =>
+  contentBlocks(line, 'assistant')
+    .filter((block) => block.type === 'text')
+    .map(({ text }) => (typeof text === 'string' ? text : ''))
+    .join('\n');
+
+const WEEKLY = /hit (your|the) weekly limit|weekly usage limit/i;
+const FOR_NOW = /hit (your|the) (daily|session) limit|rate.?limit|too many requests/i;
+
+/** Why a response failed, out of everything that Claude Code said about it. */
+export function claudeResponseError({ result, errors }: JsonObject, streamed: string): string {
+  const said = [result, ...(Array.isArray(errors) ? errors : []), streamed]
+    .filter((text) => typeof text === 'string')
+    .join('\n');
+  if (WEEKLY.test(said))
+    return 'Claude Code reached its weekly usage limit. Select another connected provider or retry after it resets.';
+  if (FOR_NOW.test(said))
+    return 'Claude Code is temporarily rate limited. Retry after the limit resets.';
+  return 'Claude Code could not complete this response. Check the official CLI account and usage.';
+}

@@ -1,0 +1,145 @@
+import { z } from 'zod';
+import { isObject } from '../../../../shared/parsed.ts';
+import type { PermissionChoiceId } from '../../../../shared/runs/index.ts';
+import {
+  type Ask,
+  details,
+  elicit,
+  filledText,
+  type InteractionOptions,
+  type PermissionQuestion,
+  permission,
+  type ToolRequest,
+  type ToolRequests,
+} from '../questions/index.ts';
+
+/** What Codex asks while it works, also in its earlier protocol. */
+export const codexRequests: ToolRequests = {
+  'mcpServer/elicitation/request': elicit,
+  'item/tool/requestUserInput': questions,
+  'item/permissions/requestApproval': morePermissions,
+  'item/commandExecution/requestApproval': (request) => approval('command', request),
+  'item/fileChange/requestApproval': (request) => approval('files', request),
+  execCommandApproval: (request) => earlierApproval('command', request),
+  applyPatchApproval: (request) => earlierApproval('files', request),
+  'currentTime/read': () => ({ currentTimeAt: Math.floor(Date.now() / 1_000) }),
+};
+
+const questionList = z
+  .array(
+    z.object({
+      id: filledText,
+      question: filledText,
+      options: z.array(z.object({ label: filledText })).nullish(),
+      isSecret: z.boolean().optional(),
+    }),
+  )
+  .nonempty();
+
+const CHOICES: Readonly<Record<string, PermissionChoiceId>> = {
+  accept: 'allow',
+  approved: 'allow',
+  acceptForSession: 'allow-session',
+  approved_for_session: 'allow-session',
+  decline: 'deny',
+  denied: 'deny',
+  cancel: 'stop',
+  abort: 'stop',
+};
+
+/** What a decision of Codex means to the person; one that is a record changes Codex's own rules. */
+function codexChoice(decision: unknown): PermissionChoiceId | undefined {
+  if (typeof decision === 'object' && decision !== null) return 'allow-remember';
+  return typeof decision === 'string' && Object.hasOwn(CHOICES, decision)
+    ? CHOICES[decision]
+    : undefined;
+}
+
+/** Lets the person choose among Codex's decisions, and gives Codex its own decision back. */
+async function codexDecision(
+  ask: Ask,
+  question: Omit<PermissionQuestion, 'choices'>,
+  available: unknown[],
+  fallback: unknown,
+  options: InteractionOptions,
+): Promise<{ decision: unknown }> {
+  const decisions = new Map<PermissionChoiceId, unknown>();
+  for (const decision of available) {
+    const choice = codexChoice(decision);
+    if (choice && !decisions.has(choice)) decisions.set(choice, decision);
+  }
+  const chosen = await permission(ask, { ...question, choices: [...decisions.keys()] }, options);
+  return { decision: chosen ? decisions.get(chosen) : fallback };
+}
+
+const COMMAND = {
+  message: 'Codex wants to run a command.',
+  topic: { provider: 'Codex', kind: 'command' },
+} as const;
+const FILES = {
+  message: 'Codex wants to change files.',
+  topic: { provider: 'Codex', kind: 'files' },
+} as const;
+
+function approval(kind: 'command' | 'files', { ask, params, options }: ToolRequest) {
+  const listed = Array.isArray(params.availableDecisions) ? params.availableDecisions : [];
+  const available = listed.length ? listed : ['accept', 'acceptForSession', 'decline', 'cancel'];
+  const detail = details([
+    ['Command', params.command],
+    ['Folder', params.cwd],
+    ['Reason', params.reason],
+    ['Files under', params.grantRoot],
+  ]);
+  const question = { ...(kind === 'command' ? COMMAND : FILES), detail };
+  const fallback = available.includes('decline') ? 'decline' : 'cancel';
+  return codexDecision(ask, question, available, fallback, options);
+}
+
+function earlierApproval(kind: 'command' | 'files', { ask, params, options }: ToolRequest) {
+  const detail = details([
+    ['Command', params.command],
+    ['Folder', params.cwd],
+    ['Reason', params.reason],
+    ['Files', isObject(params.fileChanges) ? Object.keys(params.fileChanges) : undefined],
+    ['Files under', params.grantRoot],
+  ]);
+  const question = { ...(kind === 'command' ? COMMAND : FILES), detail };
+  const available = ['approved', 'approved_for_session', 'denied', 'abort'];
+  return codexDecision(ask, question, available, 'denied', options);
+}
+
+async function morePermissions({ ask, params, options }: ToolRequest) {
+  const chosen = await permission(
+    ask,
+    {
+      message: 'Codex asks for more permissions.',
+      topic: { provider: 'Codex', kind: 'permissions' },
+      detail: details([
+        ['Reason', params.reason],
+        ['Permissions', params.permissions],
+      ]),
+      choices: ['allow', 'allow-session', 'deny'],
+    },
+    options,
+  );
+  const granted = chosen === 'allow' || chosen === 'allow-session';
+  return {
+    permissions: granted ? (params.permissions ?? {}) : {},
+    scope: chosen === 'allow-session' ? 'session' : 'turn',
+  };
+}
+
+async function questions({ ask, params, options }: ToolRequest) {
+  const asked = questionList.safeParse(params.questions).data;
+  if (!asked) return { answers: {} };
+  const shown = asked.map(({ id, question, options: offered, isSecret }) => ({
+    id,
+    question,
+    options: offered?.map(({ label }) => label),
+    secret: isSecret,
+    required: true,
+  }));
+  const { approved, answers = {} } = await ask({ message: '', questions: shown }, options);
+  const given = approved ? Object.entries(answers) : [];
+  return { answers: Object.fromEntries(given.map(([id, answer]) => [id, { answers: [answer] }])) };
+}

@@ -1,0 +1,53 @@
+import type { PermissionChoiceId, ProviderPermission } from '../../../../shared/runs/index.ts';
+import type { Ask, InteractionOptions } from './requests.ts';
+
+const LABELS: Readonly<Record<PermissionChoiceId, string>> = {
+  allow: 'Allow',
+  'allow-session': 'Allow for this conversation',
+  'allow-remember': 'Allow and don’t ask again',
+  'allow-auto': 'Allow and switch to auto mode',
+  deny: 'Deny',
+  stop: 'Deny and stop',
+};
+const LONGEST_DETAIL = 4_000;
+
+export interface PermissionQuestion {
+  message: string;
+  topic: Pick<ProviderPermission, 'provider' | 'kind' | 'tool'>;
+  detail: string;
+  choices: PermissionChoiceId[];
+}
+
+/** Asks the person for a permission. A choice that was not offered counts as none. */
+export async function permission(
+  ask: Ask,
+  { message, topic, detail, choices }: PermissionQuestion,
+  options: InteractionOptions,
+): Promise<PermissionChoiceId | undefined> {
+  const offered = choices.map((id) => ({ id, label: LABELS[id] }));
+  const answer = await ask(
+    { message, permission: { ...topic, detail, choices: offered } },
+    options,
+  );
+  const chosen = answer.approved
+    ? choices.find((choice) => choice === answer.answers?.decision)
+    : undefined;
+  if (chosen === 'allow-session') options.retainPermissionScope?.();
+  return chosen;
+}
+
+/** The technical details of a request, one labelled value after another, without the empty ones. */
+export function details(rows: [label: string, value: unknown][]): string {
+  const text = rows
+    .filter(([, value]) => value !== undefined && value !== null && value !== '')
+    .map(([label, value]) => `${label}: ${shown(value)}`)
+    .join('\n');
+  return text.length > LONGEST_DETAIL ? `${text.slice(0, LONGEST_DETAIL)}\n…` : text;
+}
+
+function shown(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (Array.isArray(value) && value.every((item) => typeof item === 'string'))
+    return value.join(' ');
+  return JSON.stringify(value, null, 2);
+}

@@ -1,0 +1,72 @@
+import { BrowserWindow, shell } from 'electron';
+import type { WindowChrome } from '../../platform/index.ts';
+import { addContextMenu } from './menus.ts';
+import { inCloud, opensOutside } from './outside-address.ts';
+
+export interface MainWindowOptions {
+  chrome: WindowChrome;
+  developerProfile: boolean;
+  apiOrigin: string;
+  bridgeScript: string;
+  /** File of the packaged interface page. */
+  packagedPage: string;
+  developmentPage?: string;
+  /** Called at once, before the page loads, so that its first requests are already admitted. */
+  onCreated(window: BrowserWindow): void;
+  onBlur(window: BrowserWindow): void;
+  onClose(window: BrowserWindow, event: { preventDefault(): void }): void;
+  onClosed(window: BrowserWindow): void;
+}
+
+const TITLE = 'Trellane by Brightfen';
+
+/** Builds the one main window; completes when its page has loaded. */
+export async function createMainWindow(options: MainWindowOptions): Promise<void> {
+  const { chrome, developerProfile, packagedPage, developmentPage } = options;
+  const window = new BrowserWindow({
+    show: false,
+    width: 1240,
+    height: 840,
+    minWidth: 760,
+    minHeight: 560,
+    backgroundColor: '#1e1e1e',
+    title: developerProfile ? `${TITLE} — Clean developer profile` : TITLE,
+    autoHideMenuBar: true,
+    ...chrome.options(developerProfile),
+    webPreferences: {
+      preload: options.bridgeScript,
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      webSecurity: true,
+    },
+  });
+  if (developerProfile) window.on('page-title-updated', (event) => event.preventDefault());
+  options.onCreated(window);
+
+  const { webContents } = window;
+  const load = () =>
+    developmentPage ? window.loadURL(developmentPage) : window.loadFile(packagedPage);
+
+  window.on('blur', () => options.onBlur(window));
+  window.on('close', (event) => options.onClose(window, event));
+  window.on('closed', () => options.onClosed(window));
+  window.once('ready-to-show', () => window.show());
+  webContents.setWindowOpenHandler(({ url }) => {
+    if (opensOutside(url)) void shell.openExternal(inCloud(options.apiOrigin, url));
+    return { action: 'deny' };
+  });
+  webContents.on('will-navigate', (event) => event.preventDefault());
+  // The page copies texts for the person, and needs nothing else. Some permissions are only looked up.
+  const isGranted = (permission: string) => permission === 'clipboard-sanitized-write';
+  webContents.session.setPermissionRequestHandler((_contents, permission, answer) =>
+    answer(isGranted(permission)),
+  );
+  webContents.session.setPermissionCheckHandler((_contents, permission) => isGranted(permission));
+  webContents.on('render-process-gone', (_event, { reason }) => {
+    if (reason !== 'clean-exit' && !window.isDestroyed()) void load().catch(() => {});
+  });
+  addContextMenu(webContents);
+
+  await load();
+}

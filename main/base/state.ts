@@ -1,0 +1,51 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { BrowserWindow } from 'electron';
+import type { LiveRun } from '../../shared/runs/index.ts';
+
+/** Work that sign-out, quitting and Stop must be able to end; `settled` completes when it has ended. */
+export interface RegisteredRun {
+  cancel(): void;
+  settled: Promise<void>;
+}
+
+/** What the main process knows right now. One instance; the composition root hands out what others need. */
+export interface AppState {
+  window: BrowserWindow | undefined;
+  /** Pending registration hand-off, by its id. */
+  registrationHandoff: string | undefined;
+  signingOut: boolean;
+  changingProviderAccount: boolean;
+  runs: Map<string, RegisteredRun>;
+  /** Keyed by workspace and chat id, joined by a colon. */
+  activeChatRuns: Map<string, LiveRun>;
+  /** Background ticks that have not claimed a task yet: closing the window does not ask about them. */
+  pollingRuns: Set<string>;
+  connectorRunId: string | undefined;
+  /** The confirmed signed-in person. */
+  repositoryUser: string | undefined;
+  /** The session cookie that the last session check confirmed together with a person. */
+  confirmedSupportCookie: string;
+  steppingAside: boolean;
+}
+
+export const createState = (): AppState => ({
+  window: undefined,
+  registrationHandoff: undefined,
+  signingOut: false,
+  changingProviderAccount: false,
+  runs: new Map(),
+  activeChatRuns: new Map(),
+  pollingRuns: new Set(),
+  connectorRunId: undefined,
+  repositoryUser: undefined,
+  confirmedSupportCookie: '',
+  steppingAside: false,
+});
+
+/**
+ * Completes when no background tick is asking for work any more. The question is none itself, and comes every few
+ * seconds; what it brings is.
+ */
+export async function untilPollingEnds({ pollingRuns }: Pick<AppState, 'pollingRuns'>) {
+  while (pollingRuns.size) await pause(50);
+}

@@ -1,0 +1,229 @@
+import { randomUUID } from 'node:crypto';
+import { chatRequests, filled, type NewMessage, runRequests } from '../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
+import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
+import { tell } from '../cloud/call/index.ts';
+import { leftFilesMessage, nameLeftFiles } from '../repositories/context/index.ts';
+import { whileToolIsHeld } from '../website-access/commands/index.ts';
+import type { Continuation } from './continuation.ts';
+import type { KeptReply } from './kept-replies.ts';
+import { INTERRUPTED, replyContent } from './reply-file.ts';
+import { closeWebsiteAccess, type Run } from './run.ts';
+import { endReply, holdReplyOpen } from './website-commands.ts';
+
+const LIMIT_AFTER_STOP = 5000;
+const CONTEXT_HEAD_START = 250;
+
+type TurnEnd = Extract<ProviderEvent, { type: 'done' }>;
+
+interface EndingOptions {
+  run: Run;
+  providerOptions: ProviderRunOptions;
+  continuation: Continuation;
+  /** Brings the agent's edits of its working folder to the cloud. */
+  upload: (signal: AbortSignal) => Promise<unknown>;
+  folder: string;
+  /** The id under which the reply is saved. */
+  replyId: string;
+  kept: KeptReply;
+  /** Whether the app itself began this work, and wants to know how it ends. */
+  isProcess: boolean;
+}
+
+/** Tells the cloud how a reply ended that did not end by itself. */
+export function settleTurn({ options, input, reservation, reporter }: Run, stopped: boolean) {
+  return tell(
+    options.api,
+    runRequests.settle,
+    {
+      org: input.orgId,
+      chat: input.chatId,
+      body: { canceled: stopped && reporter.lastError() === undefined },
+    },
+    lastLimit(reservation.signal),
+  );
+}
+
+/** Somebody waits for a stopped reply to end, so its last requests are short. */
+const lastLimit = ({ aborted }: AbortSignal) => (aborted ? { timeout: LIMIT_AFTER_STOP } : {});
+
+/** What follows each turn of the AI tool: more work, or the end of the reply. */
+export function createEnding({
+  run,
+  providerOptions,
+  continuation,
+  upload,
+  folder,
+  replyId,
+  kept,
+  isProcess,
+}: EndingOptions) {
+  const { options, input, reservation, reporter } = run;
+  const { signal, live } = reservation;
+  const { aiTools } = options;
+  const conversation = { org: input.orgId, chat: input.chatId };
+  const failed = () => reporter.lastError() !== undefined;
+  let turns = 0;
+
+  return async function endTurn(end: TurnEnd) {
+    turns++;
+    const text = reporter.whole(end.text);
+    const ended = await conclude(end, text).catch(async (error) => {
+      console.error('A reply did not end as it should.', error);
+      reporter.send({ type: 'error', message: '' });
+      return { text, stopped: false, saved: await saveReply(text, false).catch(() => false) };
+    });
+    if (!ended) return;
+    try {
+      closeWebsiteAccess(run);
+    } finally {
+      // The next message must find the conversation free, whatever has gone wrong.
+      reservation.release();
+    }
+    reporter.send({
+      type: 'done',
+      text: ended.text,
+      canceled: ended.stopped,
+      ...(ended.saved && { savedMessageId: replyId }),
+      images: ended.saved
+        ? reporter.images.map(({ id, name }) => ({
+            name,
+            path: filled(chatRequests.image, { ...conversation, message: replyId, image: id }).path,
+          }))
+        : [],
+    });
+  };
+
+  /** Brings the reply to its end and into the cloud. Answers nothing when the AI goes on. */
+  async function conclude(end: TurnEnd, text: string) {
+    const over = () => end.canceled || failed() || signal.aborted;
+    const waited = over() ? [] : await untilCommandsEnd();
+    if (!over() && (await goOn(text))) return undefined;
+
+    const stopped = end.canceled || signal.aborted;
+    reporter.showStep({
+      id: randomUUID(),
+      name: RESPONSE_ENDING,
+      state: failed() ? 'failed' : 'complete',
+      progress: {
+        kind: failed() ? 'blocked' : 'finding',
+        message: reporter.lastError() ?? (stopped ? INTERRUPTED : ENDED),
+      },
+    });
+    const closed = endReply({ text, activity: live.activity, over: over(), waited });
+    for (const step of closed.changed) reporter.showStep(step);
+    if (over())
+      await settleTurn(run, stopped).catch(() =>
+        reporter.send({ type: 'warning', message: PROGRESS_NOT_SYNCED }),
+      );
+    const saved = await saveReply(closed.text, stopped);
+    if (!stopped) await uploadContext();
+    if (!saved) {
+      if (providerOptions.session) aiTools.forgetProviderSession(providerOptions.session.key);
+      reporter.send({ type: 'warning', message: NOT_SAVED });
+    }
+    // What isn't recorded now is read from the saved conversation by whoever goes on with the work.
+    if (isProcess)
+      await options.setups
+        .settle(input, failed() ? 'failed' : stopped ? 'canceled' : 'complete', lastLimit(signal))
+        .catch(() => {});
+    return { text: closed.text, stopped, saved };
+  }
+
+  function untilCommandsEnd(): Promise<string[]> {
+    return whileToolIsHeld(aiTools, providerOptions.session, () =>
+      holdReplyOpen({
+        activity: live.activity,
+        commandOf: reporter.commandOf,
+        signal,
+        show: reporter.showStep,
+      }),
+    );
+  }
+
+  /** Starts a further turn while saved work is still in progress. Answers whether the reply goes on. */
+  async function goOn(text: string): Promise<boolean> {
+    const next = await continuation.next();
+    if (!next || signal.aborted) return false;
+    if ('note' in next) {
+      reporter.showStep({
+        id: randomUUID(),
+        name: 'Unfinished work',
+        state: 'complete',
+        progress: { kind: 'blocked', message: next.note },
+      });
+      return false;
+    }
+    const { session } = providerOptions;
+    if (!session) return false;
+    reporter.continueAfter(text);
+    reporter.showStep({
+      id: randomUUID(),
+      name: 'Continue remaining work',
+      state: 'complete',
+      progress: {
+        kind: 'working',
+        message:
+          'The AI ended its turn with saved work still in progress. Continuing the remaining Actions.',
+      },
+    });
+    const ended = turns;
+    try {
+      await aiTools.startTurn({
+        ...providerOptions,
+        prompt: JSON.stringify({
+          original: JSON.parse(providerOptions.prompt),
+          previousReply: text,
+          continuation: JSON.parse(next.prompt),
+        }),
+        session: { ...session, previousMessageId: replyId, promptWhenContinued: next.prompt },
+        continuedImages: [],
+      });
+      return true;
+    } catch (error) {
+      if (turns > ended) return true;
+      reporter.continueAfter('');
+      if (signal.aborted) return false;
+      reporter.send({ type: 'error', message: cloudErrorMessage(error, CANNOT_CONTINUE) });
+      return false;
+    }
+  }
+
+  async function saveReply(text: string, stopped: boolean): Promise<boolean> {
+    const { provider, model } = input.selection;
+    const message: NewMessage = {
+      id: replyId,
+      role: 'assistant',
+      content: replyContent(text, reporter.images),
+      provider,
+      model,
+      images: reporter.images,
+      status: failed() ? 'failed' : stopped ? 'canceled' : 'complete',
+      toolActivity: live.activity,
+    };
+    return kept.end(message, lastLimit(signal));
+  }
+
+  /** The reply does not wait long for the agent's edits; their upload goes on behind it. */
+  async function uploadContext() {
+    const left = await nameLeftFiles(folder).catch(() => []);
+    if (left.length) reporter.send({ type: 'warning', message: leftFilesMessage(left) });
+    const uploaded = options.uploads.keep(upload);
+    let timer: NodeJS.Timeout | undefined;
+    const limit = new Promise<void>((resolve) => {
+      timer = setTimeout(resolve, CONTEXT_HEAD_START);
+    });
+    await Promise.race([uploaded, limit]);
+    clearTimeout(timer);
+  }
+}
+
+const ENDED =
+  'The AI provider ended its turn. This is not verification that all requested work is complete.';
+const PROGRESS_NOT_SYNCED =
+  'Task progress is preserved, but its status could not sync. Continue in this conversation when the connection is ready.';
+const NOT_SAVED =
+  'The response is visible here but could not be saved to the cloud. Keep this window open and copy it before leaving.';
+const CANNOT_CONTINUE =
+  'The AI could not continue. Your conversation is saved; continue here when the connection is ready.';

@@ -1,0 +1,48 @@
+import type { RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts';
+import { createOpenQuestions } from '../ai/open-questions/index.ts';
+import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
+import { type ChatRunOptions, runChat } from './run.ts';
+
+type Push = (event: RunEvent) => void;
+
+export interface ChatRunsOptions
+  extends Omit<ChatRunOptions, 'keptReplies'>,
+    Pick<KeptRepliesOptions, 'personalFolder'> {
+  /** Whether the AI tool still waits for this answer. */
+  providerRequestWaits: (id: string) => boolean;
+}
+
+/** The replies to saved conversations: starting one, and joining one that runs. */
+export function createChatRuns(options: ChatRunsOptions) {
+  const { state } = options;
+  const keptReplies = createKeptReplies(options);
+  const questions = createOpenQuestions(options.providerRequestWaits);
+
+  return {
+    run: (input: RunInput, push: Push) =>
+      runChat({ ...options, keptReplies }, input, (event) => {
+        questions.remember(event);
+        push(event);
+      }),
+
+    /** Answers what a window has missed of a running reply, and shows it the open questions again. */
+    attach({ orgId, chatId }: { orgId: string; chatId: string }, push: Push): RunSnapshot | null {
+      const live = state.activeChatRuns.get(`${orgId}:${chatId}`);
+      if (!state.repositoryUser || !live) return null;
+      const { runId, messageId, text, startedAt, usage, activity } = live;
+      questions.showAgain(push, runId);
+      return {
+        runId,
+        messageId,
+        text,
+        startedAt,
+        ...(usage && { usage }),
+        activity: structuredClone(activity),
+      };
+    },
+
+    sendKeptReplies: keptReplies.sendKeptReplies,
+    stopKeptReplies: keptReplies.stop,
+    conversationWhole: keptReplies.conversationWhole,
+  };
+}

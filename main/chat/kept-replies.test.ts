@@ -1,0 +1,93 @@
+import { mkdtempSync, readdirSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { NewMessage } from '../../shared/cloud/index.ts';
+import { WAITING_FOR_COMMAND } from '../../shared/runs/index.ts';
+import { CloudRequestError } from '../base/errors/index.ts';
+import { createKeptReplies } from './kept-replies.ts';
+
+const begun = { orgId: 'org', chatId: 'chat', replyId: 'r1', provider: 'codex', model: 'm' };
+const whole: NewMessage = {
+  id: 'r1',
+  role: 'assistant',
+  content: 'Whole',
+  provider: 'codex',
+  model: 'm',
+  images: [],
+  status: 'complete',
+  toolActivity: [],
+};
+
+let folder = '';
+let isAway = true;
+let saved: NewMessage[] = [];
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'replies-'));
+  isAway = true;
+  saved = [];
+});
+const kept = (userId: string) => readdirSync(join(folder, userId, 'replies'));
+
+/** The app with this person in it; each is a start of its own. */
+function app(repositoryUser: string) {
+  const state = { repositoryUser, signingOut: false };
+  const replies = createKeptReplies({
+    state,
+    personalFolder: (userId) => join(folder, userId),
+    async api(path, _method, body) {
+      if (isAway) throw new CloudRequestError('Not now.', 503);
+      if (path.endsWith('/messages')) saved.push(body as NewMessage);
+    },
+  });
+  replies.sendKeptReplies();
+  return { ...replies, state };
+}
+
+test('a reply that the cloud misses is sent until it is there, before its conversation is read', async () => {
+  const first = app('robin');
+  expect(await first.begin('robin', begun).end(whole, {})).toBe(false);
+  await first.conversationWhole('org', 'chat');
+  expect(saved).toEqual([]);
+  isAway = false;
+  await first.conversationWhole('org', 'another');
+  expect(saved).toEqual([]);
+  await first.conversationWhole('org', 'chat');
+  expect(saved).toEqual([whole]);
+  expect(kept('robin')).toEqual([]);
+});
+
+test('it is sent by itself after a restart, in the name of its person alone', async () => {
+  const first = app('robin');
+  await first.begin('robin', begun).end(whole, {});
+  first.stop();
+  isAway = false;
+  const other = app('ana');
+  await other.conversationWhole('org', 'chat');
+  expect(saved).toEqual([]);
+  expect(statSync(join(folder, 'robin/replies', kept('robin')[0] ?? '')).mode & 0o777).toBe(0o600);
+  app('robin');
+  await vi.waitFor(() => expect(kept('robin')).toEqual([]));
+  expect(saved).toEqual([whole]);
+});
+
+test('what was being written when the app was killed is saved as interrupted', async () => {
+  const reply = app('robin').begin('robin', begun);
+  reply.step({ id: 's', name: 'Bash', state: 'running' });
+  const progress = { kind: 'working', message: 'mysql -psecret' } as const;
+  reply.step({ id: 'w', name: WAITING_FOR_COMMAND, state: 'running', progress });
+  for (const text of ['Привіт', 'Привіт, sv', 'Привіт, світе']) reply.text(text);
+  isAway = false;
+  app('robin');
+  await vi.waitFor(() => expect(saved).toHaveLength(1));
+  expect(saved[0]).toMatchObject({
+    id: 'r1',
+    content: 'Привіт, світе',
+    status: 'canceled',
+    toolActivity: [
+      { id: 's', state: 'failed' },
+      { id: 'w', state: 'failed', progress: { message: WAITING_FOR_COMMAND } },
+      { name: 'Response ending', progress: { message: expect.stringContaining('interrupted') } },
+    ],
+  });
+});

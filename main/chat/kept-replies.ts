@@ -1,0 +1,172 @@
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { chatRequests, type NewMessage, runRequests } from '../../shared/cloud/index.ts';
+import { isFinalRefusal } from '../base/errors/index.ts';
+import { createRepetition } from '../base/repetition/index.ts';
+import type { AppState } from '../base/state.ts';
+import { type CloudCall, tell } from '../cloud/call/index.ts';
+import { type BegunReply, createReplyFile, type ReplyFile, readReplyFile } from './reply-file.ts';
+
+const PAUSES = { first: 2_000, longest: 60_000 };
+/** Who opens a conversation or writes in it waits no longer for a reply that is on its way. */
+const LONGEST_HOLD = 3_000;
+
+export interface KeptRepliesOptions {
+  state: Pick<AppState, 'repositoryUser' | 'signingOut'>;
+  api: CloudCall;
+  /** A private folder of this person. */
+  personalFolder: (userId: string) => string;
+}
+
+export interface KeptReply extends Omit<ReplyFile, 'end' | 'close'> {
+  /** Saves the whole reply. Answers whether the cloud has it; if not, it is sent again. */
+  end(message: NewMessage, limit: { timeout?: number }): Promise<boolean>;
+  /** There will be no reply. */
+  drop(): void;
+}
+export type KeptReplies = ReturnType<typeof createKeptReplies>;
+
+interface Waiting {
+  userId: string;
+  file: string;
+  conversation: string;
+  /** While it is being sent. */
+  sending?: Promise<boolean>;
+}
+
+/**
+ * Every reply lies on this computer until the cloud has it. What the cloud has not taken, and what was being
+ * written when the app ended, is sent as soon as its person is signed in, and only in their name.
+ */
+export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOptions) {
+  const folderOf = (userId: string) => join(personalFolder(userId), 'replies');
+  const conversationOf = ({ orgId, chatId }: Pick<BegunReply, 'orgId' | 'chatId'>) =>
+    `${orgId}:${chatId}`;
+  /** By file, the oldest first. */
+  const waiting = new Map<string, Waiting>();
+  const running = new Set<string>();
+  /** Whose replies are being sent. */
+  let person: string | undefined;
+  let found: Promise<unknown> = Promise.resolve();
+  const resending = createRepetition(PAUSES, () => void sendAll());
+
+  const isHere = (userId: string) =>
+    person === userId && state.repositoryUser === userId && !state.signingOut;
+
+  async function find(userId: string) {
+    const folder = folderOf(userId);
+    const names = await readdir(folder).catch(() => []);
+    for (const file of names.sort().map((name) => join(folder, name))) {
+      if (running.has(file) || waiting.has(file)) continue;
+      const reply = await readReplyFile(file).catch(() => undefined);
+      if (person !== userId) return;
+      if (reply) waiting.set(file, { userId, file, conversation: conversationOf(reply) });
+    }
+  }
+
+  function send(reply: Waiting): Promise<boolean> {
+    reply.sending ??= deliver(reply).finally(() => {
+      reply.sending = undefined;
+    });
+    return reply.sending;
+  }
+
+  async function deliver({ userId, file }: Waiting): Promise<boolean> {
+    const reply = await readReplyFile(file).catch(() => undefined);
+    if (!isHere(userId)) return false;
+    try {
+      if (reply) {
+        const conversation = { org: reply.orgId, chat: reply.chatId };
+        await tell(api, chatRequests.saveMessage, { ...conversation, body: reply.message });
+        if (reply.interrupted)
+          // Before the next reply takes up its Actions again.
+          await tell(api, runRequests.settle, { ...conversation, body: { canceled: true } }).catch(
+            () => {},
+          );
+      }
+    } catch (error) {
+      // Its conversation is gone, or closed to the person. The next start asks once more.
+      if (isFinalRefusal(error)) waiting.delete(file);
+      return false;
+    }
+    waiting.delete(file);
+    await rm(file, { force: true });
+    return true;
+  }
+
+  async function sendAll() {
+    await found;
+    for (const reply of [...waiting.values()]) await send(reply);
+    if (waiting.size && person) resending.again();
+    else resending.ended();
+  }
+
+  return {
+    begin(userId: string, reply: BegunReply): KeptReply {
+      const file = join(folderOf(userId), `${Date.now()}-${reply.replyId}.jsonl`);
+      running.add(file);
+      const { end, close, ...record } = createReplyFile(file, reply);
+      const forget = () => {
+        running.delete(file);
+        return rm(file, { force: true }).catch(() => {});
+      };
+      return {
+        ...record,
+        async end(message, limit) {
+          end(message);
+          const conversation = { org: reply.orgId, chat: reply.chatId };
+          // A sign-out that waits for this reply has let go of the person already.
+          const isTheirs = [undefined, userId].includes(state.repositoryUser);
+          const isSaved =
+            isTheirs &&
+            (await tell(
+              api,
+              chatRequests.saveMessage,
+              { ...conversation, body: message },
+              limit,
+            ).then(
+              () => true,
+              () => false,
+            ));
+          if (isSaved) await forget();
+          else {
+            running.delete(file);
+            waiting.set(file, { userId, file, conversation: conversationOf(reply) });
+            if (person) resending.again();
+          }
+          return isSaved;
+        },
+        drop() {
+          close();
+          void forget();
+        },
+      };
+    },
+
+    /** The person is confirmed. Called again, it does nothing. */
+    sendKeptReplies() {
+      const userId = state.repositoryUser;
+      if (!userId || userId === person) return;
+      person = userId;
+      waiting.clear();
+      found = find(userId);
+      void sendAll();
+    },
+
+    /** A conversation is about to be read or written on: the replies that it lacks go first. */
+    async conversationWhole(orgId: string, chatId: string) {
+      await found;
+      const missing = [...waiting.values()].filter(
+        ({ conversation }) => conversation === conversationOf({ orgId, chatId }),
+      );
+      if (missing.length) await Promise.race([Promise.all(missing.map(send)), pause(LONGEST_HOLD)]);
+    },
+
+    /** The person leaves; their replies stay on this computer. */
+    stop() {
+      person = undefined;
+      resending.stop();
+    },
+  };
+}

@@ -1,0 +1,220 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { chatRequests, reading, runRequests, type SavedMessage } from '../../shared/cloud/index.ts';
+import { isObject } from '../../shared/parsed.ts';
+import { optionalContext } from '../base/optional-context/index.ts';
+import { ask, type CloudCall } from '../cloud/call/index.ts';
+import { createContextSave } from '../context/save/index.ts';
+import { websiteProviderContext } from '../context/working-folder/index.ts';
+import { openWebsiteAccess } from '../website-access/of-conversation.ts';
+import { loadChatImages } from './images.ts';
+import { savedChatTurn } from './messages.ts';
+import type { SelectedWebsite } from './prompt.ts';
+import { type ReplyKind, replyKind } from './reply-kind.ts';
+import type { ChatRunOptions, Run } from './run.ts';
+
+/** One message that this version does not understand must not end the whole conversation. */
+const savedConversation = reading(
+  chatRequests.messages,
+  z.object({
+    chat: z.object({ id: z.string(), site_id: z.string().nullable(), title: z.string() }),
+    messages: z.array(z.custom<SavedMessage>(isObject)),
+  }),
+);
+type SavedChat = z.infer<typeof savedConversation.answer>['chat'];
+
+const UNKNOWN_SOURCE = {
+  bound: false,
+  problem: 'The current source binding could not be verified. Inspect it before editing.',
+};
+
+export type PreparedReply = Awaited<ReturnType<typeof prepareReply>>;
+
+/** Finds out what is to be answered, and for whom, and makes the place in which the AI tool works. */
+export async function prepareReply(run: Run, api: CloudCall) {
+  const { options, input, reservation, reporter } = run;
+  const { orgId, chatId } = input;
+  const { signal, live } = reservation;
+  const conversation = { org: orgId, chat: chatId };
+  const step = { id: randomUUID(), name: 'Prepare conversation context' };
+  reporter.showStep({ ...step, state: 'running' });
+
+  reservation.assertCurrent();
+  // The tool takes as long to tell its state as the rest to be prepared, and the person waits for both.
+  const toolReady = usableTool(run);
+  toolReady.catch(() => {});
+  const admission = await ask(api, runRequests.admit, conversation);
+  reservation.assertCurrent();
+  const { chat, messages } = await ask(api, savedConversation, conversation);
+  const turn = savedChatTurn(messages, input.messageId);
+  live.messageId = turn.answered.id;
+
+  const userId = admission.userId ?? options.state.repositoryUser ?? '';
+  const kind = replyKind({
+    admission,
+    api,
+    setups: options.setups,
+    clones: options.clones,
+    processes: options.processes,
+    orgId,
+    chat: { ...chat, id: chatId },
+    userId,
+    runId: input.runId,
+  });
+  // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
+  kind.catch(() => {});
+  const place = await prepareFolder(run, api, chat, turn.answered.id, { userId, kind });
+  const images = await loadChatImages(api, { orgId, chatId }, turn.messages, signal);
+  const tool = await toolReady;
+  reporter.showStep({ ...step, state: 'complete' });
+  return { admission, kind: await kind, tool, chat, turn, images, userId, ...place };
+}
+
+/** Refuses a tool that is not connected any more, or has lost the chosen model. */
+async function usableTool({ options, input: { selection }, reservation }: Run) {
+  const tool = await options.aiTools.status(selection.provider, reservation.signal);
+  reservation.assertCurrent();
+  if (!tool.connected || !tool.models.some(({ id }) => id === selection.model))
+    throw new Error('Connect your AI account and choose an available model in Get started.');
+  return tool;
+}
+
+/** The working folder, with the website's access and documents as far as they come in time. */
+async function prepareFolder(
+  run: Run,
+  api: CloudCall,
+  { site_id: siteId }: SavedChat,
+  incidentId: string,
+  { userId, kind }: { userId: string; kind: Promise<ReplyKind> },
+) {
+  const { options, input, reservation, reporter } = run;
+  const { signal } = reservation;
+  const { orgId, chatId } = input;
+  const lost = (message: string) => {
+    reporter.send({ type: 'error', message });
+    reservation.stop();
+  };
+  const root = options.workspace();
+  const identity = { userId, orgId, chatId };
+  // Both are awaited below; a cancellation until then belongs to the preparation, which checks for it.
+  const core = options.workspaces.prepareCore(root, identity).catch(() => undefined);
+  const documentsRead = siteId
+    ? options.workspaces.readWebsiteDocuments(root, identity, { siteId, api }, signal)
+    : undefined;
+  documentsRead?.catch(() => {});
+  run.access = await openWebsiteAccess({
+    api: options.api,
+    origin: options.apiOrigin,
+    cookie: options.cookie,
+    startRelay: options.startRelay,
+    orgId,
+    chat: { id: chatId, site_id: siteId },
+    incidentId,
+    signal,
+    lost,
+    onCommand: reporter.showCommand,
+  });
+  const website =
+    (run.access?.project.context.website as SelectedWebsite | undefined) ??
+    (siteId ? { id: siteId, name: 'Selected website', url: '', status: 'unknown' } : undefined);
+  const { hasContext, hasSkills } = await kind;
+  const source =
+    siteId && hasContext
+      ? optionalContext((limit) => options.sources.status(orgId, siteId, limit), signal)
+      : undefined;
+  // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
+  source?.catch(() => {});
+  const documents = (await documentsRead) ?? [];
+  const connection = await run.access?.connection();
+
+  const indexWebsiteSkills = website !== undefined && hasSkills;
+  const folder = await options.workspaces.prepareWebsiteWorkspace(root, identity, {
+    website: website ?? null,
+    documents,
+    connection: connection ?? null,
+    repositories: { siteId, api },
+    signal,
+    indexWebsiteSkills,
+    core,
+  });
+  const sshAttached = connection ? ((await run.access?.startSsh(folder)) ?? false) : false;
+  const nativeContext = hasContext
+    ? await websiteProviderContext(root, identity, folder, documents, indexWebsiteSkills)
+    : undefined;
+
+  const personalApi = forPerson(options, userId);
+  const attachments = options.attachments({
+    api,
+    cleanupApi: options.api,
+    uploadApi: personalApi,
+    userId,
+    sourceChatId: chatId,
+    incidentId,
+    parentRunId: run.access?.project.id,
+    signal,
+    allowed: true,
+    onCommand: reporter.showCommand,
+    revoked: lost,
+  });
+  run.attachments = attachments;
+
+  const edited = { orgId, chatId, siteId, savesContext: hasContext };
+  const editsArrived = await options.waitingEdits.begin(userId, edited, folder);
+  const study = run.access && createStudyReceipt(run.access.project.id);
+  const save = createContextSave({
+    api: personalApi,
+    folder,
+    orgId,
+    siteId,
+    documents,
+    studyReceipt: () => study?.current(),
+  });
+  const saveContext = (until: AbortSignal) =>
+    options.workspaces.holdWorkspace(root, identity, () => save.saveContext(until));
+  return {
+    website,
+    folder,
+    connection,
+    sshAttached,
+    nativeContext,
+    deviceSource: source && ((await source) ?? UNKNOWN_SOURCE),
+    attachments,
+    /** What the agent of a Study needs besides its tools. */
+    study: study && { ...study, saveContext: () => saveContext(signal) },
+    /** Brings the agent's edits to the cloud, while nobody prepares the folder anew. */
+    upload: (background: AbortSignal) =>
+      Promise.all([
+        options.workspaces.holdWorkspace(root, identity, async () => {
+          if (hasContext) await save.saveContext(background);
+          await save.saveSkills(background);
+          await editsArrived();
+        }),
+        attachments.flush(background),
+      ]),
+  };
+}
+
+/** The coverage of a Study that the reply has read last; it goes with everything that is saved from then on. */
+function createStudyReceipt(runId: string) {
+  let receipt: string | undefined;
+  return {
+    current: () => (receipt ? { receipt, runId } : undefined),
+    hold(next: string) {
+      receipt = next;
+    },
+  };
+}
+
+/** A call that outlives the reply still belongs to the person who had it written. */
+export const forPerson =
+  ({ api, state }: ChatRunOptions, userId: string): CloudCall =>
+  async (...request) => {
+    const check = () => {
+      if (state.signingOut || state.repositoryUser !== userId)
+        throw new Error('The signed-in account changed.');
+    };
+    check();
+    const answer = await api(...request);
+    check();
+    return answer;
+  };

@@ -1,0 +1,181 @@
+import { filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import { studyDevice } from '../account/device-id/index.ts';
+import {
+  type AgentToolOptions,
+  serviceConnectorTools,
+  siteConnectorTools,
+  trellaneTools,
+} from '../ai/agent-tools/index.ts';
+import { combineTools, type ToolGroup } from '../ai/tool-group/index.ts';
+import { SafeToolError } from '../base/errors/index.ts';
+import type { CloudCall } from '../cloud/call/index.ts';
+import { studyDocumentHashes } from '../context/working-folder/index.ts';
+import { importThemeSource } from '../repositories/website-source/index.ts';
+import { forPerson, type PreparedReply } from './preparation.ts';
+import type { Run } from './run.ts';
+
+/** What the reply's agent can do by way of the app. */
+export async function replyTools(run: Run, prepared: PreparedReply, api: CloudCall) {
+  const tools = await toolOptions(run, prepared, api);
+  return combineTools(
+    await toolsOfKind(run, prepared, tools),
+    serviceConnectorTools({ ...tools, mcp: run.options.readService }),
+    siteConnectorTools(tools),
+    localRuntimeOf(run, prepared, tools),
+  );
+}
+
+async function toolsOfKind(run: Run, prepared: PreparedReply, tools: AgentToolOptions) {
+  const own = combineTools(trellaneTools(tools), run.options.hostingBrowser.tools(tools));
+  if (!run.access) return own;
+  if (prepared.kind.clonesWebsite) {
+    const { signal, showStep } = tools;
+    return combineTools(await run.options.clones.tools(tools, signal, showStep), own);
+  }
+  if (!prepared.kind.setsUpWorkflow) return own;
+  const { attachments } = prepared;
+  const setup = run.options.setups.tools({
+    ...tools,
+    closeStaging() {
+      attachments.detachAll();
+      return attachments.flush();
+    },
+  });
+  return combineTools(setup, own);
+}
+
+/** The website's copy on this computer; a setup prepares it, and a skill is written without it. */
+function localRuntimeOf(
+  { options, input: { orgId } }: Run,
+  { kind }: PreparedReply,
+  { siteId, signal, showStep }: AgentToolOptions,
+): ToolGroup {
+  return siteId && !kind.setsUpWorkflow && kind.mode !== 'skill-authoring'
+    ? options.setups.localRuntimeTools({ orgId, siteId, signal, showStep })
+    : combineTools();
+}
+
+/** What the tools may know of the reply, and do for it. */
+async function toolOptions(
+  run: Run,
+  prepared: PreparedReply,
+  api: CloudCall,
+): Promise<AgentToolOptions> {
+  const { options, input, reservation, reporter } = run;
+  const { chat, turn, userId, attachments } = prepared;
+  const { orgId, chatId, selection } = input;
+  return {
+    api,
+    orgId,
+    chatId,
+    siteId: chat.site_id,
+    projectRunId: run.access?.project.id,
+    userId,
+    incidentId: turn.answered.id,
+    deviceId: await studyDevice(options.workspace()),
+    selection,
+    appVersion: options.appVersion,
+    signal: reservation.signal,
+    showStep: reporter.showStep,
+    appAction: (action) =>
+      reporter.send({ type: 'app-action', appAction: { ...action, actorId: userId } }),
+    attachWebsite: attachments.attach,
+    ...sourceTools(run, prepared, api),
+    runAssessment: assessmentOf(run, prepared),
+    study: prepared.study && {
+      ...prepared.study,
+      hashes: (paths) => studyDocumentHashes(prepared.folder, paths),
+    },
+    onboarding: onboardingOf(run, prepared),
+  };
+}
+
+/** What prepares a website itself has its own tools, and steers no other preparation. */
+function onboardingOf(
+  { options, input: { orgId }, reservation: { signal } }: Run,
+  { kind, userId }: PreparedReply,
+): AgentToolOptions['onboarding'] {
+  const isStudy = kind.process?.process === 'website-study';
+  if (kind.mode || (kind.process && !isStudy)) return;
+  const check = () => {
+    signal.throwIfAborted();
+    const { signingOut, repositoryUser } = options.state;
+    if (signingOut || repositoryUser !== userId)
+      throw new Error('The signed-in onboarding account changed.');
+  };
+  return {
+    async workflow(request) {
+      check();
+      return options.setups.handle(request);
+    },
+    async clone(request) {
+      check();
+      return options.clones.handle(request);
+    },
+    async verifyPreparation(siteId) {
+      check();
+      return options.clones.verifyPreparation(orgId, siteId, userId, signal);
+    },
+  };
+}
+
+/** A reply works on the source of its own website alone. */
+function sourceTools(
+  { options: { sources }, input: { orgId }, reservation: { signal }, access }: Run,
+  { chat, website, folder }: PreparedReply,
+  api: CloudCall,
+): Pick<AgentToolOptions, 'checkoutSource' | 'seedSource'> {
+  const isOwn = (workspaceId: string, siteId: string) =>
+    workspaceId === orgId && siteId === chat.site_id;
+  return {
+    async checkoutSource(workspaceId, siteId) {
+      if (!isOwn(workspaceId, siteId))
+        throw new SafeToolError('Source recovery requires this saved website conversation.');
+      const found = await sources.describe(orgId, siteId, signal);
+      if (found.bound) return found;
+      if (found.problem) throw new SafeToolError(found.problem);
+      return sources.get(orgId, siteId, website?.url, signal);
+    },
+    async seedSource(workspaceId, siteId, path) {
+      if (!isOwn(workspaceId, siteId))
+        throw new SafeToolError('Source import requires this saved website conversation.');
+      const runId = access?.project.id;
+      const endpoint = filled(websiteSourceRequests.binding, { org: orgId, site: siteId }).path;
+      return importThemeSource({
+        cwd: folder,
+        path,
+        endpoint,
+        api,
+        signal,
+        ...(runId && { runId }),
+      });
+    },
+  };
+}
+
+/** A website's conversation waits for the skills that it runs; a discussion or a draft runs none. */
+function assessmentOf(
+  { options, input: { orgId }, reservation: { signal }, reporter }: Run,
+  { kind, chat, userId }: PreparedReply,
+): AgentToolOptions['runAssessment'] {
+  if (!chat.site_id || kind.mode) return;
+  return async (siteId, assessmentId) => {
+    const assertSame = () => {
+      signal.throwIfAborted();
+      const { signingOut, repositoryUser } = options.state;
+      if (signingOut || repositoryUser !== userId || siteId !== chat.site_id)
+        throw new Error('The assessment account or website changed.');
+    };
+    assertSame();
+    const result = await options.assess({
+      orgId,
+      siteId,
+      assessmentId,
+      signal,
+      api: forPerson(options, userId),
+      interaction: (request) => reporter.send({ type: 'provider-request', request }),
+    });
+    assertSame();
+    return result;
+  };
+}

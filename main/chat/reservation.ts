@@ -1,0 +1,70 @@
+import type { LiveRun, RunInput } from '../../shared/runs/index.ts';
+import type { AppState } from '../base/state.ts';
+
+export type RunState = Pick<
+  AppState,
+  'runs' | 'activeChatRuns' | 'signingOut' | 'changingProviderAccount' | 'repositoryUser'
+>;
+
+/** A conversation that is held for one reply. */
+export interface Reservation {
+  /** Aborted by Stop, by sign-out and at the end of the app. */
+  signal: AbortSignal;
+  stop(): void;
+  /** Throws once the reply is stopped, or somebody else has signed in. */
+  assertCurrent(): void;
+  live: LiveRun;
+  release(): void;
+}
+
+/** Holds the conversation at once, or refuses: nothing is awaited before, so no second reply slips in. */
+export function reserveChatResponse(
+  state: RunState,
+  cookie: () => string,
+  { runId, orgId, chatId, messageId }: RunInput,
+): Reservation {
+  const { runs, activeChatRuns } = state;
+  const key = `${orgId}:${chatId}`;
+  const identity = () =>
+    state.repositoryUser && cookie() ? `${state.repositoryUser} ${cookie()}` : undefined;
+  if (state.changingProviderAccount) throw new Error('Wait until the AI account change finishes.');
+  if (state.signingOut) throw new Error('Wait for sign-out to finish.');
+  if (runs.has(runId)) throw new Error('This task is already running.');
+  if (activeChatRuns.has(key)) throw new Error('This conversation already has an active response.');
+  const reservedFor = identity();
+  if (!reservedFor) throw new Error('Sign in before starting a response.');
+
+  const controller = new AbortController();
+  let settle = () => {};
+  const settled = new Promise<void>((resolve) => {
+    settle = resolve;
+  });
+  const entry = { cancel: () => controller.abort(), settled };
+  const live: LiveRun = {
+    runId,
+    orgId,
+    chatId,
+    messageId: messageId ?? null,
+    text: '',
+    startedAt: Date.now(),
+    activity: [],
+  };
+  runs.set(runId, entry);
+  activeChatRuns.set(key, live);
+
+  return {
+    signal: controller.signal,
+    stop: entry.cancel,
+    live,
+    assertCurrent() {
+      controller.signal.throwIfAborted();
+      if (state.signingOut || identity() !== reservedFor)
+        throw new Error('The signed-in account changed. Start a new response.');
+    },
+    release() {
+      if (activeChatRuns.get(key) === live) activeChatRuns.delete(key);
+      if (runs.get(runId) === entry) runs.delete(runId);
+      settle();
+    },
+  };
+}

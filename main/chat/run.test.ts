@@ -1,0 +1,252 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
+import { createProviderSessions, type ProviderRunOptions } from '../ai/providers/index.ts';
+import { CloudRequestError } from '../base/errors/index.ts';
+import { createState } from '../base/state.ts';
+import { createBackgroundUploads } from '../context/save/index.ts';
+import type { ReplyOptions } from '../website-access/attachments/index.ts';
+import type { ChannelState } from '../website-access/relay/index.ts';
+import { type ChatRunsOptions, createChatRuns } from './index.ts';
+
+type Turn = (options: ProviderRunOptions) => unknown;
+
+/**
+ * A General conversation with one message in it and one Action in progress, an AI tool that works through
+ * these turns, and a cloud that answers by the end of the path, and refuses what is sent to the one given.
+ */
+async function conversation(turns: Turn[], refused?: string) {
+  const input: RunInput = {
+    runId: randomUUID(),
+    orgId: randomUUID(),
+    chatId: randomUUID(),
+    selection: { provider: 'claude-code', model: 'sonnet' },
+  };
+  const { chatId } = input;
+  const action = {
+    id: randomUUID(),
+    title: 'Menu',
+    origin: 'human',
+    conversationId: chatId,
+    status: 'in_progress',
+    workerActive: false,
+    revision: 1,
+    result: '',
+  };
+  const answers: Record<string, (body: { operation?: string }) => unknown> = {
+    me: () => ({ user: { id: 'robin', email: 'robin@example.com', name: '' } }),
+    'run-admission': () => ({ userId: 'robin' }),
+    messages: () => ({
+      chat: { id: chatId, site_id: null, title: 'Menu' },
+      messages: [{ id: randomUUID(), role: 'user', content: 'Add the menu' }],
+    }),
+    tool({ operation }) {
+      if (operation === 'update') return { task: { ...action, revision: ++action.revision } };
+      return { ...action };
+    },
+  };
+  const sent: { path: string; body: unknown }[] = [];
+  const started: ProviderRunOptions[] = [];
+  const folder = await mkdtemp(join(tmpdir(), 'reply-'));
+  const sessions = createProviderSessions();
+  let showCommand: ReplyOptions['onCommand'] = () => {};
+  const aiTools = {
+    ...sessions,
+    status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
+    async startTurn(options: ProviderRunOptions) {
+      const turn = turns.shift();
+      if (!turn) throw new Error('');
+      started.push(options);
+      setImmediate(turn, options);
+      return () => {};
+    },
+    forgetProviderSession: vi.fn(),
+    clearProviderSessions: vi.fn(),
+  };
+  const state = { ...createState(), repositoryUser: 'robin' };
+  const runs = createChatRuns({
+    state,
+    apiOrigin: 'https://cloud.example',
+    appVersion: '1.0.0',
+    cookie: () => 'session',
+    async api(path: string, method: string, body: unknown) {
+      if (method === 'POST') sent.push({ path, body });
+      const name = path.slice(path.lastIndexOf('/') + 1);
+      if (method === 'POST' && name === refused) throw new CloudRequestError('Not now.', 503);
+      return answers[name]?.(Object(body)) ?? {};
+    },
+    aiTools,
+    workspace: () => folder,
+    personalFolder: () => folder,
+    uploads: createBackgroundUploads(),
+    waitingEdits: { begin: async () => async () => {} },
+    workspaces: {
+      prepareCore: async () => folder,
+      prepareWebsiteWorkspace: async () => folder,
+      holdWorkspace: (_root: string, _identity: object, work: () => unknown) => work(),
+    },
+    hostingBrowser: { tools: () => ({ definitions: [] }) },
+    attachments: ({ onCommand }: ReplyOptions) => {
+      showCommand = onCommand;
+      return { close() {}, flush: async () => {} };
+    },
+  } as unknown as ChatRunsOptions);
+
+  const events: RunEvent[] = [];
+  return {
+    state,
+    aiTools,
+    started,
+    events,
+    /** A command on the website's server begins or ends. */
+    showCommand: (state: ChannelState) => showCommand('command', state, 'wp  import\nmenu.xml'),
+    start: () => runs.run(input, (event) => events.push(event)),
+    /** What the cloud was sent at this path. */
+    sent: (end: string) => sent.filter(({ path }) => path.endsWith(end)).map(({ body }) => body),
+    step: (wanted: string) =>
+      events.findLast((event) => event.type === 'tool' && event.tool.name === wanted),
+    async end() {
+      await expect.poll(() => events.at(-1)?.type).toBe('done');
+      return events.at(-1);
+    },
+  };
+}
+
+const says =
+  (text: string): Turn =>
+  ({ onEvent }) => {
+    onEvent({ type: 'text', text });
+    onEvent({ type: 'usage', usage: { inputTokens: 5, outputTokens: 2, cachedInputTokens: 0 } });
+    onEvent({ type: 'done', text, canceled: false });
+  };
+const calls =
+  (name: string, args: object, text: string): Turn =>
+  async (options) => {
+    await options.tools?.call(name, args);
+    says(text)(options);
+  };
+const works = (text: string) => calls('trellane_task_update', {}, text);
+
+test('the AI goes on by itself for as long as it records progress on its Actions', async () => {
+  const reply = await conversation([works('One'), works('Two'), says('Three')]);
+  await reply.start();
+  const text = 'One\n\nTwo\n\nThree';
+  expect(await reply.end()).toMatchObject({ text, canceled: false });
+  expect(reply.sent('/messages')).toMatchObject([{ content: text, status: 'complete' }]);
+
+  const [first, second] = reply.started;
+  expect(JSON.parse(second?.prompt ?? '')).toMatchObject({
+    original: JSON.parse(first?.prompt ?? ''),
+    previousReply: 'One',
+    continuation: { remaining: [{ title: 'Menu', revision: 2 }] },
+  });
+  expect(second?.session?.previousMessageId).toBe(first?.session?.nextMessageId);
+  expect(reply.events.findLast(({ type }) => type === 'usage')).toMatchObject({
+    usage: { inputTokens: 15, outputTokens: 6 },
+  });
+  expect(reply.step('Unfinished work')).toMatchObject({
+    tool: { progress: { message: expect.stringContaining('Still in progress: Menu.') } },
+  });
+});
+
+test('a question to the person ends the work on Actions', async () => {
+  const question = { question: 'Which menu?', answers: ['Lunch', 'Dinner'] };
+  const reply = await conversation([
+    async (options) => {
+      await options.tools?.call('trellane_ask', question);
+      await works('Which one?')(options);
+    },
+  ]);
+  await reply.start();
+  expect(await reply.end()).toMatchObject({ text: 'Which one?' });
+  expect(reply.step('Unfinished work')).toBeUndefined();
+});
+
+test('a reply whose AI cannot go on is saved as failed, with what there is', async () => {
+  const reply = await conversation([works('One')]);
+  await reply.start();
+  expect(await reply.end()).toMatchObject({ text: 'One' });
+  expect(reply.sent('/messages')).toMatchObject([{ content: 'One', status: 'failed' }]);
+  expect(reply.sent('/settle')).toEqual([{ canceled: false }]);
+  expect(reply.events.find(({ type }) => type === 'error')).toMatchObject({
+    message:
+      'The AI could not continue. Your conversation is saved; continue here when the connection is ready.',
+  });
+});
+
+test('a reply that cannot be saved is handed out unsaved, and the AI begins anew next time', async () => {
+  const reply = await conversation([says('One')], 'messages');
+  await reply.start();
+  const end = await reply.end();
+  expect(end).toMatchObject({ text: 'One', images: [] });
+  expect(end).not.toHaveProperty('savedMessageId');
+  const key = reply.started[0]?.session?.key;
+  expect(reply.aiTools.forgetProviderSession).toHaveBeenCalledWith(key);
+});
+
+test('a reply whose end goes wrong is saved as failed, and leaves its conversation free', async () => {
+  const reply = await conversation([says('One')]);
+  reply.aiTools.getProviderSession = () => {
+    throw new Error('This conversation already has an active provider turn.');
+  };
+  await reply.start();
+  expect(await reply.end()).toMatchObject({ text: 'One', savedMessageId: expect.any(String) });
+  expect(reply.sent('/messages')).toMatchObject([{ content: 'One', status: 'failed' }]);
+  expect([reply.state.runs.size, reply.state.activeChatRuns.size]).toEqual([0, 0]);
+});
+
+test('quick pieces go to the window together, and none is missing', async () => {
+  const reply = await conversation([
+    ({ onEvent }) => {
+      for (let length = 1; length <= 1000; length++)
+        onEvent({ type: 'text', text: 'a'.repeat(length) });
+      onEvent({ type: 'warning', message: 'Full' });
+      onEvent({ type: 'done', text: 'a'.repeat(1000), canceled: false });
+    },
+  ]);
+  await reply.start();
+  await reply.end();
+  const texts = reply.events.filter((event) => event.type === 'text');
+  expect(texts.map(({ text }) => text.length)).toEqual([1, 1000]);
+});
+
+test('a reply that cannot start leaves its conversation free, without an end to announce', async () => {
+  const reply = await conversation([says('One')], 'run-admission');
+  await expect(reply.start()).rejects.toThrow('Not now.');
+  expect(reply.events.map(({ type }) => type)).toEqual(['started', 'tool', 'tool']);
+  expect(reply.step('Prepare conversation context')).toMatchObject({ tool: { state: 'failed' } });
+  expect([reply.state.runs.size, reply.state.activeChatRuns.size]).toEqual([0, 0]);
+  expect(reply.aiTools.clearProviderSessions).toHaveBeenCalled();
+});
+
+test('an AI that has left a command running is kept until it has ended', async () => {
+  const close = vi.fn();
+  const reply = await conversation([
+    (options) => {
+      if (!options.session) throw new Error('The AI remembers nothing.');
+      const { rememberProviderSession, retainProviderSession } = reply.aiTools;
+      rememberProviderSession(options.session, { close });
+      reply.showCommand('running');
+      retainProviderSession(options.session.key, options.session.nextMessageId);
+      says('Importing')(options);
+      for (const chatId of ['others', 'in', 'between']) {
+        rememberProviderSession({ key: chatId, orgId: 'org', chatId }, { close() {} });
+        retainProviderSession(chatId);
+      }
+    },
+  ]);
+  await reply.start();
+  const waiting = () => reply.step('Waiting for the website command to finish');
+  await vi.waitFor(() =>
+    expect(waiting()).toMatchObject({ tool: { progress: { message: 'wp import menu.xml' } } }),
+  );
+  expect(close).not.toHaveBeenCalled();
+  reply.showCommand('complete');
+  expect(await reply.end()).toMatchObject({ canceled: false });
+  // It may hold a password.
+  expect(JSON.stringify(reply.sent('/messages'))).not.toContain('menu.xml');
+  expect(close).not.toHaveBeenCalled();
+});

@@ -1,0 +1,257 @@
+import { randomUUID } from 'node:crypto';
+import type { ServiceConnectorRequest } from '../../shared/bridge/index.ts';
+import { actionRequests } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
+import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
+import type {
+  AgentTools,
+  AiTools,
+  ProviderRunOptions,
+  SessionDescriptor,
+} from '../ai/providers/index.ts';
+import type { ToolGroup } from '../ai/tool-group/index.ts';
+import { ask, boundTo, type CloudCall } from '../cloud/call/index.ts';
+import type { BackgroundUploads, WaitingEdits } from '../context/save/index.ts';
+import { chatProviderPrompts, type WorkspacePreparation } from '../context/working-folder/index.ts';
+import type { HostingBrowser } from '../hostings/browser/index.ts';
+import type { WebsiteSources } from '../repositories/website-source/index.ts';
+import type { OwnerPreparation, WebsiteClones } from '../setup/clones/index.ts';
+import type { WorkflowSetups } from '../setup/delivery/index.ts';
+import type { AiProcesses } from '../setup/launched-work/index.ts';
+import type { ReplyAttachments, ReplyOptions } from '../website-access/attachments/index.ts';
+import type { StartRelay, WebsiteAccess } from '../website-access/of-conversation.ts';
+import { chatContinuation } from './continuation.ts';
+import { createEnding, settleTurn } from './ending.ts';
+import type { KeptReplies } from './kept-replies.ts';
+import { prepareReply } from './preparation.ts';
+import { turnInstructions, turnRecord } from './prompt.ts';
+import { replyTools } from './reply-tools.ts';
+import { createReporter } from './reporter.ts';
+import { type Reservation, type RunState, reserveChatResponse } from './reservation.ts';
+
+export interface ChatRunOptions {
+  state: RunState;
+  apiOrigin: string;
+  appVersion: string;
+  cookie: () => string;
+  api: CloudCall;
+  aiTools: AgentTools & Pick<AiTools, 'clearProviderSessions'>;
+  /** The folder in which the AI tools work. */
+  workspace: () => string;
+  workspaces: WorkspacePreparation;
+  /** Carries the agent's commands to the website's server. */
+  startRelay: StartRelay;
+  attachments: (reply: ReplyOptions) => ReplyAttachments;
+  /** Has the task runner carry out one assessment of a skill, beside the reply that waits for it. */
+  assess: (assessment: Assessment) => Promise<unknown>;
+  /** The websites' files on this computer. */
+  sources: Pick<WebsiteSources, 'status' | 'describe' | 'get'>;
+  uploads: Pick<BackgroundUploads, 'keep'>;
+  waitingEdits: Pick<WaitingEdits, 'begin'>;
+  keptReplies: Pick<KeptReplies, 'begin'>;
+  setups: Pick<
+    WorkflowSetups,
+    'forChat' | 'recommendationFor' | 'handle' | 'tools' | 'localRuntimeTools' | 'settle'
+  >;
+  clones: CloneReplies;
+  processes: Pick<AiProcesses, 'forChat'>;
+  hostingBrowser: Pick<HostingBrowser, 'tools'>;
+  /** Reads the person's own connections on this computer, such as Figma. */
+  readService(request: ServiceConnectorRequest): Promise<unknown>;
+}
+
+/** What replies need of the clones, which are there only once somebody is signed in. */
+export interface CloneReplies extends Pick<WebsiteClones, 'forChat' | 'handle'> {
+  verifyPreparation: OwnerPreparation;
+  tools(...reply: Parameters<WebsiteClones['tools']>): Promise<ToolGroup>;
+}
+
+export interface Assessment {
+  orgId: string;
+  siteId: string;
+  assessmentId: string;
+  signal: AbortSignal;
+  /** Of the reply's person, and usable after a stop: what was begun has to be given back. */
+  api: CloudCall;
+  interaction: (request: ProviderRequest | null) => void;
+}
+
+/** Answers one message of a saved conversation. Completes when the AI tool works on it; the rest are events. */
+export async function runChat(
+  options: ChatRunOptions,
+  input: RunInput,
+  push: (event: RunEvent) => void,
+): Promise<{ started: true }> {
+  const { state, cookie } = options;
+  const reservation = reserveChatResponse(state, cookie, input);
+  const reporter = createReporter(reservation.live, push);
+  const run: Run = {
+    options,
+    input,
+    reservation,
+    reporter,
+    access: undefined,
+    attachments: undefined,
+  };
+  reservation.signal.addEventListener('abort', () => closeWebsiteAccess(run), { once: true });
+
+  const { orgId, chatId } = input;
+  reporter.send({ type: 'started', orgId, chatId });
+  try {
+    await startReply(run);
+    return { started: true };
+  } catch (error) {
+    await abandonStart(run);
+    throw reporter.lastError() ? new Error(reporter.lastError()) : error;
+  }
+}
+
+/** One reply on its way, as its stages hand it on. */
+export interface Run {
+  options: ChatRunOptions;
+  input: RunInput;
+  reservation: Reservation;
+  reporter: ReturnType<typeof createReporter>;
+  access: WebsiteAccess | undefined;
+  attachments: ReplyAttachments | undefined;
+}
+
+/** Ends what the reply may do on websites; called again it does nothing. */
+export function closeWebsiteAccess({ access, attachments }: Run) {
+  attachments?.close();
+  access?.close();
+}
+
+async function startReply(run: Run) {
+  const { options, input, reservation, reporter } = run;
+  const { orgId, chatId, selection } = input;
+  const { signal } = reservation;
+  const { aiTools } = options;
+  const api = boundTo(options.api, signal);
+  const prepared = await prepareReply(run, api);
+  const { admission, kind, chat, turn, images, website, folder, nativeContext } = prepared;
+  const project = run.access?.project;
+
+  const prompts = chatProviderPrompts(
+    turnRecord({
+      appVersion: options.appVersion,
+      orgId,
+      chatId,
+      admission,
+      kind,
+      website,
+      deviceSource: prepared.deviceSource,
+      messages: turn.messages,
+    }),
+    project?.context ?? null,
+    prepared.sshAttached,
+    turn.answered.content,
+    chat.site_id,
+  );
+  const replyId = randomUUID();
+  const session: SessionDescriptor | undefined = admission.userId
+    ? {
+        key: sessionKey([
+          options.apiOrigin,
+          'project-actions-v4-mcp',
+          nativeContext,
+          admission.userId,
+          orgId,
+          chatId,
+          chat.site_id,
+          selection,
+          project?.context.website.connection,
+          prepared.connection,
+        ]),
+        orgId,
+        chatId,
+        previousMessageId: turn.previous?.id ?? '',
+        nextMessageId: replyId,
+        promptWhenContinued: prompts.continuedPrompt,
+      }
+    : undefined;
+  signal.throwIfAborted();
+
+  const continuation = chatContinuation({
+    chatId,
+    signal,
+    read: (id) =>
+      ask(api, actionRequests.useTool, {
+        org: orgId,
+        chat: chatId,
+        body: { operation: 'task', id },
+      }),
+  });
+  const connecting = {
+    id: randomUUID(),
+    name: `Start ${selection.provider === 'codex' ? 'Codex' : 'Claude'} on this computer`,
+  };
+  reporter.showStep({ ...connecting, state: 'running' });
+
+  const asker = { website: website?.name, title: chat.title };
+  let connected = false;
+  const providerOptions: ProviderRunOptions = {
+    signal,
+    selection,
+    tool: prepared.tool,
+    cwd: folder,
+    mode: kind.mode ?? (project ? (kind.websiteMode ?? 'project') : 'conversation'),
+    prompt: prompts.prompt,
+    ...images,
+    ...(nativeContext && { nativeContext }),
+    instructions: turnInstructions(kind, website),
+    tools: continuation.wrap(await replyTools(run, prepared, api)),
+    ...(session && { session }),
+    onInteraction: (method, params) =>
+      aiTools.providerInteraction(method, params, {
+        signal,
+        send: (request) =>
+          reporter.send({ type: 'provider-request', request: request && { ...request, asker } }),
+        retainPermissionScope: () => session && aiTools.retainPermissionScope(session.key),
+      }),
+    onEvent(event) {
+      if (!connected) {
+        connected = true;
+        reporter.showStep({ ...connecting, state: event.type === 'error' ? 'failed' : 'complete' });
+      }
+      if (event.type === 'done') void ending(event);
+      else reporter.providerEvent(event);
+    },
+  };
+  const { provider, model } = selection;
+  const kept = options.keptReplies.begin(prepared.userId, {
+    orgId,
+    chatId,
+    replyId,
+    provider,
+    model,
+  });
+  reporter.keepIn(kept);
+  const ending = createEnding({
+    run,
+    providerOptions,
+    continuation,
+    replyId,
+    upload: prepared.upload,
+    folder: prepared.folder,
+    kept,
+    isProcess: kind.process !== undefined,
+  });
+  await aiTools.startTurn(providerOptions).catch((error) => {
+    kept.drop();
+    throw error;
+  });
+}
+
+/** The AI tool never started, so there is no reply to save; the request itself tells the person why. */
+async function abandonStart(run: Run) {
+  const { options, input, reservation, reporter } = run;
+  for (const step of [...reservation.live.activity])
+    if (step.state === 'running') reporter.showStep({ ...step, state: 'failed' });
+  await settleTurn(run, reservation.signal.aborted).catch(() => {});
+  options.aiTools.clearProviderSessions(input.orgId, input.chatId);
+  closeWebsiteAccess(run);
+  reservation.release();
+}
+
+const sessionKey = (parts: readonly unknown[]) => hashOf(JSON.stringify(parts));

@@ -1,0 +1,44 @@
+import { z } from 'zod';
+import { cloudPath, REPOSITORY_TRANSFER_PATHS } from '../path/index.ts';
+
+const SECOND = 1000;
+const slowConnectors = /\/connectors\/figma\/(?:check|context)$/;
+const slowWebsiteChecks =
+  /\/(?:ssh-identity|verify-wordpress|godaddy-verify|adm-connect-website|sites)$/;
+
+/** How long a request may take, in milliseconds. */
+export function routeLimit(path: string, method: string, body: unknown): number {
+  if (method !== 'POST') return 20 * SECOND;
+  const transfer = repositoryTransferTimeout(path, body);
+  if (transfer !== undefined) return transfer;
+  return slowConnectors.test(path) || slowWebsiteChecks.test(path) ? 65 * SECOND : 20 * SECOND;
+}
+
+const hostingCommand = z.object({
+  operation: z.literal('hosting.server.execute'),
+  data: z.object({ timeoutSeconds: z.int().min(1).max(900).default(120) }),
+});
+
+/** The cloud ends a command after its own time limit; its answer then needs time to come back. */
+function commandLimit(body: unknown) {
+  const command = hostingCommand.safeParse(body);
+  return command.success ? command.data.data.timeoutSeconds * SECOND + 15 * SECOND : undefined;
+}
+
+const routes: [string, number | ((body: unknown) => number | undefined)][] = [
+  ['/api/workspaces/{id}/workflow/tasks/{id}/context/files', 120 * SECOND],
+  ['/api/workspaces/{any}/app-operations', commandLimit],
+  ['/api/support', 90 * SECOND],
+  ['/api/support/chats/{any}/reports/{any}/send', 90 * SECOND],
+  ['/api/workspaces/{id}/sites/{id}/repository/seed', 65 * SECOND],
+  ...REPOSITORY_TRANSFER_PATHS.flatMap((repository): [string, number][] => [
+    [`${repository}/objects`, 120 * SECOND],
+    [`${repository}/files`, 120 * SECOND],
+  ]),
+];
+const limits = routes.map(([pattern, limit]) => ({ fits: cloudPath(pattern), limit }));
+
+function repositoryTransferTimeout(path: string, body: unknown): number | undefined {
+  const limit = limits.find(({ fits }) => fits(path))?.limit;
+  return typeof limit === 'function' ? limit(body) : limit;
+}

@@ -1,0 +1,39 @@
+import { bundle } from '../../../content/index.ts';
+import { instructionComposer } from './instructions.ts';
+import { contentLookups } from './lookups.ts';
+import { sealedCore } from './sealed-core.ts';
+import { windowsCore } from './windows-core.ts';
+
+export { brightfenProfile } from './core-profile.ts';
+export { nativeRuntimeMode } from './instructions.ts';
+export { chatProgressTools } from './progress-tool.ts';
+
+export const {
+  systemProcedure,
+  systemReference,
+  systemAgent,
+  connectorPackage,
+  authoringReferences,
+  systemAuthoringProcedure,
+} = contentLookups(bundle);
+export const composeBrightfenInstructions = instructionComposer(bundle);
+// A changed text stops the start, not the first reply.
+composeBrightfenInstructions();
+
+/** What every chat turn reports of the content that this program carries. */
+export const brightfenRuntime = {
+  coreVersion: bundle.version,
+  templateVersion: bundle.template.version,
+};
+
+/** The copy that the AI tools read, for macOS and Linux. */
+export const { prepare: prepareBrightfenCore, identity: coreIdentity } = sealedCore(bundle.files);
+export const { prepare: prepareWindowsCore } = windowsCore(bundle.files, coreIdentity);
+
+/** The app's own manual for agents, by file name. */
+const GUIDE = 'system-skills/brightfen-app/';
+export const trellaneGuide: ReadonlyMap<string, string> = new Map(
+  bundle.files
+    .filter(({ path }) => path.startsWith(GUIDE))
+    .map(({ path, text }) => [path.slice(GUIDE.length), text]),
+);

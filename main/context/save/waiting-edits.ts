@@ -1,0 +1,160 @@
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { hashOf } from '../../../shared/hash.ts';
+import { parsedJson } from '../../../shared/parsed.ts';
+import { CloudRequestError } from '../../base/errors/index.ts';
+import { atomicFile } from '../../base/files/index.ts';
+import { createRepetition } from '../../base/repetition/index.ts';
+import type { AppState } from '../../base/state.ts';
+import { boundTo, type CloudCall } from '../../cloud/call/index.ts';
+import { canPublishContext } from '../../repositories/context/index.ts';
+import type { WorkspacePreparation } from '../working-folder/index.ts';
+import { createContextSave } from './context-save.ts';
+import type { BackgroundUploads } from './uploads.ts';
+
+const PAUSES = { first: 5_000, longest: 60_000 };
+
+/** A working folder in which an agent may have edits that the cloud lacks. */
+const editedFolder = z.object({
+  orgId: z.string(),
+  chatId: z.string(),
+  siteId: z.string().nullable(),
+  /** Where a skill is written, the context is none of the agent's. */
+  savesContext: z.boolean(),
+});
+type EditedFolder = z.infer<typeof editedFolder>;
+
+export type WaitingEdits = ReturnType<typeof createWaitingEdits>;
+
+/**
+ * Remembers, over the end of the app, whose folders a reply works in until their edits are in the cloud. What is left
+ * is sent by itself, as soon as its person is signed in. What there is to send is found in the folder.
+ */
+export function createWaitingEdits(options: {
+  state: Pick<AppState, 'repositoryUser' | 'signingOut' | 'activeChatRuns'>;
+  api: CloudCall;
+  /** A private folder of this person. */
+  personalFolder: (userId: string) => string;
+  workspace: () => string;
+  workspaces: Pick<
+    WorkspacePreparation,
+    'readWebsiteDocuments' | 'prepareWithEdits' | 'holdWorkspace'
+  >;
+  uploads: Pick<BackgroundUploads, 'keep'>;
+}) {
+  const { state, api, personalFolder, workspace, workspaces, uploads } = options;
+  const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
+  /** The newest reply of each folder: an earlier one's upload says nothing about it. */
+  const newest = new Map<string, object>();
+  /** What the cloud does not take from this person any more; the next start asks once more. */
+  const refused = new Set<string>();
+  let person: string | undefined;
+  const resending = createRepetition(PAUSES, () => person && void sendAll(person));
+
+  const isWritten = ({ chatId }: EditedFolder) => {
+    // A website that a conversation works on besides has its folder under that conversation's id.
+    const [conversation = ''] = chatId.split(':');
+    return [...state.activeChatRuns.keys()].some((key) => key.endsWith(`:${conversation}`));
+  };
+
+  async function send(userId: string, file: string, signal: AbortSignal) {
+    const edited = editedFolder.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
+    if (edited && isWritten(edited)) return;
+    const reply = newest.get(file);
+    try {
+      if (edited) await upload(userId, edited, signal);
+    } catch (error) {
+      if (error instanceof CloudRequestError && [403, 404].includes(error.status))
+        refused.add(file);
+      return;
+    }
+    if (newest.get(file) === reply) await rm(file, { force: true });
+  }
+
+  async function upload(userId: string, edited: EditedFolder, signal: AbortSignal) {
+    const { orgId, chatId, siteId, savesContext } = edited;
+    const root = workspace();
+    const identity = { userId, orgId, chatId };
+    const own: CloudCall = (...request) => {
+      if (person !== userId || state.signingOut) throw new Error('The signed-in account changed.');
+      return boundTo(api, signal)(...request);
+    };
+    // A reply that begins meanwhile prepares the folder for itself, and must not lose its access to the website again.
+    const leaveToReply = () => {
+      if (isWritten(edited)) throw new Error('A reply works in this folder again.');
+    };
+    const preparing: CloudCall = (...request) => {
+      leaveToReply();
+      return own(...request);
+    };
+    const documents = siteId
+      ? await workspaces.readWebsiteDocuments(root, identity, { siteId, api: preparing }, signal)
+      : [];
+    const folder = await workspaces.prepareWithEdits(root, identity, {
+      website: null,
+      documents,
+      connection: null,
+      repositories: { siteId, api: preparing },
+      signal,
+      skipModel: true,
+    });
+    const save = createContextSave({ api: own, folder, orgId, siteId, documents });
+    await workspaces.holdWorkspace(root, identity, async () => {
+      leaveToReply();
+      if (savesContext) await save.saveContext(signal);
+      await save.saveSkills(signal);
+    });
+  }
+
+  const filesOf = async (userId: string) => {
+    const folder = folderOf(userId);
+    const names = await readdir(folder).catch(() => []);
+    return names.map((name) => join(folder, name)).filter((file) => !refused.has(file));
+  };
+
+  async function sendAll(userId: string) {
+    for (const file of await filesOf(userId))
+      if (person === userId) await uploads.keep((signal) => send(userId, file, signal));
+    if (person === userId && (await filesOf(userId)).length) resending.again();
+    else resending.ended();
+  }
+
+  return {
+    /** An agent starts to work in a folder. The answer is called once the folder has been saved. */
+    async begin(
+      userId: string,
+      edited: EditedFolder,
+      workingFolder: string,
+    ): Promise<() => Promise<void>> {
+      const { orgId, chatId } = edited;
+      const file = join(folderOf(userId), `${hashOf(JSON.stringify([orgId, chatId]))}.json`);
+      const reply = {};
+      newest.set(file, reply);
+      refused.delete(file);
+      await mkdir(folderOf(userId), { recursive: true, mode: 0o700 });
+      await atomicFile(file, `${JSON.stringify(edited)}\n`);
+      if (person) resending.again();
+      return async () => {
+        // From a fallback nothing is saved: its edits come by way of the conversation's own folder.
+        const isSaved = canPublishContext(join(workingFolder, '.trellane/context'));
+        if (isSaved && newest.get(file) === reply) await rm(file, { force: true });
+      };
+    },
+
+    /** The person is confirmed. Called again, it does nothing. */
+    sendWaitingEdits() {
+      const userId = state.repositoryUser;
+      if (!userId || userId === person) return;
+      person = userId;
+      refused.clear();
+      void sendAll(userId);
+    },
+
+    /** The person leaves; their edits stay on this computer. */
+    stop() {
+      person = undefined;
+      resending.stop();
+    },
+  };
+}

@@ -1,0 +1,12 @@
+export { createContextAvailabilityRequest } from './availability.ts';
+export { loadWebsiteDocuments, type WorkspaceApi } from './documents.ts';
+export { syncWebsiteContext } from './hand-off.ts';
+export { createWorkspacePreparation, type WorkspacePreparation } from './preparation.ts';
+export { studyDocumentHashes } from './study-documents.ts';
+export {
+  chatProject,
+  chatProviderPrompts,
+  type ProjectRun,
+  websiteProviderContext,
+} from './turn-context.ts';
+export { terminalWebsite } from './website.ts';

@@ -1,0 +1,408 @@
+import { randomUUID } from 'node:crypto';
+import { readdir, readFile, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  asSent,
+  connectorRequests,
+  localDocumentPath,
+  repositoryAddress,
+} from '../../../shared/cloud/index.ts';
+import { blobId } from '../../../shared/git/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
+import { CloudRequestError } from '../../base/errors/index.ts';
+import { atomicFile, keyedQueue, standingAt } from '../../base/files/index.ts';
+import { optionalContext } from '../../base/optional-context/index.ts';
+import { ask } from '../../cloud/call/index.ts';
+import { plainContextTree, syncContextRepository } from '../../repositories/context/index.ts';
+import { connectorIndex } from './connector-index.ts';
+import {
+  type ContextDocument,
+  contextDocument,
+  isIncomplete,
+  isTrellaneEntry,
+  loadWebsiteDocuments,
+  type WorkspaceApi,
+} from './documents.ts';
+import {
+  entryPoint,
+  managedCopies,
+  recoveryNotice,
+  type WorkspaceKind,
+  websiteContext,
+  withRecoverySection,
+} from './entry-documents.ts';
+import { buildFallback, resumeFallbackEdits } from './fallback.ts';
+import { loadGeneralContext, prepareGeneralContext } from './general-context.ts';
+import {
+  fallbackKey,
+  keyOf,
+  privateFolder,
+  recordContextAvailability,
+  type WorkspaceIdentity,
+  websiteFolders,
+} from './layout.ts';
+import { withNearbyObjects } from './nearby-objects.ts';
+import { siteSkillLines } from './skills-index.ts';
+
+interface PreparationOptions {
+  /** The selected website as the caller holds it; null for a General conversation. */
+  website: unknown;
+  documents: readonly unknown[];
+  /** The SSH access that this reply has. */
+  connection: unknown;
+  repositories: { siteId: string | null; api: WorkspaceApi };
+  signal?: AbortSignal;
+  /** Prepares the website's own folder instead of a conversation's. */
+  model?: boolean;
+  /** Leaves the website's own folder as it is. */
+  skipModel?: boolean;
+  /** Lists the website's enabled skills, and leaves the personal library out. */
+  indexWebsiteSkills?: boolean;
+  syncUserSkills?: boolean;
+  /** This program's texts, where they have just been installed for the person, or are being installed. */
+  core?: string | Promise<string | undefined>;
+}
+
+/** Installs the verified texts of this program for a person, and answers their folder. */
+type PrepareCore = (root: string, identity: { userId: string; orgId: string }) => Promise<string>;
+
+export class WebsiteContextError extends Error {
+  constructor() {
+    super('Optional website context is unavailable.');
+  }
+}
+
+const CONNECTORS_LIMIT = 2000;
+const SSH_FILES = ['ssh-config', 'known-hosts', 'local-identity.pub'];
+const PARKED = /^(?:context|skills)-recovery-[0-9a-f-]{36}$/;
+
+export type WorkspacePreparation = ReturnType<typeof createWorkspacePreparation>;
+
+/** Makes the AI tools' working folders ready. */
+export function createWorkspacePreparation(prepareCore: PrepareCore) {
+  // A preparation that was given up at its limit may still write; the next one of the folder waits for it.
+  const inFolder = keyedQueue();
+
+  /**
+   * Always answers a usable folder: the verified one, or within seconds one with what is at hand. It fails
+   * only when the caller cancels or the disk does.
+   */
+  async function prepareWebsiteWorkspace(
+    root: string,
+    identity: WorkspaceIdentity,
+    options: PreparationOptions,
+  ): Promise<string> {
+    const { repositories, signal, documents, model } = options;
+    const { siteId } = repositories;
+    const record = async (pending: boolean) => {
+      if (!siteId) return;
+      const { userId, orgId } = identity;
+      await recordContextAvailability(root, { userId, orgId, siteId }, pending).catch(() => {});
+    };
+    const folder = await optionalContext(
+      (limit) =>
+        prepareVerifiedWebsiteWorkspace(root, identity, {
+          ...options,
+          signal: limit,
+          repositories: { siteId, api: bound(repositories.api, limit) },
+        }),
+      signal,
+    );
+    const key = model ? undefined : fallbackKey(identity, siteId);
+    if (folder) {
+      if (key) await resumeFallbackEdits(join(root, 'fallbacks'), key, folder).catch(() => {});
+      await record(isIncomplete(documents));
+      return folder;
+    }
+    await record(true);
+    signal?.throwIfAborted();
+    const own = join(root, 'conversations', keyOf(identity));
+    const { userId, orgId } = identity;
+    const ofWebsite = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
+    return buildFallback(root, identity, { ...options, copies: [own, ...ofWebsite] }, key);
+  }
+
+  /** The verified folder of a conversation, with what its replies wrote while there was none; or a failure. */
+  async function prepareWithEdits(
+    root: string,
+    identity: WorkspaceIdentity,
+    options: PreparationOptions,
+  ): Promise<string> {
+    const folder = await prepareVerifiedWebsiteWorkspace(root, identity, options);
+    const key = fallbackKey(identity, options.repositories.siteId);
+    await resumeFallbackEdits(join(root, 'fallbacks'), key, folder);
+    return folder;
+  }
+
+  function prepareVerifiedWebsiteWorkspace(
+    root: string,
+    identity: WorkspaceIdentity,
+    options: PreparationOptions,
+  ): Promise<string> {
+    const { userId, orgId } = identity;
+    const { siteId } = options.repositories;
+    if (options.model && !siteId)
+      return Promise.reject(new Error('A website model needs a scoped website.'));
+    const key = options.model
+      ? JSON.stringify([root, userId, orgId, siteId])
+      : JSON.stringify([root, identity]);
+    return inFolder(key, async () => {
+      options.signal?.throwIfAborted();
+      return materializeWorkspace(root, identity, options);
+    });
+  }
+
+  async function materializeWorkspace(
+    root: string,
+    identity: WorkspaceIdentity,
+    options: PreparationOptions,
+  ): Promise<string> {
+    const { repositories, signal, website, connection, model = false } = options;
+    const { siteId, api } = repositories;
+    const { userId, orgId } = identity;
+    const kind: WorkspaceKind = !siteId ? 'general' : model ? 'model' : 'website';
+    const core = (await options.core) ?? (await prepareCore(root, identity));
+    if (kind === 'website' && !options.skipModel) {
+      const ofWebsite = { ...options, core, model: true, connection: null };
+      await prepareWebsiteWorkspace(root, identity, ofWebsite);
+    }
+    const general = siteId ? undefined : await loadGeneralContext(identity, api);
+    const shared = general?.shared === true;
+
+    const folder = await workspaceFolder(
+      join(root, model ? 'websites' : 'conversations'),
+      model
+        ? { userId, orgId, siteId }
+        : shared
+          ? { ...identity, access: 'shared-sites' }
+          : identity,
+    );
+    const managed = join(folder, '.trellane');
+    const place = { org: orgId, ...(siteId && { site: siteId }) };
+    const connectors =
+      kind === 'website' && siteId
+        ? optionalContext(
+            () => ask(api, asSent(connectorRequests.ofWebsite), { org: orgId, site: siteId }),
+            signal,
+            CONNECTORS_LIMIT,
+          )
+        : undefined;
+    // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
+    connectors?.catch(() => {});
+
+    const listsSiteSkills = options.indexWebsiteSkills === true && !model;
+    const usesLibrary = !listsSiteSkills && !shared && (!model || options.syncUserSkills === true);
+    if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api);
+    const nearby = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
+    const blobs = await syncWorkingCopies(managed, shared ? undefined : place, api, nearby);
+
+    const { lines, entryDocument } = documentIndex(options.documents, blobs);
+    const skills =
+      listsSiteSkills && siteId
+        ? await siteSkillLines(api, { orgId, siteId, folder, blobs }, signal)
+        : personalSkills(blobs);
+    await nameParkedCopies(folder, usesLibrary ? [managed, join(core, 'user')] : [managed]);
+    for (const [name, text] of Object.entries(managedCopies(core)))
+      await atomicFile(join(managed, name), text);
+    if (connectors) {
+      const answer = await connectors;
+      signal?.throwIfAborted();
+      await writeConnectors(managed, connectorIndex(answer, core));
+    }
+    await atomicFile(
+      join(folder, 'trellane.md'),
+      entryPoint({ kind, core, entryDocument, connectors: connectors !== undefined }),
+    );
+    if (!model && !connection)
+      for (const name of SSH_FILES) await rm(join(managed, name), { force: true });
+
+    const text = websiteContext({
+      kind,
+      website,
+      connection: model ? null : connection,
+      skills,
+      connectors: connectors !== undefined,
+      documents: [...coreLines(core, listsSiteSkills), ...lines],
+    });
+    const recovered = await standingAt(join(folder, 'context-recovery.md'));
+    await atomicFile(
+      join(folder, 'website-context.md'),
+      recovered ? withRecoverySection(text) : text,
+    );
+    if (general) await prepareGeneralContext(folder, core, identity, api, general);
+    return folder;
+  }
+
+  /** The library belongs to a person and not to a folder, so several preparations may want it at once. */
+  async function syncUserSkills(library: string, orgId: string, api: WorkspaceApi) {
+    const endpoint = repositoryAddress({ org: orgId, kind: 'skills' });
+    try {
+      await inFolder(library, () =>
+        syncContextRepository(library, endpoint, api, undefined, undefined, true),
+      );
+    } catch (error) {
+      if (!(error instanceof CloudRequestError) || ![403, 404].includes(error.status)) throw error;
+    }
+  }
+
+  /** Works in a conversation's folder while no preparation does; the next one waits. */
+  const holdWorkspace = <Result>(
+    root: string,
+    identity: WorkspaceIdentity,
+    work: () => Promise<Result>,
+  ) => inFolder(JSON.stringify([root, identity]), work);
+
+  /**
+   * The website's documents as a folder that is prepared next will find them. The last reply's edits may still be on
+   * their way to the cloud, and a list from before them would fit no repository after them.
+   */
+  async function readWebsiteDocuments(
+    root: string,
+    identity: WorkspaceIdentity,
+    { siteId, api }: { siteId: string; api: WorkspaceApi },
+    signal?: AbortSignal,
+  ) {
+    await optionalContext(() => holdWorkspace(root, identity, async () => {}), signal);
+    return loadWebsiteDocuments(api, identity.orgId, siteId, signal);
+  }
+
+  return {
+    /** Installs this program's texts for a person, who may have them before the rest is known. */
+    prepareCore,
+    prepareWebsiteWorkspace,
+    prepareWithEdits,
+    prepareVerifiedWebsiteWorkspace,
+    holdWorkspace,
+    readWebsiteDocuments,
+  };
+}
+
+/**
+ * A preparation that was given up stops at its next request. Objects that still arrive are kept: where a few of them
+ * take longer than a reply can wait, the next preparation would otherwise ask for the same ones again, for ever.
+ */
+const bound =
+  (api: WorkspaceApi, signal: AbortSignal): WorkspaceApi =>
+  async (path, ...request) => {
+    signal.throwIfAborted();
+    const answer = await api(path, ...request);
+    if (!path.endsWith('/objects')) signal.throwIfAborted();
+    return answer;
+  };
+
+async function workspaceFolder(parent: string, identity: object): Promise<string> {
+  const before = await standingAt(parent);
+  if (before && !before.isDirectory())
+    throw new Error('The website workspace parent was replaced. Existing files were preserved.');
+  const folder = join(parent, keyOf(identity));
+  await privateFolder(parent);
+  for (const path of [folder, join(folder, '.trellane')]) {
+    const found = await standingAt(path);
+    if (found && !found.isDirectory())
+      throw new Error('The conversation workspace needs a new managed directory.');
+    if (!found) await privateFolder(path);
+  }
+  return folder;
+}
+
+/** Brings the context and the skills to the cloud's newest commit; without a place both stay as they are. */
+async function syncWorkingCopies(
+  managed: string,
+  place: { org: string; site?: string } | undefined,
+  api: WorkspaceApi,
+  nearby: readonly string[],
+) {
+  const syncCopy = async (name: 'context' | 'skills') => {
+    const copy = join(managed, name);
+    const found = await standingAt(copy);
+    if (found && !found.isDirectory())
+      throw new Error(
+        'The context working copy has a linked directory. Local files were preserved.',
+      );
+    if (!place) {
+      await privateFolder(copy);
+      await plainContextTree(copy);
+      return [];
+    }
+    const endpoint = repositoryAddress({ ...place, kind: name });
+    const copies = nearby.map((folder) => join(folder, '.trellane', name));
+    const { files } = await syncContextRepository(
+      copy,
+      endpoint,
+      withNearbyObjects(api, copies),
+      undefined,
+      undefined,
+      true,
+    );
+    return files.map(({ path, oid }) => [`${name}/${path}`, oid] as const);
+  };
+  // A folder that still changes is not handed on, whatever has become of the other.
+  const copies = await Promise.allSettled([syncCopy('context'), syncCopy('skills')]);
+  return new Map(
+    copies.flatMap((copy) => {
+      if (copy.status === 'rejected') throw copy.reason;
+      return copy.value;
+    }),
+  );
+}
+
+function documentIndex(documents: readonly unknown[], blobs: ReadonlyMap<string, string>) {
+  let entryDocument = blobs.has('context/trellane.md')
+    ? '.trellane/context/trellane.md'
+    : undefined;
+  const lines = documents.map((value) => {
+    const document: ContextDocument = contextDocument.parse(value);
+    const path = localDocumentPath(document);
+    const content = Buffer.from(document.content);
+    if (
+      hashOf(content) !== document.content_hash ||
+      blobId(content) !== blobs.get(`context/${path}`)
+    )
+      throw new WebsiteContextError();
+    if (isTrellaneEntry(document)) entryDocument = `.trellane/context/${path}`;
+    return `- ${document.title} (cloud path ${JSON.stringify(document.path)}): .trellane/context/${path}`;
+  });
+  return { lines, entryDocument };
+}
+
+const coreLines = (core: string, listsSiteSkills: boolean) => [
+  `Brightfen core: ${core}/brightfen.md`,
+  `Personal memory: ${core}/user/system-memory.md`,
+  ...(listsSiteSkills ? [] : [`Installed user skills: ${core}/user/skills/`]),
+];
+
+const personalSkills = (blobs: ReadonlyMap<string, string>) =>
+  [...blobs.keys()].some((path) => /^skills\/(?:.*\/)?SKILL\.md$/.test(path))
+    ? [
+        'Read the packages under .trellane/skills/ using native file tools. skill.json records the version; instance.json records the saved website adaptation and binding when present. Confirm current enablement through the app inventory.',
+      ]
+    : [];
+
+/** Whatever was set aside stays named for as long as it lies there, also when it happened in an earlier turn. */
+async function nameParkedCopies(folder: string, places: readonly string[]) {
+  const found = await Promise.all(
+    places.map(async (place) =>
+      (await readdir(place)).filter((name) => PARKED.test(name)).map((name) => join(place, name)),
+    ),
+  );
+  const parked = found.flat().sort();
+  if (!parked.length) return;
+  const notice = join(folder, 'context-recovery.md');
+  const known = (await standingAt(notice))?.isFile() ? await readFile(notice, 'utf8') : '';
+  if (parked.every((path) => known.includes(JSON.stringify(path)))) return;
+  const unknown = parked.filter((path) => !known.includes(JSON.stringify(path)));
+  const text = [
+    recoveryNotice(unknown).trimEnd(),
+    known.replace(/^# Preserved context edits\n+/, ''),
+  ];
+  await atomicFile(notice, `${text.join('\n\n').trimEnd()}\n`);
+}
+
+async function writeConnectors(managed: string, text: string) {
+  const folder = join(managed, 'connectors');
+  const found = await standingAt(folder);
+  if (found && !found.isDirectory())
+    await rename(folder, join(managed, `connectors.replaced-${randomUUID()}`));
+  await privateFolder(folder);
+  await atomicFile(join(folder, 'index.md'), text);
+}

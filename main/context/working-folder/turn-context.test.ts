@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { bundle } from '../../../content/index.ts';
+import { chatProject, chatProviderPrompts, websiteProviderContext } from './turn-context.ts';
+
+test('a reply gets the entry document also where no installed core can be read', async () => {
+  const identity = { userId: 'u', orgId: 'o' };
+  const context = await websiteProviderContext('/nowhere', identity, '/nowhere/website', []);
+  expect(context).toContain(bundle.entrypoint.text);
+});
+
+test('a conversation only gets the website that it belongs to', async () => {
+  const run = { id: 'r', context: { website: { id: 'w' } }, tools: [] };
+  const requests: unknown[] = [];
+  const api = async (path: string, method?: string, body?: unknown) => {
+    requests.push([path, method, body]);
+    return run;
+  };
+  expect(await chatProject(api, 'o', 'c', { site_id: null })).toBeNull();
+  expect(requests).toEqual([]);
+  expect(await chatProject(api, 'o', 'c', { site_id: 'w' })).toEqual(run);
+  expect(requests).toEqual([['/api/workspaces/o/chats/c/project-runs', 'POST', {}]]);
+  await expect(chatProject(api, 'o', 'c', { site_id: 'other' })).rejects.toThrow(
+    'The saved conversation’s website tools could not be admitted.',
+  );
+});
+
+const turn = {
+  website: 'W',
+  toolHistory: [{ name: 'read' }],
+  conversation: ['first', 'last'],
+};
+const project = {
+  repository: 'r',
+  onboarding: null,
+  websiteWritesAvailable: true,
+  contextEditingAvailable: true,
+  secret: 'left out',
+};
+test.each([
+  ['connected-project', project, true, 'w', 'SSH is available through the saved connection.'],
+  ['connected-project', project, false, 'w', 'No server SSH connection is attached'],
+  ['website-conversation', null, false, 'w', 'This conversation remains bound to the saved'],
+  ['general-conversation', null, false, null, 'General conversation: normal native CLI'],
+])('the prompt of a %s says what it has', (mode, admitted, ssh, websiteId, words) => {
+  const { prompt, continuedPrompt } = chatProviderPrompts(turn, admitted, ssh, 'last', websiteId);
+  const record = JSON.parse(prompt);
+  expect(record).toMatchObject({ ...turn, mode });
+  expect(Object.keys(record).slice(3)).toEqual(
+    websiteId
+      ? ['project', 'mode', 'websiteId', 'capabilities']
+      : ['project', 'mode', 'capabilities'],
+  );
+  expect(prompt).toContain(words);
+  expect(prompt).not.toContain('left out');
+  expect(JSON.parse(continuedPrompt)).toEqual({
+    ...record,
+    toolHistory: [],
+    conversation: [{ role: 'user', content: 'last' }],
+  });
+});

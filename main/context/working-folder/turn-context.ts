@@ -1,0 +1,117 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { bundle } from '../../../content/index.ts';
+import { localDocumentPath, reading, runRequests } from '../../../shared/cloud/index.ts';
+import { ask } from '../../cloud/call/index.ts';
+import { brightfenProfile, coreIdentity } from '../runtime-content/index.ts';
+import { contextDocument, isTrellaneEntry, type WorkspaceApi } from './documents.ts';
+import { websiteSshGuidance } from './entry-documents.ts';
+
+/** What the agent may know of its website; it is told all of it, so nothing is left out here. */
+const projectRun = z.looseObject({
+  id: z.string(),
+  context: z.looseObject({ website: z.looseObject({ id: z.string() }) }),
+  tools: z.array(z.unknown()),
+});
+export type ProjectRun = z.infer<typeof projectRun>;
+const admittedProject = reading(
+  runRequests.createProjectRun,
+  projectRun.optional().catch(undefined),
+);
+
+/** Admits a conversation's access to its website; a General conversation has none. */
+export async function chatProject(
+  api: WorkspaceApi,
+  orgId: string,
+  chatId: string,
+  chat: { site_id: string | null },
+): Promise<ProjectRun | null> {
+  if (!chat.site_id) return null;
+  const project = await ask(api, admittedProject, { org: orgId, chat: chatId, body: {} });
+  if (project?.context.website.id !== chat.site_id)
+    throw new Error(
+      'The saved conversation’s website tools could not be admitted. Retry this response; your hosting connection was not removed.',
+    );
+  return project;
+}
+
+const BOUND =
+  'This conversation remains bound to the saved website. Optional website context or tool admission is unavailable. Continue helping with normal native CLI capabilities and available local files; do not claim unavailable tools or invent website facts. Do not require a context update to answer.';
+const GENERAL =
+  'General conversation: normal native CLI capabilities, no Trellane website binding.';
+
+/** The turn as the AI tool reads it: whole, and for a tool that still remembers the conversation. */
+export function chatProviderPrompts(
+  turn: object,
+  project: Record<string, unknown> | null,
+  sshAttached: boolean,
+  latestMessage: string,
+  websiteId: string | null,
+): { prompt: string; continuedPrompt: string } {
+  const record = {
+    ...turn,
+    project: project && {
+      repository: project.repository,
+      onboarding: project.onboarding,
+      websiteWritesAvailable: project.websiteWritesAvailable,
+      contextEditingAvailable: project.contextEditingAvailable,
+    },
+    mode: project
+      ? 'connected-project'
+      : websiteId
+        ? 'website-conversation'
+        : 'general-conversation',
+    ...(websiteId && { websiteId }),
+    capabilities: project
+      ? {
+          nativeExecution: true,
+          connection: websiteSshGuidance(sshAttached),
+          context: 'Read website-context.md and enabled skill files as needed.',
+        }
+      : { reason: websiteId ? BOUND : GENERAL },
+  };
+  const conversation = [{ role: 'user', content: latestMessage }];
+  return {
+    prompt: JSON.stringify(record),
+    continuedPrompt: JSON.stringify({ ...record, toolHistory: [], conversation }),
+  };
+}
+
+/** The text that the AI tool gets beside its instructions: where things lie, and what it would read first. */
+export async function websiteProviderContext(
+  root: string,
+  identity: { userId: string; orgId: string },
+  folder: string,
+  documents: readonly unknown[],
+  websiteSkillsOnly = false,
+): Promise<string> {
+  const profile = brightfenProfile(root, identity);
+  const core = join(profile, 'cores', coreIdentity);
+  const entry = documents
+    .flatMap((value) => contextDocument.safeParse(value).data ?? [])
+    .findLast(isTrellaneEntry);
+  const authored = join(
+    folder,
+    '.trellane/context',
+    entry ? localDocumentPath(entry) : 'trellane.md',
+  );
+  const [rules, start, context] = await Promise.all([
+    readFile(join(core, 'brightfen.md'), 'utf8').catch(() => bundle.entrypoint.text),
+    ...[join(folder, 'trellane.md'), authored].map((file) =>
+      readFile(file, 'utf8').catch(() => ''),
+    ),
+  ]);
+  return [
+    `Brightfen entry point: ${core}/brightfen.md`,
+    `Website entry point: ${folder}/trellane.md`,
+    `Website working directory: ${folder}`,
+    `Read useful files as needed with the CLI’s native Read tool (Glob and Grep where available). To list a folder, run one plain read-only command on its full literal path, such as ls -R "<path>". Reading the Brightfen skills and this working directory this way never asks the person; a command that sets a shell variable, changes directory or chains several commands makes the person approve it, so never read them that way. Resolve links in the entries relative to their own directories. Brightfen skills and agents are under ${core}. User preferences are under ${profile}/user.`,
+    websiteSkillsOnly
+      ? 'Read website-context.md for the verified website skill list. Existing personal provider skills follow the provider settings.'
+      : `Installed user skills are under ${profile}/user/skills.`,
+    rules,
+    start,
+    ...(context ? [`Website context from ${authored}\n\n${context}`] : []),
+  ].join('\n\n');
+}

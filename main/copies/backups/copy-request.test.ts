@@ -1,0 +1,83 @@
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, test } from 'vitest';
+import { cloudErrorMessage, notReached } from '../../../shared/errors/index.ts';
+import { createCopyRequest } from './copy-request.ts';
+
+const id = '10000000-0000-4000-8000-00000000000a';
+const path = `/api/workspaces/${id}/sites/${id}/copy/${id}`;
+const MOST_BYTES = 2 * 1024 * 1024;
+
+let close = () => {};
+afterEach(() => close());
+
+async function requestTo(answer: RequestListener) {
+  const server = createServer(answer).listen(0, '127.0.0.1');
+  await new Promise((done) => server.once('listening', done));
+  close = () => void server.close().closeAllConnections();
+  const session = { cookie: 'one' };
+  const request = createCopyRequest({
+    apiOrigin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    cookie: () => session.cookie,
+  });
+  const { signal } = new AbortController();
+  return { session, request: (to = path) => request(to, 'POST', {}, signal) };
+}
+
+test('requests follow one another with a pause, also after one that failed', async () => {
+  let [open, sent] = [0, 0];
+  const { request } = await requestTo((_, response) => {
+    response.statusCode = ++open > 1 ? 500 : ++sent === 1 ? 409 : 200;
+    setTimeout(() => {
+      open--;
+      response.end('{}');
+    }, 20);
+  });
+  const begun = performance.now();
+  const answers = await Promise.allSettled([request(), request(), request()]);
+  expect(answers.map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
+  expect(performance.now() - begun).toBeGreaterThan(195);
+});
+
+test.each([
+  [
+    '{"error":"The server is full."}',
+    'The server is full. (HTTP 409). Existing copies were preserved.',
+  ],
+  [`{"error":"${'x'.repeat(501)}"}`, 'The website backup request was refused. (HTTP 409).'],
+  ['<html>', 'The website backup request was refused. (HTTP 409).'],
+])('a refusal %# is told in one sentence', async (body, sentence) => {
+  const { request } = await requestTo((_, response) => {
+    response.statusCode = 409;
+    response.end(body);
+  });
+  await expect(request()).rejects.toThrow(sentence);
+});
+
+test('a connection that breaks inside an answer counts as lost, so that the copy goes on later', async () => {
+  const { request } = await requestTo((_, response) => {
+    response.writeHead(200, { 'Content-Length': 50 }).write('{"items":', () => response.destroy());
+  });
+  const failure = await request().catch((error) => error);
+  expect(cloudErrorMessage(failure)).toBe(notReached);
+});
+
+test('nothing is sent elsewhere, and no answer counts that is too large or for another session', async () => {
+  let body = JSON.stringify('x'.repeat(MOST_BYTES - 2));
+  let sent = 0;
+  const changed = 'The signed-in website copy context changed.';
+  const { request, session } = await requestTo((_, response) => {
+    if (++sent === 3) session.cookie = 'two';
+    response.end(body);
+  });
+  await expect(request(path.toUpperCase())).rejects.toThrow(changed);
+  await expect(request(`${path}/../../../../../me`)).rejects.toThrow(changed);
+  expect(sent).toBe(0);
+  expect(await request()).toHaveLength(MOST_BYTES - 2);
+  body += ' ';
+  await expect(request()).rejects.toThrow(changed);
+  body = '{}';
+  await expect(request()).rejects.toThrow(changed);
+  session.cookie = '';
+  await expect(request()).rejects.toThrow(changed);
+});

@@ -1,0 +1,95 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Method } from '../../../shared/cloud/index.ts';
+import { notReached } from '../../../shared/errors/index.ts';
+import { parsedJson } from '../../../shared/parsed.ts';
+import { SCHEME } from '../../../shared/product.ts';
+import { exclusiveQueue } from '../../base/files/index.ts';
+import { withTimeLimit } from '../../base/time-limit/index.ts';
+
+/** Sends one request for a copy, after all that were asked for before it. */
+export type CopyRequest = (
+  path: string,
+  method: Method,
+  body: unknown,
+  signal: AbortSignal,
+) => Promise<unknown>;
+
+interface CopyRequestOptions {
+  apiOrigin: string;
+  cookie: () => string;
+  /** Between the starts of two requests, in milliseconds. */
+  spacing?: number;
+}
+
+const ID = '[0-9a-f-]{36}';
+const COPY_PATH = new RegExp(`^/api/workspaces/${ID}/sites/${ID}/copy/(?:source|${ID})$`);
+const LIMIT = 65_000;
+const GATEWAY = new Set([502, 503, 504]);
+const MOST_BYTES = 2 * 1024 * 1024;
+
+export const CONTEXT_CHANGED =
+  'The signed-in website copy context changed. Existing copies were preserved.';
+
+/**
+ * The only way to the exports of websites. A copy of a large website takes thousands of requests, which must leave room
+ * for everything else that the person does, and stop with their session.
+ */
+export function createCopyRequest({
+  apiOrigin,
+  cookie,
+  spacing = 100,
+}: CopyRequestOptions): CopyRequest {
+  const inOrder = exclusiveQueue();
+  let next = 0;
+  return (path, method, body, caller) =>
+    inOrder(async () => {
+      caller.throwIfAborted();
+      const session = cookie();
+      if (!COPY_PATH.test(path) || !session) throw new Error(CONTEXT_CHANGED);
+      const early = next - performance.now();
+      if (early > 0) await pause(early, undefined, { signal: caller });
+      next = performance.now() + spacing;
+      const { response, text } = await withTimeLimit(LIMIT, caller, async (signal) => {
+        const response = await fetch(new URL(path, apiOrigin), {
+          method,
+          headers: {
+            cookie: session,
+            origin: `${SCHEME}:/`,
+            ...(body !== undefined && { 'Content-Type': 'application/json' }),
+          },
+          body: body === undefined ? undefined : JSON.stringify(body),
+          signal,
+        });
+        const text = await readText(response).catch((error) => {
+          // A connection that breaks inside the answer is as lost as one that breaks before it.
+          throw error instanceof TypeError
+            ? new TypeError('fetch failed', { cause: error })
+            : error;
+        });
+        return { response, text };
+      });
+      if (cookie() !== session) throw new Error(CONTEXT_CHANGED);
+      if (!response.ok) throw new Error(refusalOf(response.status, text));
+      return JSON.parse(text);
+    });
+}
+
+async function readText({ body }: Response): Promise<string> {
+  if (!body) throw new Error(CONTEXT_CHANGED);
+  const chunks: Uint8Array[] = [];
+  let bytes = 0;
+  for await (const chunk of body) {
+    bytes += chunk.length;
+    if (bytes > MOST_BYTES) throw new Error(CONTEXT_CHANGED);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString('utf8');
+}
+
+function refusalOf(status: number, text: string): string {
+  const reason = Object(parsedJson(text)).error;
+  const known = typeof reason === 'string' && reason.length <= 500;
+  // A proxy answers for a service that is away.
+  if (!known && GATEWAY.has(status)) return notReached;
+  return `${known ? reason : 'The website backup request was refused.'} (HTTP ${status}). Existing copies were preserved.`;
+}

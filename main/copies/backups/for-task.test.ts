@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import type { SiteCopyView } from '../../../shared/bridge/index.ts';
+import { EXPORT_CUT_OFF } from '../../../shared/cloud/index.ts';
+import { notReached } from '../../../shared/errors/index.ts';
+import { verifyForTask } from './for-task.ts';
+
+const running = { job: { state: 'running' }, ready: false };
+const interrupted = (fault: string) => ({ job: { state: 'interrupted' }, ready: false, fault });
+
+/** Looks at a backup that stands like this, one time after the other. Answers what was asked for. */
+async function backUp(...stands: (object | Error)[]) {
+  const asked: string[] = [];
+  const backups = {
+    async handle(request: unknown) {
+      asked.push(Object(request).action);
+      const stand = stands.shift();
+      if (stand instanceof Error) throw stand;
+      return stand as SiteCopyView;
+    },
+  };
+  const { signal } = new AbortController();
+  const task = { orgId: 'org', siteId: 'bakery', attempt: 'first', localFirst: false, signal };
+  const ended = verifyForTask(backups, { ...task, pollInterval: 1, onProgress: async () => {} });
+  return { asked, failure: await ended.then(() => undefined, String) };
+}
+
+test('a backup goes on after the service was away', async () => {
+  const away = new TypeError('fetch failed');
+  const cutOff = [interrupted(notReached), away, interrupted(EXPORT_CUT_OFF)];
+  const { asked, failure } = await backUp(away, running, away, ...cutOff, running, { ready: true });
+  expect(failure).toBeUndefined();
+  expect(asked).toEqual([
+    ...['start', 'start', 'status', 'status'],
+    ...['resume', 'resume', 'resume', 'status'],
+  ]);
+});
+
+test('a backup that can’t be made ends with its reason', async () => {
+  const { asked, failure } = await backUp(running, interrupted('The disk is full.'));
+  expect(asked).toEqual(['start', 'status']);
+  expect(failure).toContain('The disk is full. The current website backup is not ready.');
+});

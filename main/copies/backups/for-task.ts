@@ -1,0 +1,75 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { SiteCopyRequest, SiteCopyView } from '../../../shared/bridge/index.ts';
+import { EXPORT_CUT_OFF } from '../../../shared/cloud/index.ts';
+import { cloudErrorMessage, didNotAnswer, notReached } from '../../../shared/errors/index.ts';
+import type { WebsiteBackups } from './website-backups.ts';
+
+interface TaskBackup {
+  orgId: string;
+  siteId: string;
+  /** Each has a copy of its own. */
+  attempt: string;
+  localFirst: boolean;
+  signal: AbortSignal;
+  onProgress(view: SiteCopyView): Promise<void>;
+  /** Milliseconds between two looks at the copy. */
+  pollInterval?: number;
+}
+
+const NOT_READY =
+  'The current website backup is not ready. Existing copies were preserved; finish website setup before retrying this task.';
+
+/** A service that is away or starts anew comes back. */
+const PASSING = new Set([notReached, didNotAnswer, EXPORT_CUT_OFF]);
+
+/**
+ * Resolves once a fresh copy of the website is saved and proven. While the service is away it waits, for as long as the
+ * attempt lives, and then goes on with the copy.
+ */
+export async function verifyForTask(
+  backups: Pick<WebsiteBackups, 'handle'>,
+  task: TaskBackup,
+): Promise<void> {
+  const { orgId, siteId, attempt, localFirst, signal, onProgress, pollInterval = 2000 } = task;
+  const context = { kind: 'task', attempt, localFirst, signal } as const;
+  const nextLook = () => pause(pollInterval, undefined, { signal });
+  async function ask(action: SiteCopyRequest['action']): Promise<SiteCopyView> {
+    try {
+      return await backups.handle({ orgId, siteId, action }, context);
+    } catch (error) {
+      signal.throwIfAborted();
+      if (!PASSING.has(cloudErrorMessage(error))) throw error;
+    }
+    await nextLook();
+    return ask(action);
+  }
+  let view = await ask('start');
+  for (;;) {
+    signal.throwIfAborted();
+    if (view.job?.state === 'complete' && view.local?.state === 'available')
+      view = await ask('prepare-local');
+    await onProgress(view);
+    if (view.ready) return;
+    const hasEnded = view.job?.state !== 'running' && view.local?.state !== 'starting';
+    const isCutOff = hasEnded && PASSING.has(view.fault ?? '');
+    if (hasEnded && !isCutOff)
+      throw new Error(view.fault ? `${view.fault} ${NOT_READY}` : NOT_READY);
+    await nextLook();
+    view = await ask(isCutOff ? 'resume' : 'status');
+  }
+}
+
+/** What the person reads while the copy is made. */
+export function backupProgress(view: SiteCopyView): string {
+  const { filesCopied = 0, bytesCopied = 0 } = view.export ?? view.job ?? {};
+  return `${stageOf(view)}. ${filesCopied} files; ${bytesCopied} bytes.`;
+}
+
+function stageOf({ tools, local, ready, job }: SiteCopyView): string {
+  if (tools) return 'Preparing database verification tools';
+  if (local?.state === 'starting') return 'Starting the isolated local WordPress preview';
+  if (ready) return 'Fresh website copy and recovery backup verified';
+  if (job?.phase === 'saving-backup') return 'Restoring and verifying the separate backup';
+  if (job?.phase === 'verifying-copy') return 'Verifying the website files and database';
+  return 'Copying the current website files and database';
+}

@@ -1,0 +1,63 @@
+import { type CopySource, copyRequests, copySource, filled } from '../../../shared/cloud/index.ts';
+import { userErrorMessage } from '../../../shared/errors/index.ts';
+import type { CopyDatabaseRuntime, CopyOrder, CopyScope, SiteCopyNative } from '../jobs/index.ts';
+import type { BackupCall } from './call.ts';
+import { cloudCopySource, type ExportProgress } from './cloud-source.ts';
+
+interface BackupOrder {
+  call: BackupCall;
+  source: CopySource;
+  operationId: string;
+  scope: CopyScope;
+  native: Pick<SiteCopyNative, 'verifyDatabase'>;
+  /** Finds the programs that prove a backup, or fetches them. */
+  runtime(signal: AbortSignal): Promise<CopyDatabaseRuntime>;
+  hasRoom(bytes: number): Promise<boolean>;
+  onExport(progress: ExportProgress): void;
+  /** Told why the copy could not go on: its job keeps no sentence of it. */
+  onFault(sentence: string): void;
+}
+
+const NO_ROOM = 'There is not enough free space for the website and verified recovery copies.';
+
+/** What a copy of a website needs when the cloud service reads the website for it. */
+export function backupOrder(order: BackupOrder): CopyOrder {
+  const { call, source, operationId, scope } = order;
+  const { orgId: org, siteId: site, action } = call.request;
+  const { binding } = source;
+  const openExport = cloudCopySource({
+    transport: {
+      current: async (signal) =>
+        copySource.parse(await call.ask(filled(copyRequests.source, { org, site }), signal)),
+      rpc(request, signal) {
+        const place = { org, site, operation: operationId };
+        return call.ask(
+          filled(copyRequests.operate, { ...place, body: { binding, request } }),
+          signal,
+        );
+      },
+    },
+    source,
+    operationId,
+    resume: action === 'resume',
+    onExport: order.onExport,
+  });
+  return {
+    scope,
+    onFailure: (error) => order.onFault(userErrorMessage(error)),
+    async openSnapshot(previous, jobId, signal) {
+      await order.runtime(signal);
+      call.check();
+      return openExport(previous, jobId, signal);
+    },
+    async preflight({ expectedBytes = 0 }, signal) {
+      await call.admit();
+      signal.throwIfAborted();
+      if (!(await order.hasRoom(expectedBytes))) throw new Error(NO_ROOM);
+    },
+    verifyDatabase: (path, own) =>
+      call.during(own, async (signal) =>
+        order.native.verifyDatabase(path, await order.runtime(signal), signal),
+      ),
+  };
+}

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import type { CopyScope, KnownCopy } from '../jobs/index.ts';
+import { hasRoom, possibleRoom } from './room.ts';
+
+const GIB = 1024 ** 3;
+
+/** A disk with copies on it, each with its backup beside it. */
+function diskOf(gigabytes: number) {
+  let copies: (KnownCopy & { bytes: number })[] = [];
+  const add = (name: string, bytes: number, more: Partial<CopyScope> = {}, isWhole = true) => {
+    const scope = { accountId: 'robin', siteId: 'bakery', sourceRevision: name, ...more };
+    copies.push({
+      scope: scope as CopyScope,
+      status: { bytesCopied: bytes } as KnownCopy['status'],
+      ...(isWhole && { capturedAt: name }),
+      bytes,
+    });
+  };
+  const room = {
+    actor: 'robin',
+    space: async () => {
+      const taken = copies.reduce((sum, { bytes }) => sum + 2 * bytes, 0);
+      return { free: gigabytes * GIB - taken, disk: gigabytes * GIB };
+    },
+    jobs: {
+      ended: async () => copies,
+      async remove(scope: CopyScope) {
+        if (scope.sourceRevision === 'locked') throw new Error('Another process may still own it.');
+        copies = copies.filter((copy) => copy.scope !== scope);
+        return true;
+      },
+    },
+    isNeeded: async ({ sourceRevision }: CopyScope) => sourceRevision === 'setup',
+    removed: async () => {},
+  };
+  const kept = () => copies.map(({ scope }) => scope.sourceRevision);
+  return {
+    add,
+    kept,
+    hasRoom: (bytes: number) => hasRoom(room, bytes),
+    possible: () => possibleRoom(room),
+  };
+}
+
+test('ten Actions in a row each have their backup on a small disk', async () => {
+  const disk = diskOf(12);
+  for (let action = 0; action < 10; action++) {
+    expect(await disk.hasRoom(GIB)).toBe(true);
+    disk.add(`action-${action}`, GIB);
+  }
+  expect(disk.kept()).toEqual(['action-6', 'action-7', 'action-8', 'action-9']);
+});
+
+test('only copies of ended Actions make room, and not while there is enough', async () => {
+  const disk = diskOf(30);
+  disk.add('setup', GIB);
+  disk.add('clone:1', GIB);
+  disk.add('of-kim', GIB, { accountId: 'kim' });
+  disk.add('only-one', GIB, { siteId: 'shop' });
+  disk.add('unfinished', GIB, {}, false);
+  disk.add('old', GIB);
+  disk.add('newest', GIB);
+  const all = disk.kept();
+  expect(await disk.hasRoom(GIB)).toBe(true);
+  expect(disk.kept()).toEqual(all);
+  expect(await disk.hasRoom(4 * GIB)).toBe(true);
+  expect(disk.kept()).toEqual(all.filter((name) => name !== 'unfinished'));
+  expect(await disk.hasRoom(100 * GIB)).toBe(false);
+  expect(disk.kept()).toEqual(['setup', 'clone:1', 'of-kim', 'only-one', 'newest']);
+});
+
+test('a tenth of the disk stays free after a copy and its backup', async () => {
+  const disk = diskOf(100);
+  disk.add('locked', 1);
+  disk.add('old', 44 * GIB);
+  disk.add('newest', GIB);
+  expect(Math.round((await disk.possible()) / GIB)).toBe(98);
+  expect(await disk.hasRoom(GIB)).toBe(true);
+  expect(disk.kept()).toEqual(['locked', 'newest']);
+});

@@ -1,0 +1,328 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import {
+  type SiteCopyRequest,
+  type SiteCopyView,
+  siteCopyRequest,
+} from '../../../shared/bridge/index.ts';
+import { type CopySource, copyRequests, copySource, filled } from '../../../shared/cloud/index.ts';
+import { exclusiveQueue } from '../../base/files/index.ts';
+import type {
+  CopyDatabaseRuntime,
+  CopyJobStatus,
+  CopyScope,
+  SiteCopyJobs,
+  SiteCopyNative,
+  SiteCopyReceipt,
+} from '../jobs/index.ts';
+import { BackupCall, type BackupContext } from './call.ts';
+import {
+  type Catalogue,
+  copyKey,
+  demandPrivateFolder,
+  readCatalogue,
+  removeCatalogueOf,
+  saveCatalogue,
+} from './catalogue.ts';
+import type { ExportProgress } from './cloud-source.ts';
+import { CONTEXT_CHANGED, type CopyRequest } from './copy-request.ts';
+import { backupOrder } from './order.ts';
+import { CopyPreviews, type PreviewOptions } from './previews.ts';
+import { releaseExport } from './release.ts';
+import { type CopySpace, hasRoom, makeRoom, possibleRoom, type Room, spaceOf } from './room.ts';
+
+export interface WebsiteBackupsOptions extends PreviewOptions {
+  /** Holds what all copies of this computer are known by. */
+  root: string;
+  deviceId: string;
+  /** Keeps the copies in the folder "jobs" below it. */
+  jobs: SiteCopyJobs;
+  /** The signed-in person; nothing while they sign out. */
+  actor(): string | undefined;
+  request: CopyRequest;
+  native: SiteCopyNative;
+  showFolder(path: string): void;
+}
+
+interface Copy {
+  call: BackupCall;
+  source: CopySource;
+  known: Catalogue;
+  scope: CopyScope;
+}
+
+type Action = SiteCopyRequest['action'];
+const IN_SETUP: readonly Action[] = ['status', 'start', 'resume', 'refresh'];
+
+/** Keeps proven copies of websites on this computer, which the cloud service reads for it. */
+export class WebsiteBackups {
+  /** On the disk that all copies share. */
+  readonly space: CopySpace = {
+    possible: () => possibleRoom(this.#room()),
+    make: (wanted, kept) => makeRoom(this.#room(), wanted, kept),
+  };
+  readonly #options: WebsiteBackupsOptions;
+  readonly #inOrder = exclusiveQueue();
+  readonly #previews: CopyPreviews;
+  readonly #exports = new Map<string, ExportProgress>();
+  readonly #tools = new Map<string, { bytes: number; total: number }>();
+  readonly #releases = new Map<string, Promise<void>>();
+  /** Why copies have stopped, for whoever waits for them. */
+  readonly #faults = new Map<string, string>();
+  #generation = 0;
+  #lifetime = new AbortController();
+  #runtime: CopyDatabaseRuntime | undefined;
+  /** The copy of the Action that is worked on. */
+  #inUse: string | undefined;
+
+  constructor(options: WebsiteBackupsOptions) {
+    this.#options = options;
+    this.#previews = new CopyPreviews(options);
+  }
+
+  /** Does what is asked for, and answers how things stand then. A copy goes on after the answer. */
+  async handle(raw: unknown, context?: BackupContext): Promise<SiteCopyView> {
+    const call = this.#call(siteCopyRequest.parse(raw), context);
+    const { orgId: org, siteId: site, action } = call.request;
+    if (context?.kind === 'setup' && !IN_SETUP.includes(action)) throw new Error(CONTEXT_CHANGED);
+    const answer = await call.ask(filled(copyRequests.source, { org, site }));
+    const source = copySource.parse(answer);
+    const localFirst =
+      context?.kind === 'setup' ? false : (context?.localFirst ?? source.localFirst);
+    return this.#inOrder(() => this.#answer(call, { ...source, localFirst }));
+  }
+
+  /** The saved copy of the website's setup. */
+  async savedReceipt(
+    { orgId, siteId }: { orgId: string; siteId: string },
+    signal: AbortSignal,
+    admit: () => Promise<void>,
+  ): Promise<SiteCopyReceipt | null> {
+    let saved: SiteCopyReceipt | null = null;
+    const receipt = (found: SiteCopyReceipt) => {
+      saved = found;
+    };
+    await this.handle(
+      { orgId, siteId, action: 'status' },
+      { kind: 'setup', signal, admit, receipt },
+    );
+    signal.throwIfAborted();
+    await admit();
+    return saved;
+  }
+
+  /** The saved copy of a job, verified anew, also when a newer one has taken its place. */
+  async earlierReceipt(
+    { orgId, siteId }: { orgId: string; siteId: string },
+    jobId: string,
+  ): Promise<SiteCopyReceipt | undefined> {
+    const { jobs, actor } = this.#options;
+    const person = actor();
+    const known = (await jobs.ended()).find(
+      ({ scope, status, capturedAt }) =>
+        capturedAt !== undefined &&
+        status.jobId === jobId &&
+        scope.accountId === person &&
+        scope.orgId === orgId &&
+        scope.siteId === siteId,
+    );
+    return known && (await jobs.inspect(known.scope)).receipt;
+  }
+
+  /** Ends all work for the signed-in person. What is saved, or can go on later, stays. */
+  async stop() {
+    this.#generation++;
+    this.#lifetime.abort();
+    this.#lifetime = new AbortController();
+    this.#exports.clear();
+    this.#tools.clear();
+    this.#faults.clear();
+    await Promise.all(this.#releases.values());
+    await this.#previews.endAll();
+    await this.#options.jobs.stop();
+  }
+
+  #call(request: SiteCopyRequest, context: BackupContext | undefined): BackupCall {
+    const { actor, request: send } = this.#options;
+    const generation = this.#generation;
+    const person = actor() ?? '';
+    return new BackupCall({
+      request,
+      context,
+      actor: person,
+      isCurrent: () => person !== '' && generation === this.#generation && actor() === person,
+      lifetime: this.#lifetime.signal,
+      send,
+    });
+  }
+
+  async #answer(call: BackupCall, source: CopySource): Promise<SiteCopyView> {
+    const { root, jobs, native } = this.#options;
+    const { request, context, actor } = call;
+    const { orgId, siteId, action } = request;
+    await call.admit();
+    await demandPrivateFolder(root);
+    await demandPrivateFolder(join(root, 'jobs'));
+    const attempt = context?.kind === 'task' ? context.attempt : null;
+    const key = this.#keyOf({ actor, orgId, siteId, binding: source.binding, attempt });
+    const site = JSON.stringify([actor, orgId, siteId]);
+    if (context?.kind !== 'setup')
+      await this.#previews.end(site, source.localFirst && action !== 'refresh' ? key : undefined);
+
+    let known = await readCatalogue(root, key);
+    const scopeOf = ({ operationId }: Catalogue): CopyScope => ({
+      accountId: actor,
+      orgId,
+      siteId,
+      sourceId: source.sourceId,
+      sourceRevision: `${source.binding}:${operationId}`,
+      environment: source.environment,
+    });
+    if (known && action === 'pause') await jobs.cancel(scopeOf(known));
+    if (known && action === 'refresh') {
+      await jobs.stopOperation(scopeOf(known));
+      known = undefined;
+    }
+    const begins = ['start', 'resume', 'refresh'].includes(action);
+    if (!known && begins) {
+      known = { schema: 1, key, operationId: randomUUID() };
+      await saveCatalogue(root, known);
+    }
+    if (attempt && known) this.#inUse = known.operationId;
+
+    const copy = known && { call, source, known, scope: scopeOf(known) };
+    const runtime = this.#runtime ?? (await native.runtime()) ?? undefined;
+    let { job, receipt }: Awaited<ReturnType<SiteCopyJobs['inspect']>> = copy
+      ? await jobs.inspect(copy.scope)
+      : {};
+    if (copy && receipt && !copy.known.remoteReleased) this.#release(copy);
+    if (action === 'show-backup') {
+      if (!receipt) throw new Error(CONTEXT_CHANGED);
+      call.check();
+      this.#options.showFolder(receipt.backupDirectory);
+    }
+    if (copy && begins && (!job || (action === 'resume' && job.state !== 'complete')))
+      job = await this.#start(copy, runtime);
+    call.check();
+
+    const local = await this.#previews.answer(call, { site, key, receipt, runtime }, source);
+    if (context?.kind === 'setup' && context.receipt && receipt) {
+      await call.admit();
+      context.receipt(structuredClone(receipt));
+    }
+    const tools = known && this.#tools.get(known.operationId);
+    const fault = known && job?.state === 'interrupted' && this.#faults.get(known.operationId);
+    const localReady = local?.state === 'ready';
+    const mayCount = context !== undefined || source.policyRevision > 0;
+    return {
+      source: {
+        url: source.url,
+        environment: source.environment,
+        localFirst: source.localFirst,
+      },
+      job: job ?? null,
+      export:
+        (known && job?.phase === 'checking-access' && this.#exports.get(known.operationId)) || null,
+      runtime: runtime ? 'available' : 'unavailable',
+      ...(tools && { tools }),
+      ...(fault && { fault }),
+      ...(receipt && {
+        saved: {
+          capturedAt: receipt.capturedAt,
+          workingDirectory: receipt.workingDirectory,
+          backupDirectory: receipt.backupDirectory,
+        },
+      }),
+      ...(local && { local }),
+      localReady,
+      ready: receipt !== undefined && mayCount && (!source.localFirst || localReady),
+    };
+  }
+
+  #keyOf(of: Omit<Parameters<typeof copyKey>[0], 'deviceId'>): string {
+    return copyKey({ ...of, deviceId: this.#options.deviceId });
+  }
+
+  async #start(copy: Copy, installed: CopyDatabaseRuntime | undefined): Promise<CopyJobStatus> {
+    const { native, jobs } = this.#options;
+    const { operationId } = copy.known;
+    const room = this.#room(copy.scope);
+    if (!(await hasRoom(room, 0)))
+      throw new Error('Free at least 1 GB before preparing the website backup.');
+    this.#faults.delete(operationId);
+    return jobs.start(
+      backupOrder({
+        ...copy,
+        operationId,
+        native,
+        runtime: async (signal) =>
+          installed ?? this.#runtime ?? (await this.#prepareRuntime(copy, signal)),
+        hasRoom: (bytes) => hasRoom(room, bytes),
+        onExport: (progress) => this.#exports.set(operationId, progress),
+        onFault: (sentence) => this.#faults.set(operationId, sentence),
+      }),
+    );
+  }
+
+  /** The signed-in person's, for a copy that may be theirs already in part. */
+  #room(own?: CopyScope): Room {
+    const { root, jobs } = this.#options;
+    const actor = this.#options.actor() ?? '';
+    return {
+      space: () => spaceOf(root),
+      jobs,
+      actor,
+      isNeeded: async (scope) => {
+        const [binding = '', operationId = ''] = scope.sourceRevision.split(':');
+        if (operationId === this.#inUse || scope.sourceRevision === own?.sourceRevision)
+          return true;
+        const { orgId, siteId } = scope;
+        const key = this.#keyOf({ actor, orgId, siteId, binding, attempt: null });
+        // One that can't be read may be the setup's.
+        return readCatalogue(root, key).then(
+          (known) => known?.operationId === operationId,
+          () => true,
+        );
+      },
+      removed: ({ sourceRevision }) => removeCatalogueOf(root, sourceRevision.split(':')[1] ?? ''),
+    };
+  }
+
+  async #prepareRuntime({ call, known: { operationId } }: Copy, own: AbortSignal) {
+    this.#tools.set(operationId, { bytes: 0, total: 0 });
+    try {
+      this.#runtime = await call.during(own, (signal) =>
+        this.#options.native.prepareRuntime({
+          root: join(this.#options.root, 'tools'),
+          signal,
+          onProgress: (progress) => this.#tools.set(operationId, progress),
+        }),
+      );
+      return this.#runtime;
+    } finally {
+      this.#tools.delete(operationId);
+    }
+  }
+
+  /** Tells the service, until it has heard, that it need not keep the export of a saved copy. */
+  #release({ call, source, known }: Copy) {
+    const { operationId, key } = known;
+    if (this.#releases.has(operationId)) return;
+    // The copy outlives the Action that it was made for.
+    const own = this.#call({ ...call.request, action: 'status' }, undefined);
+    const released = async () => {
+      await releaseExport(own, operationId, source.binding);
+      await this.#inOrder(async () => {
+        const { root } = this.#options;
+        const current = await readCatalogue(root, key);
+        if (current?.operationId === operationId)
+          await saveCatalogue(root, { ...current, remoteReleased: true });
+      });
+    };
+    // The next request for the copy tries again.
+    const ended = released()
+      .catch(() => {})
+      .finally(() => this.#releases.delete(operationId));
+    this.#releases.set(operationId, ended);
+  }
+}

@@ -1,0 +1,70 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, linkSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { localPrograms } from '../../local/app/index.ts';
+import { createRestoreCheck } from './index.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'restore-'));
+execFileSync(process.execPath, ['scripts/local-app.mjs', join(folder, 'Local.app')]);
+const runtime = await localPrograms(join(folder, 'Local.app')).database();
+const verify = createRestoreCheck(resolve('stand-ins/sandbox/launcher.pl'));
+const leftBehind = () => readdirSync('/tmp').filter((name) => name.startsWith('trellane-db-'));
+
+function exportOf(text: string) {
+  const file = join(mkdtempSync(join(folder, 'export-')), 'database.sql');
+  writeFileSync(file, text);
+  return file;
+}
+
+const TABLES = `CREATE TABLE \`odd \`\` ї\` (id INT PRIMARY KEY);
+INSERT INTO \`odd \`\` ї\` VALUES (1), (2);
+CREATE TABLE wp_options (name TEXT);
+`;
+
+describe.runIf(runtime)('an export', () => {
+  if (!runtime) return;
+
+  test('is restored where nothing else can reach, and nothing of that stays', async () => {
+    let root = '';
+    const evidence = await verify(exportOf(TABLES), runtime, undefined, async (restored) => {
+      root = restored.root;
+      expect(await restored.query('SELECT COUNT(*) FROM `odd `` ї`')).toBe('2\n');
+      await expect(restored.query(`SELECT 1 INTO OUTFILE '${folder}/out'`)).rejects.toThrow(
+        'A database program has failed.',
+      );
+    });
+    expect(evidence).toBe(
+      'Isolated MySQL restore passed; 2 tables readable; TCP and file import/export disabled.',
+    );
+    expect(existsSync(root)).toBe(false);
+  });
+
+  test.each([
+    ['CREATE TABL a (id INT);', { stage: 'import', exitCode: 1, databaseCode: 1064 }],
+    ['-- nothing\n', { stage: 'tables' }],
+    ['', { stage: 'input' }],
+  ])('with the content %j fails, and says where', async (text, failure) => {
+    await expect(verify(exportOf(text), runtime)).rejects.toMatchObject({
+      message: 'The isolated database restore did not pass. Downloads are preserved.',
+      failure,
+    });
+  });
+
+  test('can be given up at any moment', async () => {
+    const file = exportOf(TABLES);
+    const before = leftBehind();
+    for (const wait of [0, 300, 1500]) {
+      const signal = AbortSignal.timeout(wait);
+      const failed = verify(file, runtime, signal);
+      await expect(failed).rejects.toThrow();
+    }
+    linkSync(file, `${file}.link`);
+    await expect(verify(file, runtime)).rejects.toMatchObject({ failure: { stage: 'input' } });
+    // Those of tests beside this one go, too.
+    const left = leftBehind().filter((name) => !before.includes(name));
+    const remaining = () => leftBehind().filter((name) => left.includes(name));
+    await expect.poll(remaining, { timeout: 60_000 }).toEqual([]);
+  }, 90_000);
+});

@@ -1,0 +1,163 @@
+import { createHash } from 'node:crypto';
+import { constants } from 'node:fs';
+import { copyFile, lstat, mkdir, open, readdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { hasCode } from '../../base/errors/index.ts';
+import type { CopyBytes, CopyEntry } from './copy.ts';
+import { LINKED_FOLDER, plainDirectory, prefixes, safePath } from './paths.ts';
+
+export const JOURNAL = '.job.json';
+export const RECEIPT = '.trellane-copy-receipt.json';
+/** What the engine keeps beside the copied files, at the top of a tree only. */
+const isOwnFile = (name: string) =>
+  [JOURNAL, RECEIPT].includes(name) || /^\.job-[0-9a-f-]{36}\.tmp$/.test(name);
+
+const CHUNK = 1024 * 1024;
+/** The system works on a few files at the same time, so asking for one after the other would only wait. */
+const AT_ONCE = 4;
+
+/** Writes a new private file, never through one that is there. */
+export async function writeAndHash(
+  path: string,
+  bytes: CopyBytes,
+  signal?: AbortSignal,
+  onBytes?: (length: number) => void,
+): Promise<Omit<CopyEntry, 'path'>> {
+  signal?.throwIfAborted();
+  await plainDirectory(dirname(path), true);
+  return writeNewFile(path, bytes, signal, onBytes);
+}
+
+/** The same where the folder is known to be there. */
+export async function writeNewFile(
+  path: string,
+  bytes: CopyBytes,
+  signal?: AbortSignal,
+  onBytes?: (length: number) => void,
+): Promise<Omit<CopyEntry, 'path'>> {
+  const file = await open(path, 'wx', 0o600);
+  try {
+    const hash = createHash('sha256');
+    let written = 0;
+    for await (const chunk of bytes instanceof Uint8Array ? [bytes] : bytes) {
+      signal?.throwIfAborted();
+      await file.writeFile(chunk);
+      hash.update(chunk);
+      written += chunk.length;
+      onBytes?.(chunk.length);
+    }
+    return { bytes: written, sha256: hash.digest('hex') };
+  } finally {
+    await file.close();
+  }
+}
+
+/** Fails unless the file below `root` is still exactly the one that was copied. */
+export async function verifyFile(root: string, entry: CopyEntry, signal?: AbortSignal) {
+  const folders = prefixes(safePath(entry.path)).slice(0, -1);
+  for (const folder of folders)
+    if (!(await lstat(join(root, folder))).isDirectory())
+      throw new Error(`Copied directory changed: ${entry.path}`);
+  await verifyContent(root, entry, signal);
+}
+
+async function verifyContent(root: string, entry: CopyEntry, signal?: AbortSignal) {
+  const changed = () => new Error(`Copied file changed: ${entry.path}`);
+  signal?.throwIfAborted();
+  // Without waiting: a pipe in the file's place would never open.
+  const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
+  const file = await open(join(root, entry.path), O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch(
+    (error) => {
+      throw hasCode(error, 'ELOOP', 'ENXIO') ? changed() : error;
+    },
+  );
+  try {
+    const found = await file.stat();
+    if (!found.isFile() || found.nlink !== 1 || found.size !== entry.bytes) throw changed();
+    const hash = createHash('sha256');
+    const buffer = Buffer.allocUnsafe(Math.min(entry.bytes + 1, CHUNK));
+    for (let bytesRead = buffer.length; bytesRead === buffer.length; ) {
+      signal?.throwIfAborted();
+      ({ bytesRead } = await file.read(buffer));
+      hash.update(buffer.subarray(0, bytesRead));
+    }
+    if (hash.digest('hex') !== entry.sha256) throw changed();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Fails unless a folder holds these files and folders, each unchanged, and nothing else. */
+export async function verifyTree(
+  root: string,
+  entries: readonly CopyEntry[],
+  directories: readonly string[] = [],
+  signal?: AbortSignal,
+) {
+  await plainDirectory(root);
+  const files = new Set(entries.map(({ path }) => safePath(path)));
+  const folders = new Set(entries.flatMap(({ path }) => prefixes(path).slice(0, -1)));
+  for (const path of directories) {
+    if (!safePath(path).startsWith('website/'))
+      throw new Error('The directory inventory left its website.');
+    for (const folder of prefixes(path)) folders.add(folder);
+  }
+
+  const found = new Set<string>();
+  const waiting = [''];
+  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+    signal?.throwIfAborted();
+    for (const entry of await readdir(join(root, folder), { withFileTypes: true })) {
+      const path = folder ? `${folder}/${entry.name}` : entry.name;
+      if (entry.isSymbolicLink()) throw new Error('The copied tree contains a linked entry.');
+      if (entry.isDirectory()) {
+        if (!folders.has(path))
+          throw new Error('The copied tree contains an unexpected directory.');
+        found.add(path);
+        waiting.push(path);
+      } else if (!entry.isFile() || !(files.has(path) || (!folder && isOwnFile(path))))
+        throw new Error('The copied tree contains an unexpected entry.');
+    }
+  }
+  if (directories.some((path) => !found.has(path))) throw new Error(LINKED_FOLDER);
+  await forAll(entries, (entry) => verifyContent(root, entry, signal));
+}
+
+/** Copies a folder that holds only files and folders to a place where nothing stands yet. */
+export async function copyTree(from: string, to: string, signal?: AbortSignal) {
+  await mkdir(to, { mode: 0o700 });
+  const entries = await readdir(from, { withFileTypes: true });
+  const isFolder = entries.map((entry) => entry.isDirectory());
+  await forAll(
+    entries.filter((_, index) => !isFolder[index]),
+    async ({ name }) => {
+      signal?.throwIfAborted();
+      await copyFile(join(from, name), join(to, name), constants.COPYFILE_EXCL);
+    },
+  );
+  for (const { name } of entries.filter((_, index) => isFolder[index]))
+    await copyTree(join(from, name), join(to, name), signal);
+}
+
+/** Works on a few at a time. Answers in their order, and fails with the first failure in that order. */
+export async function forAll<Item, Result>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  const failures = new Map<number, unknown>();
+  const waiting = items.entries();
+  async function lane() {
+    for (const [index, item] of waiting) {
+      if (failures.size) return;
+      try {
+        results[index] = await work(item);
+      } catch (error) {
+        failures.set(index, error);
+      }
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, lane));
+  if (failures.size) throw failures.get(Math.min(...failures.keys()));
+  return results;
+}

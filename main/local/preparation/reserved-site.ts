@@ -1,0 +1,131 @@
+import { lstat, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { z } from 'zod';
+import { standingAt } from '../../base/files/index.ts';
+import {
+  boundedJson,
+  LOCAL_QUERIES,
+  LocalPreparationError,
+  type LocalSite,
+  type LocalSitePlace,
+  localSitePath,
+  markedWebsite,
+} from '../app/index.ts';
+import { type Destination, destination } from './allocation.ts';
+import { checkLeave } from './leave.ts';
+import {
+  creationJob,
+  listSites,
+  type Provisioning,
+  recordPlaces,
+  type Stopped,
+} from './provisioning.ts';
+
+const START_POLLS = 60;
+const START_PAUSE = 250;
+
+export interface ReservedSite {
+  place: LocalSitePlace;
+  /** As the Local app lists it. */
+  listed: LocalSite;
+}
+
+const pending = (note: string): Stopped => ({ state: 'pending', note });
+
+/** Finds the site that was asked for, and fails unless it is still that one, whole, and the website's own. */
+export async function reservedSite(provisioning: Provisioning): Promise<ReservedSite | Stopped> {
+  const { home, request, records, target } = provisioning;
+  const { intent } = recordPlaces(records);
+  const wanted = destination.parse(await boundedJson(intent, 16_384));
+  if (JSON.stringify(wanted) !== JSON.stringify(target))
+    throw new Error('Another site was asked for.');
+  if (!(await isMade(provisioning)))
+    return pending(
+      'Local is still preparing the blank site. Complete any password dialog in Local, then check local-status again.',
+    );
+
+  const sites = await listSites(provisioning);
+  const [listed, ...others] = sites.filter((site) => isAt(home, site, wanted));
+  if (!listed || others.length || (await realpath(wanted.path)) !== wanted.path)
+    throw new LocalPreparationError(
+      'The reserved Local site is not available yet. The creation request will not be repeated. Check Local’s dialog or error before continuing.',
+    );
+  const marker = await markedWebsite(wanted.path).catch(() => null);
+  if (marker === null)
+    throw new LocalPreparationError(
+      'This Local copy has an unreadable website marker, so setup does not use it. No copy was created.',
+    );
+  if (marker !== undefined && marker !== request.website.id)
+    throw new LocalPreparationError(
+      'This Local copy is now marked for another website, so setup does not use it. No copy was created.',
+    );
+  if (listed.status !== 'running' && listed.status !== 'halted')
+    return pending(
+      'Local still reports this separate site as unfinished. Complete any Local dialog and check local-status again.',
+    );
+  await checkWordPress(wanted.path);
+  const url = new URL(listed.url);
+  const isOwn = url.href === new URL(`${url.protocol}//${wanted.domain}/`).href;
+  if (!isOwn || !/^https?:$/.test(url.protocol))
+    throw new Error('The site has an address that is not supported.');
+  return { place: { id: listed.id, path: wanted.path, url: url.href }, listed };
+}
+
+const isAt = (home: string, site: LocalSite, wanted: Destination) =>
+  site.name === wanted.name &&
+  site.domain.toLowerCase() === wanted.domain.toLowerCase() &&
+  localSitePath(home, site.path) === wanted.path;
+
+const jobAnswer = z.object({ data: z.object({ job: creationJob.nullable() }) });
+
+/** Whether the Local app is done with making it. */
+async function isMade({ records, provider }: Provisioning): Promise<boolean> {
+  const { job: file } = recordPlaces(records);
+  if (!(await standingAt(file))) return true;
+  const { id } = creationJob.parse(await boundedJson(file, 16_384));
+  const { job } = jobAnswer.parse(
+    await provider({ query: LOCAL_QUERIES.job, variables: { id } }),
+  ).data;
+  // Local forgets what it has finished.
+  if (!job) return true;
+  if (job.id !== id) throw new Error('Local answered for another job.');
+  if (job.status === 'failed')
+    throw new LocalPreparationError(
+      'Local could not finish creating the separate site. Existing copies were preserved. Inspect Local’s error before continuing.',
+    );
+  return job.status === 'successful';
+}
+
+async function checkWordPress(path: string) {
+  const served = join(path, 'app/public');
+  if ((await realpath(served)) !== served) throw new Error('The served folder is linked.');
+  for (const name of ['index.php', 'wp-includes/version.php']) {
+    const file = join(served, name);
+    if (!(await lstat(file)).isFile() || (await realpath(file)) !== file)
+      throw new Error('The served folder holds no WordPress.');
+  }
+}
+
+/** Has the Local app start a site, and answers it as it is listed then. */
+export async function startReserved(
+  provisioning: Provisioning,
+  { place, listed }: ReservedSite,
+): Promise<LocalSite> {
+  const { home, provider, leave } = provisioning;
+  await checkLeave(leave);
+  await provider({ query: LOCAL_QUERIES.startSite, variables: { id: place.id } });
+  for (let polls = 0; polls < START_POLLS; polls++) {
+    await checkLeave(leave);
+    const now = (await listSites(provisioning)).find(({ id }) => id === place.id);
+    const isSame =
+      now &&
+      isAt(home, now, { ...listed, path: place.path }) &&
+      URL.canParse(now.url) &&
+      new URL(now.url).href === place.url;
+    if (!isSame) throw new LocalPreparationError('The reserved Local site changed while starting.');
+    if (now.status === 'running') return now;
+    await pause(START_PAUSE, undefined, { signal: leave.signal });
+  }
+  return listed;
+}

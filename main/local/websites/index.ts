@@ -1,0 +1,44 @@
+import { type LocalPayload, type LocalWordPress, localApi, localResources } from '../app/index.ts';
+import { provisionLocalWordPress } from '../preparation/index.ts';
+import { LocalWordPressRuntimes } from '../runtime/index.ts';
+import { discoverLocalSites } from './discovery.ts';
+
+interface LocalWordPressPlaces {
+  /** Of the person whose Local app it is. */
+  home: string;
+  localApp: string;
+  sandboxLauncher: string;
+}
+
+/** Websites on this computer over the Local app. One owner of all that run, for the life of this app. */
+export function macosLocalWordPress(places: LocalWordPressPlaces): Required<LocalWordPress> {
+  const { home, localApp, sandboxLauncher } = places;
+  const runtimes = new LocalWordPressRuntimes({ sandboxLauncher });
+  const request = (payload: LocalPayload, signal?: AbortSignal) => localApi(home, payload, signal);
+  return {
+    provision: (step, signal, admit, keepAlive) =>
+      provisionLocalWordPress(
+        {
+          home,
+          resources: localResources(localApp),
+          sandboxLauncher,
+          startRuntime:
+            keepAlive &&
+            ((start) =>
+              runtimes.start({ ...start, site: { ...start.site, home }, request, keepAlive })),
+          stopRuntime: (sitePath) => runtimes.stopSite(sitePath),
+        },
+        step,
+        { signal, admit },
+      ),
+    discover: (website, signal, boundSourcePath) =>
+      discoverLocalSites(
+        home,
+        { ...website, boundSourcePath },
+        (payload) => request(payload, signal),
+        signal,
+      ),
+    running: (authority) => runtimes.running(authority),
+    stop: () => runtimes.stop(),
+  };
+}

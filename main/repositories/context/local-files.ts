@@ -1,0 +1,68 @@
+import fs from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { blobId } from '../../../shared/git/index.ts';
+import { hasCode } from '../../base/errors/index.ts';
+import { gitLibrary } from './git-library.ts';
+import { plainFile } from './plain-tree.ts';
+import type { TrackedFile } from './repository.ts';
+
+const hasExecuteBit = (mode: number) => (mode & 0o111) !== 0;
+// Windows does not even say it of the program that runs here.
+const KEEPS_EXECUTE_BITS = hasExecuteBit(fs.statSync(process.execPath).mode);
+
+/** Where the system does not keep it, a file is what it was in the cloud. */
+export const isExecutable = (mode: number, known: TrackedFile | undefined) =>
+  KEEPS_EXECUTE_BITS ? hasExecuteBit(mode) : known?.executable === true;
+
+/** The file is there, and the system lets nobody of this account read it. */
+export const isClosed = (error: unknown) => hasCode(error, 'EACCES', 'EPERM');
+
+/**
+ * A file on disk as Git would hold it; nothing where there is none, "other" where no file could stand or be read.
+ */
+export async function localFile(
+  path: string,
+  known?: TrackedFile,
+): Promise<TrackedFile | 'other' | undefined> {
+  try {
+    const state = await plainFile(path);
+    if (!state) return undefined;
+    return { oid: blobId(await readFile(path)), executable: isExecutable(state.mode, known) };
+  } catch (error) {
+    if (hasCode(error, 'ENOTDIR') || isClosed(error) || (await isFolder(path))) return 'other';
+    throw error;
+  }
+}
+
+const isFolder = (path: string) =>
+  readdir(path).then(
+    () => true,
+    () => false,
+  );
+
+/** Every path below a folder in the order in which it is listed, Git's own folders left out. */
+export async function* walkFiles(
+  dir: string,
+  enter: (path: string, name: string, folder: boolean) => boolean | Promise<boolean>,
+  prefix = '',
+): AsyncGenerator<string> {
+  for (const entry of await readdir(join(dir, prefix), { withFileTypes: true })) {
+    if (entry.name === '.git') continue;
+    const path = `${prefix}${entry.name}`;
+    if (!(await enter(path, entry.name, entry.isDirectory()))) continue;
+    if (entry.isDirectory()) yield* walkFiles(dir, enter, `${path}/`);
+    else yield path;
+  }
+}
+
+type Known = Pick<ReadonlySet<string>, 'has'>;
+
+/** Whether a path counts as content: everything that is tracked, and what no ignore rule names. */
+export const ownPath =
+  (dir: string, { files, folders }: { files: Known; folders: Known }) =>
+  async (path: string, _name: string, folder: boolean) =>
+    files.has(path) ||
+    folders.has(path) ||
+    // A rule that ends in a slash names folders only, and is told of them by theirs.
+    !(await (await gitLibrary()).isIgnored({ fs, dir, filepath: folder ? `${path}/` : path }));

@@ -1,0 +1,58 @@
+import { lstatSync, type Stats } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import { standingAt } from '../../base/files/index.ts';
+
+const linked = () =>
+  new Error('A linked context path needs attention; local files were preserved.');
+
+/**
+ * Makes sure that everything below a path belongs to it alone. A link could lead a download or an upload
+ * to any other file of the person, so it is refused and never repaired. A missing path is fine.
+ */
+export async function plainContextTree(path: string): Promise<void> {
+  const entry = await standingAt(path);
+  if (!entry) return;
+  if (!entry.isDirectory() || (await linksBelow(path)).length) throw linked();
+}
+
+/**
+ * The links of a working copy, in which tools of an agent may leave some. Whoever works in it must not read, write
+ * or send anything through them (`leadsAway`). Git's own folder has none, or the work ends.
+ */
+export async function linksOf(dir: string): Promise<ReadonlySet<string>> {
+  const entry = await standingAt(dir);
+  if (!entry) return new Set();
+  if (!entry.isDirectory()) throw linked();
+  const links = await linksBelow(dir);
+  const paths = links.map((link) => relative(dir, link).split(sep).join('/'));
+  if (paths.some((path) => path === '.git' || path.startsWith('.git/'))) throw linked();
+  return new Set(paths);
+}
+
+/** Whether a path is one of the links, or lies behind one. */
+export const leadsAway = (links: ReadonlySet<string>, path: string): boolean =>
+  links.size > 0 &&
+  path.split('/').some((_, count, steps) => links.has(steps.slice(0, count + 1).join('/')));
+
+async function linksBelow(folder: string): Promise<string[]> {
+  const links: string[] = [];
+  const folders: string[] = [];
+  for (const child of await readdir(folder, { withFileTypes: true })) {
+    const path = join(folder, child.name);
+    if (child.isDirectory()) folders.push(path);
+    // A copy's history has thousands of files, and a promise for each would take most of a sync's time.
+    else if (!isPlain(lstatSync(path, { throwIfNoEntry: false }))) links.push(path);
+  }
+  return links.concat(...(await Promise.all(folders.map(linksBelow))));
+}
+
+// A file that has gone meanwhile does no harm.
+const isPlain = (entry: Stats | undefined) => !entry || (entry.isFile() && entry.nlink === 1);
+
+/** The state of a regular file that nothing else links to. */
+export async function plainFile(path: string) {
+  const entry = await standingAt(path);
+  if (!isPlain(entry)) throw linked();
+  return entry;
+}

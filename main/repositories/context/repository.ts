@@ -1,0 +1,114 @@
+import fs from 'node:fs';
+import { access, mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { placeFile, readObject, writeObject } from '../../../shared/git/index.ts';
+import { gitLibrary } from './git-library.ts';
+
+/** Remembers the newest commit that came from the cloud: what an agent commits itself lies behind it. */
+const CLOUD_REF = 'refs/remotes/trellane/main';
+
+export interface TrackedFile {
+  oid: string;
+  executable: boolean;
+}
+export type FileMap = Map<string, TrackedFile>;
+
+export const sameFile = (one: TrackedFile | undefined, other: TrackedFile | undefined) =>
+  one?.oid === other?.oid && one?.executable === other?.executable;
+
+/** Makes the folder and its Git repository where they are missing. */
+export async function openRepository(dir: string) {
+  await mkdir(dir, { recursive: true, mode: 0o700 });
+  const exists = await access(join(dir, '.git')).then(
+    () => true,
+    () => false,
+  );
+  if (exists) return;
+  await (await gitLibrary()).init({ fs, dir, defaultBranch: 'main' });
+  // The Finder leaves this file in every folder that a person opens there.
+  await replaceFile(dir, '.git/info/exclude', '.DS_Store\n');
+}
+
+export const headOf = (dir: string) => resolve(dir, 'HEAD');
+export const cloudCommitOf = (dir: string) => resolve(dir, CLOUD_REF);
+
+async function resolve(dir: string, ref: string): Promise<string | null> {
+  const git = await gitLibrary();
+  return git.resolveRef({ fs, dir, ref }).catch(() => null);
+}
+
+/** Makes the commit the working copy's own: branch, HEAD and the mark of the cloud's newest commit. */
+export async function pointTo(dir: string, commit: string) {
+  await replaceFile(dir, '.git/refs/heads/main', `${commit}\n`);
+  await replaceFile(dir, '.git/HEAD', 'ref: refs/heads/main\n');
+  await replaceFile(dir, `.git/${CLOUD_REF}`, `${commit}\n`);
+}
+
+const gitFolder = (dir: string) => join(dir, '.git');
+export const readStored = (dir: string, id: string) => readObject(gitFolder(dir), id);
+export const writeStored = (dir: string, id: string, data: Buffer) =>
+  writeObject(gitFolder(dir), id, data);
+
+/** The bytes of a file as a commit holds them. */
+export async function readBlob(dir: string, oid: string): Promise<Uint8Array> {
+  const object = await readStored(dir, oid);
+  if (object) return object.subarray(object.indexOf(0) + 1);
+  return (await (await gitLibrary()).readBlob({ fs, dir, oid })).blob;
+}
+
+/** Replaces a file of a working copy in one step. */
+export const replaceFile = (
+  dir: string,
+  path: string,
+  content: string | Uint8Array,
+  mode?: number,
+) => placeFile(gitFolder(dir), join(dir, path), content, { mode });
+
+export interface TreeListing {
+  files: FileMap;
+  folders: Set<string>;
+  /** Modes and names as they stand, for callers that admit only some. */
+  entries: { name: string; mode: string }[];
+}
+
+/** Every file and folder of a commit; no commit has none. */
+export async function listCommit(dir: string, commit: string | null): Promise<TreeListing> {
+  const listing: TreeListing = { files: new Map(), folders: new Set(), entries: [] };
+  const cache = {};
+  const list = async (oid: string, prefix: string): Promise<void> => {
+    const { tree } = await (await gitLibrary()).readTree({ fs, dir, oid, cache });
+    await Promise.all(
+      tree.map(async ({ path: name, mode, oid, type }) => {
+        const path = `${prefix}${name}`;
+        listing.entries.push({ name, mode });
+        if (type === 'tree') {
+          listing.folders.add(path);
+          await list(oid, `${path}/`);
+        } else listing.files.set(path, { oid, executable: mode === '100755' });
+      }),
+    );
+  };
+  if (commit) await list(commit, '');
+  return listing;
+}
+
+/** The newest commit on the way back from `start` that `known` admits. */
+export async function newestKnown(
+  dir: string,
+  start: string | null,
+  known: (commit: string) => boolean,
+): Promise<string | null> {
+  const cache = {};
+  const waiting = start ? [start] : [];
+  const seen = new Set(waiting);
+  for (const oid of waiting) {
+    if (known(oid)) return oid;
+    const { commit } = await (await gitLibrary()).readCommit({ fs, dir, oid, cache });
+    for (const parent of commit.parent) {
+      if (seen.has(parent)) continue;
+      seen.add(parent);
+      waiting.push(parent);
+    }
+  }
+  return null;
+}

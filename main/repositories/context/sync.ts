@@ -1,0 +1,68 @@
+import {
+  type RepositorySnapshot,
+  repositoryRequestsAt,
+  repositorySnapshot,
+} from '../../../shared/cloud/index.ts';
+import { safeName } from '../../../shared/git/index.ts';
+import { ask } from '../../cloud/call/index.ts';
+import { absentFiles, checkOut } from './checkout.ts';
+import { downloadHistory, type RepositoryApi } from './download.ts';
+import { leadsAway, linksOf } from './plain-tree.ts';
+import { finishInterruptedRecovery, type Recovery, recoverContextCheckout } from './recovery.ts';
+import { cloudCommitOf, headOf, listCommit, openRepository, pointTo } from './repository.ts';
+
+type SyncResult = RepositorySnapshot & { recovery?: Recovery };
+
+/**
+ * Brings a working copy to the cloud's newest commit. Local edits are never overwritten: where they cannot be
+ * joined with it, the copy is rebuilt and the old one parked (with `recoverConflicts`), or the sync refuses.
+ */
+export async function syncContextRepository(
+  dir: string,
+  endpoint: string,
+  api: RepositoryApi,
+  progress?: (count: number) => void,
+  admittedSnapshot?: unknown,
+  recoverConflicts = false,
+): Promise<SyncResult> {
+  const snapshot = admittedSnapshot
+    ? repositorySnapshot.parse(admittedSnapshot)
+    : await ask(api, repositoryRequestsAt(endpoint).snapshot, { query: {} });
+  if (!snapshot.files.every(({ path }) => path.split('/').every(safeName)))
+    throw new Error('Unsafe context file path.');
+  await finishInterruptedRecovery(dir);
+  const links = await linksOf(dir);
+  await openRepository(dir);
+  const { head } = snapshot;
+  if (!head) return snapshot;
+
+  const localHead = await headOf(dir);
+  let missesFiles = false;
+  if (localHead === head) {
+    const tracked = snapshot.files.map(({ path }) => path);
+    missesFiles =
+      absentFiles(dir, tracked).length > 0 || tracked.some((path) => leadsAway(links, path));
+    if (!missesFiles) {
+      if ((await cloudCommitOf(dir)) !== head) await pointTo(dir, head);
+      return snapshot;
+    }
+  }
+
+  const history = await downloadHistory(dir, head, endpoint, api, progress);
+  const rebuilt = async () => ({ ...snapshot, recovery: await recoverContextCheckout(dir, head) });
+  if (missesFiles && recoverConflicts) return rebuilt();
+  if (localHead && !history.has(localHead)) {
+    if (recoverConflicts) return rebuilt();
+    throw new Error(
+      'Local context has its own commits. Preserve them and reconcile before syncing.',
+    );
+  }
+  const from = await listCommit(dir, localHead);
+  const to = await listCommit(dir, head);
+  const isOpen = ![...from.files.keys(), ...to.files.keys()].some((path) => leadsAway(links, path));
+  if (isOpen && !(await checkOut(dir, from.files, to.files, head)).length) return snapshot;
+  if (recoverConflicts) return rebuilt();
+  throw new Error(
+    'Context changed both locally and in Trellane. Your local edits and both Git versions are preserved; reconcile the files before continuing.',
+  );
+}

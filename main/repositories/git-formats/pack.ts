@@ -1,0 +1,132 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { open, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { objectId } from '../../../shared/cloud/index.ts';
+import { SafeToolError } from '../../base/errors/index.ts';
+
+/** A website source download that did not complete, or grew too large. */
+export class TransferFailed extends SafeToolError {}
+
+export const incomplete = () =>
+  new TransferFailed(
+    'The download of this website’s files did not complete. Try again. Existing files were preserved.',
+  );
+
+const ID_BYTES = 20;
+const SMALLEST_PACK = 32;
+const INDEX_TABLES = 1032;
+const INDEX_TRAILER = 40;
+const INDEX_MAGIC = 0xff744f63;
+
+interface PackSummary {
+  count: number;
+  checksum: Buffer;
+}
+
+/** Proves that a pack file is whole. */
+export async function readPack(file: string, signal?: AbortSignal): Promise<PackSummary> {
+  const handle = await open(file);
+  try {
+    const { size } = await handle.stat();
+    if (size < SMALLEST_PACK) throw incomplete();
+    const head = Buffer.alloc(12);
+    const checksum = Buffer.alloc(ID_BYTES);
+    await handle.read(head, 0, head.length, 0);
+    await handle.read(checksum, 0, ID_BYTES, size - ID_BYTES);
+    const sum = createHash('sha1');
+    for await (const chunk of createReadStream(file, { end: size - ID_BYTES - 1 })) {
+      signal?.throwIfAborted();
+      sum.update(chunk as Buffer);
+    }
+    if (head.toString('latin1', 0, 4) !== 'PACK' || !sum.digest().equals(checksum))
+      throw incomplete();
+    return { count: head.readUInt32BE(8), checksum };
+  } finally {
+    await handle.close();
+  }
+}
+
+interface PackIndex {
+  /** The ids of all objects, ascending, 20 bytes each. */
+  names: Buffer;
+  count: number;
+}
+
+/** Proves that an index is whole and belongs to the pack. */
+export function packIndex(index: Buffer, pack: PackSummary): PackIndex {
+  const trailer = index.length - INDEX_TRAILER;
+  if (
+    trailer < INDEX_TABLES ||
+    index.readUInt32BE(0) !== INDEX_MAGIC ||
+    index.readUInt32BE(4) !== 2
+  )
+    throw incomplete();
+  const count = index.readUInt32BE(INDEX_TABLES - 4);
+  const sum = createHash('sha1').update(index.subarray(0, -ID_BYTES)).digest();
+  if (
+    count !== pack.count ||
+    trailer < INDEX_TABLES + count * 28 ||
+    !index.subarray(trailer, -ID_BYTES).equals(pack.checksum) ||
+    !index.subarray(-ID_BYTES).equals(sum)
+  )
+    throw incomplete();
+  return { names: index.subarray(INDEX_TABLES, INDEX_TABLES + count * ID_BYTES), count };
+}
+
+export function inIndex({ names, count }: PackIndex, id: Buffer): boolean {
+  let low = 0;
+  let high = count - 1;
+  while (low <= high) {
+    const middle = Math.floor((low + high) / 2);
+    const order = names.compare(id, 0, ID_BYTES, middle * ID_BYTES, (middle + 1) * ID_BYTES);
+    if (order === 0) return true;
+    if (order < 0) low = middle + 1;
+    else high = middle - 1;
+  }
+  return false;
+}
+
+interface TreeEntry {
+  mode: string;
+  oid: string;
+}
+
+export function treeEntries(body: Buffer): TreeEntry[] {
+  const entries: TreeEntry[] = [];
+  for (let start = 0; start < body.length; ) {
+    const space = body.indexOf(0x20, start);
+    const end = space < 0 ? -1 : body.indexOf(0, space);
+    if (end < 0 || end + ID_BYTES >= body.length) throw incomplete();
+    const next = end + 1 + ID_BYTES;
+    entries.push({
+      mode: body.toString('latin1', start, space),
+      oid: body.toString('hex', end + 1, next),
+    });
+    start = next;
+  }
+  return entries;
+}
+
+export function commitLinks(body: Buffer): { tree: string; parents: string[] } {
+  const [head = ''] = body.toString('latin1').split('\n\n', 1);
+  const lines = head.split('\n');
+  const rest = (line: string, word: string) =>
+    line.startsWith(word) ? [line.slice(word.length)] : [];
+  const [tree = ''] = rest(lines[0] ?? '', 'tree ');
+  const parents = lines.flatMap((line) => rest(line, 'parent '));
+  if (![tree, ...parents].every((id) => objectId.safeParse(id).success)) throw incomplete();
+  return { tree, parents };
+}
+
+/** How many files and folders lie below a folder, Git's own left out. */
+export async function entriesOnDisk(folder: string, signal?: AbortSignal): Promise<number> {
+  let count = 0;
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    signal?.throwIfAborted();
+    if (entry.name === '.git') continue;
+    count++;
+    if (entry.isDirectory()) count += await entriesOnDisk(join(folder, entry.name), signal);
+  }
+  return count;
+}

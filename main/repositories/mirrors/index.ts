@@ -1,0 +1,112 @@
+import { localRepositoryRequest, type RepositoryScope } from '../../../shared/bridge/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
+import type { CloudCall } from '../../cloud/call/index.ts';
+import { plainContextTree } from '../context/index.ts';
+import { documentPathOf, Mirror } from './mirror.ts';
+import { placeOf } from './place.ts';
+import { fileOf, historyOf, versionAt } from './versions.ts';
+
+const SYNC_EVERY = 30_000;
+
+export interface LocalRepositoriesOptions {
+  root: string;
+  apiOrigin: string;
+  user: () => string | null;
+  api: CloudCall;
+  openFolder: (folder: string) => Promise<void>;
+}
+
+export interface LocalRepositories {
+  handle(request: unknown): Promise<unknown>;
+  clear(): void;
+}
+
+/** The repositories that the window has opened, on this computer and in step with the cloud. */
+export function createLocalRepositories(options: LocalRepositoriesOptions): LocalRepositories {
+  const { root, apiOrigin, user, api, openFolder } = options;
+  let mirrors = new Map<string, { owner: string; mirror: Mirror }>();
+
+  function mirrorOf(scope: RepositoryScope): Mirror {
+    const owner = user();
+    if (!owner) throw signedOut();
+    const { key, ...place } = placeOf(root, { origin: apiOrigin, userId: owner }, scope);
+    const name = `${key}:${scope.orgId}:${scope.siteId}:${scope.kind}`;
+    const known = mirrors.get(name);
+    if (known) return known.mirror;
+    const generation = mirrors;
+    const check = () => {
+      if (user() !== owner || mirrors !== generation) throw signedOut();
+    };
+    const mirror = new Mirror({ root, scope, ...place, api, check });
+    mirrors.set(name, { owner, mirror });
+    return mirror;
+  }
+
+  setInterval(() => {
+    for (const { owner, mirror } of mirrors.values()) if (owner === user()) void mirror.sync();
+  }, SYNC_EVERY).unref();
+
+  async function read(request: unknown) {
+    const { scope, action, commit, before, path } = localRepositoryRequest.parse(request);
+    const mirror = mirrorOf(scope);
+    const { folder } = mirror;
+    await mirror.admit({ denied: action === 'status' || action === 'refresh' });
+    switch (action) {
+      case 'status':
+        void mirror.sync();
+        return mirror.status;
+      case 'sync':
+        void mirror.sync({ forced: true });
+        return mirror.status;
+      case 'refresh':
+        await mirror.refresh();
+        return mirror.status;
+    }
+    const newest = await mirror.version();
+    if (action === 'open-folder') {
+      await plainContextTree(folder);
+      mirror.check();
+      await openFolder(folder);
+      return null;
+    }
+    const version = await versionAt(folder, newest, commit);
+    const answer = await answerOf();
+    mirror.check();
+    return answer;
+
+    async function answerOf() {
+      switch (action) {
+        case 'file':
+          return fileOf(folder, version, path);
+        case 'history':
+          return historyOf(folder, version, before);
+        case 'documents':
+          return documentsOf(mirror, version);
+        default:
+          return version;
+      }
+    }
+  }
+
+  return {
+    handle: read,
+    clear() {
+      mirrors = new Map();
+    },
+  };
+}
+
+async function documentsOf(mirror: Mirror, version: Parameters<typeof fileOf>[1]) {
+  const present = new Set(version.files.map(({ path }) => path));
+  const documents = [];
+  for (const entry of mirror.documents) {
+    const path = documentPathOf(entry);
+    if (!present.has(path)) continue;
+    const { data } = await fileOf(mirror.folder, version, path);
+    const content = Buffer.from(data, 'base64').toString();
+    documents.push({ ...entry, content, content_hash: hashOf(content) });
+  }
+  return documents;
+}
+
+const signedOut = () => new Error('Sign in to access your local repositories.');

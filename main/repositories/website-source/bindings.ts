@@ -1,0 +1,74 @@
+import fs from 'node:fs';
+import { lstat, mkdir, readFile, realpath } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { z } from 'zod';
+import { hasCode } from '../../base/errors/index.ts';
+import { atomicFile } from '../../base/files/index.ts';
+import { gitLibrary } from '../context/index.ts';
+
+const websiteSourceBinding = z.strictObject({
+  userId: z.string().min(1).max(200),
+  orgId: z.uuid(),
+  siteId: z.uuid(),
+  /** Of the working copy. */
+  path: z.string().min(1).max(4096),
+  repository: z.string().regex(/^[\w.-]+\/[\w.-]+$/),
+  remote: z.url(),
+  /** The person's own folder was attached, and nothing was downloaded. */
+  adopted: z.literal(true).optional(),
+  boundAt: z.string(),
+});
+export type WebsiteSourceBinding = z.infer<typeof websiteSourceBinding>;
+
+export async function readBindings(file: string): Promise<WebsiteSourceBinding[]> {
+  try {
+    return z.array(websiteSourceBinding).parse(JSON.parse(await readFile(file, 'utf8')));
+  } catch (error) {
+    if (hasCode(error, 'ENOENT')) return [];
+    throw new Error('The list of website copies on this computer could not be read.');
+  }
+}
+
+export async function saveBindings(file: string, list: readonly WebsiteSourceBinding[]) {
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  await atomicFile(file, `${JSON.stringify(list, null, 2)}\n`);
+}
+
+/** Why a bound folder is the website's copy no more; nothing while it is. */
+export async function problemOf(
+  binding: WebsiteSourceBinding,
+  repository: string,
+): Promise<string | undefined> {
+  const { path } = binding;
+  if (binding.repository !== repository)
+    return 'The website now uses another repository. Get its files again.';
+  const folder = await lstat(path).catch(() => undefined);
+  if (!folder) return 'The folder was moved or deleted. Get the files again.';
+  if (!folder.isDirectory()) return 'The folder is no longer a plain folder. Get the files again.';
+  if ((await realpath(path)) !== resolve(path))
+    return 'The folder is reached through a link. Get the files again.';
+  const git = await lstat(join(path, '.git')).catch(() => undefined);
+  if (!git?.isDirectory())
+    return 'The folder is no longer a Git working copy. Get the files again.';
+  const origin = await originOf(path);
+  const ways = [binding.remote, ...(binding.adopted ? ownAddresses(repository, binding) : [])];
+  if (!origin || !ways.some((way) => way.toLowerCase() === withoutUser(origin).toLowerCase()))
+    return 'The folder points at another repository. Get the files again.';
+}
+
+async function originOf(dir: string): Promise<string | undefined> {
+  const git = await gitLibrary();
+  return git.getConfig({ fs, dir, path: 'remote.origin.url' }).catch(() => undefined);
+}
+
+/** Whoever clones by HTTP may have their name in the address. */
+const withoutUser = (address: string) => address.replace(/^(https?:\/\/)[^/@]*@/i, '$1');
+
+/** By which a person clones the repository themselves: from GitHub, or from the service while it keeps them itself. */
+const ownAddresses = (repository: string, { remote }: WebsiteSourceBinding) =>
+  [
+    new URL(`/github/${repository}`, remote).href,
+    `https://github.com/${repository}`,
+    `ssh://git@github.com/${repository}`,
+    `git@github.com:${repository}`,
+  ].flatMap((address) => [address, `${address}.git`]);

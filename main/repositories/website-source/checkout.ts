@@ -1,0 +1,325 @@
+import fs from 'node:fs';
+import { lstat, mkdtemp, readdir, readFile, realpath, rename, rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { GitHttpRequest, GitHttpResponse } from 'isomorphic-git';
+import { z } from 'zod';
+import { objectId } from '../../../shared/cloud/index.ts';
+import { SCHEME } from '../../../shared/product.ts';
+import { hasCode, SafeToolError } from '../../base/errors/index.ts';
+import { standingAt } from '../../base/files/index.ts';
+import { withTimeLimit } from '../../base/time-limit/index.ts';
+import { gitLibrary, plainContextTree } from '../context/index.ts';
+import {
+  commitLinks,
+  entriesOnDisk,
+  incomplete,
+  inIndex,
+  packIndex,
+  readPack,
+  TransferFailed,
+  treeEntries,
+} from '../git-formats/index.ts';
+import { existingCopy, headOf, sourceHistory } from './existing-copy.ts';
+import { safeSourcePath } from './paths.ts';
+
+const MiB = 1024 * 1024;
+const HISTORY_BYTES = 128 * MiB;
+const DOWNLOAD_BYTES = 256 * MiB;
+const WORKING_COPY_BYTES = 512 * MiB;
+const MOST_FILE_BYTES = 32 * MiB;
+const MOST_PATHS = 10_000;
+const MOST_REQUEST_BYTES = 2 * MiB;
+const HISTORY_MILLISECONDS = 8 * 60_000;
+const DOWNLOAD_MILLISECONDS = 15 * 60_000;
+
+export const REPOSITORY_CHANGED =
+  'The website’s repository changed during the download. Try again. Existing files were preserved.';
+const TOO_LARGE =
+  'This repository is larger than the 256 MB download limit. Existing files were preserved.';
+const UNSUPPORTED =
+  'The repository contains unsupported or conflicting source paths. Existing files were preserved.';
+const INTERRUPTED =
+  'The download of this website’s files was interrupted. Check the connection and try again. Existing files were preserved.';
+
+const repositoryName = z.string().regex(/^[\w.-]+\/[\w.-]+$/);
+const binding = z.object({ repository: repositoryName, branch: z.string().min(1) });
+type Binding = z.infer<typeof binding>;
+const newest = z.object({
+  revision: objectId,
+  repository: repositoryName.optional(),
+  branch: z.string().optional(),
+});
+
+export interface CheckoutOptions {
+  /** The website's own folder, in which the copy is made. */
+  cwd: string;
+  endpoint: string;
+  origin: string;
+  cookie: () => string;
+  api: (path: string) => Promise<unknown>;
+  signal: AbortSignal;
+}
+
+export interface SourceCopy {
+  path: string;
+  repository: string;
+  branch: string;
+  revision: string;
+  history: 'full' | 'latest-only';
+  localChanges?: number;
+  missingFiles?: number;
+}
+
+/** Makes a verified copy of the website's repository, or answers the one that is there. Nothing existing is changed. */
+export async function checkoutGitHubSource(options: CheckoutOptions): Promise<SourceCopy> {
+  const { cwd, endpoint, api, signal } = options;
+  signal.throwIfAborted();
+  const folder = await lstat(cwd);
+  if (!folder.isDirectory() || (await realpath(cwd)) !== resolve(cwd))
+    throw new SafeToolError(
+      'The private website workspace changed. Existing source was preserved.',
+    );
+  const bound = binding.parse(await api(endpoint));
+  const { revision, ...seen } = newest.parse(await api(`${endpoint}/tree`));
+  if (
+    (seen.repository && seen.repository !== bound.repository) ||
+    (seen.branch && seen.branch !== bound.branch)
+  )
+    throw new SafeToolError(REPOSITORY_CHANGED);
+
+  for (const name of ['website-source', besideName(revision)]) {
+    const path = join(cwd, name);
+    const known = await existingCopy(path, revision, signal);
+    if (known && (await headOf(path)).branch === bound.branch)
+      return { path, ...bound, revision, ...known };
+  }
+  const attempt = (milliseconds: number, depth?: number) =>
+    withTimeLimit(milliseconds, signal, (limited) =>
+      download({ ...options, signal: limited }, bound, revision, depth),
+    );
+  try {
+    return await attempt(HISTORY_MILLISECONDS);
+  } catch (error) {
+    signal.throwIfAborted();
+    if (!mayFallBack(error)) throw error;
+  }
+  return attempt(DOWNLOAD_MILLISECONDS, 1).catch((error) => {
+    signal.throwIfAborted();
+    throw isInterruption(error) ? new SafeToolError(INTERRUPTED) : error;
+  });
+}
+
+const besideName = (revision: string) => `website-source-${revision.slice(0, 12)}`;
+
+/** The connection broke, or stood still until the time was up. */
+const isInterruption = (error: unknown) =>
+  error instanceof Error &&
+  (error.name === 'TimeoutError' || /terminated|fetch failed/.test(error.message));
+const mayFallBack = (error: unknown) => error instanceof TransferFailed || isInterruption(error);
+
+const STAGING = '.website-source-';
+
+/** An app that was killed during a download could not clean up. There is one download at a time. */
+async function removeLeftovers(cwd: string) {
+  for (const name of await readdir(cwd))
+    if (name.startsWith(STAGING)) await rm(join(cwd, name), { recursive: true, force: true });
+}
+
+async function download(
+  options: CheckoutOptions,
+  { repository, branch }: Binding,
+  revision: string,
+  depth?: number,
+): Promise<SourceCopy> {
+  const { cwd, signal } = options;
+  const git = await gitLibrary();
+  await removeLeftovers(cwd);
+  const staging = await mkdtemp(join(cwd, STAGING));
+  const cache = {};
+  try {
+    await git
+      .clone({
+        fs,
+        dir: staging,
+        http: { request: (sent) => proxied(options, sent, depth) },
+        url: new URL(`${options.endpoint}/git`, options.origin).href,
+        ref: branch,
+        singleBranch: true,
+        noCheckout: true,
+        noTags: true,
+        cache,
+        ...(depth && { depth }),
+        onProgress: () => signal.throwIfAborted(),
+      })
+      .catch((error) => {
+        signal.throwIfAborted();
+        throw error instanceof SafeToolError || isInterruption(error) ? error : incomplete();
+      });
+    const found = (await headOf(staging)).revision;
+    if (!found) throw incomplete();
+    if (found !== revision)
+      throw new SafeToolError(
+        'The repository advanced during download. Refresh its source before retrying; existing files were preserved.',
+      );
+    await verifyDownload(staging, revision, depth, signal);
+    const paths = await checkTree(staging, cache, signal);
+    await git.checkout({ fs, dir: staging, ref: branch, cache });
+    if ((await entriesOnDisk(staging, signal)) !== paths) throw new SafeToolError(UNSUPPORTED);
+    await plainContextTree(staging);
+
+    const usual = join(cwd, 'website-source');
+    const path = (await standingAt(usual)) ? join(cwd, besideName(revision)) : usual;
+    if (await standingAt(path))
+      throw new SafeToolError(
+        'A source recovery copy already exists. Inspect it before another download; existing edits were preserved.',
+      );
+    signal.throwIfAborted();
+    await rename(staging, path);
+    return { path, repository, branch, revision, history: await sourceHistory(path) };
+  } finally {
+    await rm(staging, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** Carries Git's requests to the service, which alone gets the session. */
+async function proxied(
+  { origin, endpoint, cookie, signal }: CheckoutOptions,
+  { url, method = 'GET', headers, body }: GitHttpRequest,
+  depth: number | undefined,
+): Promise<GitHttpResponse> {
+  signal.throwIfAborted();
+  const base = new URL(`${endpoint}/git`, origin).href;
+  if (![`${base}/info/refs?service=git-upload-pack`, `${base}/git-upload-pack`].includes(url))
+    throw new SafeToolError('Unexpected website source transport destination.');
+  const sent: Uint8Array[] = [];
+  let bytes = 0;
+  for await (const piece of body ?? []) {
+    bytes += piece.length;
+    if (bytes > MOST_REQUEST_BYTES) throw new SafeToolError('Website source request is too large.');
+    sent.push(piece);
+  }
+  const answer = await fetch(url, {
+    method,
+    headers: { ...headers, cookie: cookie(), origin: `${SCHEME}:/` },
+    ...(sent.length && { body: Buffer.concat(sent) }),
+    redirect: 'error',
+    signal,
+  });
+  if (!answer.ok || !answer.body) {
+    await answer.body?.cancel();
+    const sentence = 'The saved GitHub connection could not download this website source.';
+    throw [401, 403, 404].includes(answer.status)
+      ? new SafeToolError(sentence)
+      : new TransferFailed(sentence);
+  }
+  return {
+    url: answer.url,
+    method,
+    statusCode: answer.status,
+    statusMessage: answer.statusText,
+    headers: Object.fromEntries(answer.headers),
+    body: counted(answer.body, depth ? DOWNLOAD_BYTES : HISTORY_BYTES, signal),
+  };
+}
+
+async function* counted(body: ReadableStream<Uint8Array>, most: number, signal: AbortSignal) {
+  let bytes = 0;
+  for await (const piece of body) {
+    signal.throwIfAborted();
+    bytes += piece.length;
+    if (bytes > most) throw new TransferFailed(TOO_LARGE);
+    yield piece;
+  }
+}
+
+/** Proves that every commit, folder and file that belongs to the download is there. */
+export async function verifyDownload(
+  dir: string,
+  tip: string,
+  depth: number | undefined,
+  signal: AbortSignal,
+) {
+  const git = await gitLibrary();
+  const cache = {};
+  const packs = join(dir, '.git/objects/pack');
+  const indexes: ReturnType<typeof packIndex>[] = [];
+  for (const name of (await readdir(packs)).filter((file) => file.endsWith('.pack'))) {
+    const pack = await readPack(join(packs, name), signal);
+    const index = await readFile(join(packs, name.replace(/pack$/, 'idx'))).catch(() => {
+      throw incomplete();
+    });
+    indexes.push(packIndex(index, pack));
+  }
+  if (!indexes.length) throw incomplete();
+  const isPresent = (oid: string) => {
+    const id = Buffer.from(oid, 'hex');
+    return indexes.some((index) => inIndex(index, id));
+  };
+  const boundary = await shallowBoundary(dir);
+  if (boundary.size && !depth) throw incomplete();
+  const body = async (oid: string, type: 'commit' | 'tree') => {
+    signal.throwIfAborted();
+    const found = isPresent(oid)
+      ? await git.readObject({ fs, dir, oid, format: 'content', cache }).catch(() => undefined)
+      : undefined;
+    if (found?.type !== type) throw incomplete();
+    return Buffer.from(found.object as Uint8Array);
+  };
+
+  const trees = new Set<string>();
+  const commits = new Set([tip]);
+  for (const oid of commits) {
+    const { tree, parents } = commitLinks(await body(oid, 'commit'));
+    trees.add(tree);
+    if (!boundary.has(oid)) for (const parent of parents) commits.add(parent);
+  }
+  for (const oid of boundary) if (!commits.has(oid)) throw incomplete();
+  for (const oid of trees)
+    for (const entry of treeEntries(await body(oid, 'tree'))) {
+      if (entry.mode === '40000') trees.add(entry.oid);
+      else if (entry.mode !== '160000' && !isPresent(entry.oid)) throw incomplete();
+    }
+}
+
+async function shallowBoundary(dir: string): Promise<Set<string>> {
+  const text = await readFile(join(dir, '.git/shallow'), 'utf8').catch((error) => {
+    if (hasCode(error, 'ENOENT')) return '';
+    throw incomplete();
+  });
+  const lines = text.split('\n').filter(Boolean);
+  if (!lines.every((line) => objectId.safeParse(line).success)) throw incomplete();
+  return new Set(lines);
+}
+
+/** Refuses what could not stand on every computer, and answers how many files and folders there are. */
+async function checkTree(dir: string, cache: object, signal: AbortSignal): Promise<number> {
+  const git = await gitLibrary();
+  const seen = new Set<string>();
+  let bytes = 0;
+  await git.walk({
+    fs,
+    dir,
+    cache,
+    trees: [git.TREE({ ref: 'HEAD' })],
+    async map(path, [entry]) {
+      signal.throwIfAborted();
+      if (path === '.') return undefined;
+      const name = path.normalize('NFC').toLowerCase();
+      const mode = await entry?.mode();
+      const isKnown = mode !== undefined && [0o40000, 0o100644, 0o100755].includes(mode);
+      if (seen.has(name) || !safeSourcePath(path) || seen.size >= MOST_PATHS || !isKnown)
+        throw new SafeToolError(UNSUPPORTED);
+      seen.add(name);
+      if (mode === 0o40000) return undefined;
+      const content = await entry?.content().catch(() => undefined);
+      if (!content) throw new SafeToolError(UNSUPPORTED);
+      bytes += content.length;
+      if (content.length > MOST_FILE_BYTES || bytes > WORKING_COPY_BYTES)
+        throw new SafeToolError(
+          'This repository’s files are larger than the 512 MB working copy limit, or one file is over 32 MB. Existing files were preserved.',
+        );
+      return undefined;
+    },
+  });
+  return seen.size;
+}

@@ -1,0 +1,104 @@
+import fs from 'node:fs';
+import { lstat, readdir, readlink, realpath } from 'node:fs/promises';
+import { dirname, join, relative, resolve } from 'node:path';
+import { hasCode } from '../../base/errors/index.ts';
+import { standingAt } from '../../base/files/index.ts';
+import { gitLibrary } from '../context/index.ts';
+import { dependencyFolders } from './paths.ts';
+
+const linked = () =>
+  new Error(
+    'The existing website source contains a linked file or folder. Inspect it before another download; existing files were preserved.',
+  );
+
+export const isInside = (root: string, path: string) => {
+  const way = relative(root, path);
+  return way === '' || (!way.startsWith('..') && resolve(root, way) === path);
+};
+
+/** The commit of the copy's HEAD, and its branch; none while it is detached. */
+export async function headOf(dir: string): Promise<{ revision?: string; branch?: string }> {
+  const git = await gitLibrary();
+  const revision = await git.resolveRef({ fs, dir, ref: 'HEAD' }).catch(() => undefined);
+  const branch = await git.currentBranch({ fs, dir }).catch(() => undefined);
+  return { ...(revision && { revision }), ...(branch && { branch }) };
+}
+
+/** Whether any branch, the stash or a detached HEAD holds something else than what was downloaded. */
+export async function hasOwnCommits(dir: string): Promise<boolean> {
+  const git = await gitLibrary();
+  const tipOf = (ref: string) => git.resolveRef({ fs, dir, ref }).catch(() => undefined);
+  const downloaded = await git.listBranches({ fs, dir, remote: 'origin' });
+  const known = new Set(
+    await Promise.all(downloaded.map((branch) => tipOf(`refs/remotes/origin/${branch}`))),
+  );
+  const branches = await git.listBranches({ fs, dir });
+  const own = ['HEAD', 'refs/stash', ...branches.map((branch) => `refs/heads/${branch}`)];
+  const tips = await Promise.all(own.map(tipOf));
+  return tips.some((tip) => tip !== undefined && !known.has(tip));
+}
+
+export const sourceHistory = (dir: string): Promise<'full' | 'latest-only'> =>
+  lstat(join(dir, '.git/shallow')).then(
+    () => 'latest-only' as const,
+    (error) => (hasCode(error, 'ENOENT') ? 'full' : 'latest-only'),
+  );
+
+/** Folders of installed packages that the repository itself does not hold. */
+export async function installedFolders(dir: string): Promise<(path: string) => boolean> {
+  const git = await gitLibrary();
+  const tracked = await git.listFiles({ fs, dir, ref: 'HEAD' }).catch(() => []);
+  const own = new Set(tracked.flatMap(dependencyFolders));
+  return (path) =>
+    !path.startsWith('.git/') && dependencyFolders(path).some((folder) => !own.has(folder));
+}
+
+/** What a copy at this revision holds beside it; nothing when it is no such copy. */
+export async function existingCopy(dir: string, revision: string, signal: AbortSignal) {
+  if (!(await standingAt(dir))) return undefined;
+  const hasGit = await standingAt(join(dir, '.git'));
+  const isInstalled = hasGit ? await installedFolders(dir) : () => false;
+  await refuseLinks(dir, isInstalled, signal);
+  if (!hasGit || (await headOf(dir)).revision !== revision) return undefined;
+  const git = await gitLibrary();
+  const matrix = await git.statusMatrix({
+    fs,
+    dir,
+    filter: (path) => !isInstalled(`${path}/x`) && !isInstalled(path),
+  });
+  signal.throwIfAborted();
+  const changed = matrix.filter(
+    ([, head, work, index]) => !(head === 1 && work === 1 && index === 1),
+  );
+  return {
+    localChanges: changed.length,
+    missingFiles: changed.filter(([, head, work]) => head === 1 && work === 0).length,
+    history: await sourceHistory(dir),
+  };
+}
+
+async function refuseLinks(
+  root: string,
+  isInstalled: (path: string) => boolean,
+  signal: AbortSignal,
+  prefix = '',
+) {
+  for (const entry of await readdir(join(root, prefix), { withFileTypes: true })) {
+    signal.throwIfAborted();
+    const path = `${prefix}${entry.name}`;
+    const full = join(root, path);
+    if (entry.isDirectory()) {
+      await refuseLinks(root, isInstalled, signal, `${path}/`);
+      continue;
+    }
+    if (entry.isSymbolicLink()) {
+      const target = await realpath(full).catch(async () =>
+        resolve(dirname(full), await readlink(full)),
+      );
+      if (isInstalled(path) && isInside(root, target)) continue;
+      throw linked();
+    }
+    const { nlink } = await lstat(full);
+    if (!entry.isFile() || (nlink !== 1 && !isInstalled(path))) throw linked();
+  }
+}

@@ -1,0 +1,99 @@
+import type { ToolStep } from '../../../shared/cloud/index.ts';
+import type { SiteCopyReceipt } from '../../copies/jobs/index.ts';
+import type { ProcessRecord } from '../launched-work/index.ts';
+import { type CloneReply, cloneOperations } from './operations.ts';
+import { CloneProof } from './proof.ts';
+import { CLONE_PROCESS, type CloneRequestOptions, cloneRequests } from './requests.ts';
+import { CloneStore, type CloneStoreOptions, CONTEXT_CHANGED, SIGNED_OUT } from './store.ts';
+import { siteCloneTools } from './tool.ts';
+
+export { createOwnerPreparation, type OwnerPreparation } from './owner-preparation.ts';
+export type { FolderChooser } from './requests.ts';
+
+export interface WebsiteClonesOptions
+  extends CloneStoreOptions,
+    Omit<CloneRequestOptions, 'store' | 'proof'> {
+  closePreview(url: string): void;
+}
+
+export type WebsiteClones = ReturnType<typeof createWebsiteClones>;
+
+const CHANGED =
+  'The saved clone’s production connection changed or is not qualified. Existing downloads are preserved.';
+
+/** Has the person's AI copy websites to this computer, and proves what it brings. */
+export function createWebsiteClones(options: WebsiteClonesOptions) {
+  const { processes, native } = options;
+  const store = new CloneStore(options);
+  const proof = new CloneProof(store, native);
+
+  /** The clone that this conversation is for. */
+  async function forChat(orgId: string, chatId: string): Promise<ProcessRecord | undefined> {
+    const owner = await processes.forChat(orgId, chatId);
+    return owner?.process === CLONE_PROCESS && owner.siteId ? owner : undefined;
+  }
+  const operate = cloneOperations({ store, proof, native, forChat });
+
+  return {
+    handle: cloneRequests({ ...options, store, proof }),
+    forChat,
+
+    /** What the agent of a clone's reply works with. */
+    tools: (reply: CloneReply, signal: AbortSignal, showStep: (step: ToolStep) => void) =>
+      siteCloneTools({
+        reply,
+        signal,
+        showStep,
+        operate,
+        verifying({ userId, orgId, siteId }) {
+          const { verifying } = store.live(store.keyOf(userId, orgId, siteId ?? ''));
+          return { done: verifying, lifetime: store.lifetime };
+        },
+      }),
+
+    /** The proven backup of a clone, for whoever needs one of the live website as it is connected now. */
+    async verifiedReceipt(
+      { orgId, siteId }: { orgId: string; siteId: string },
+      signal: AbortSignal,
+      admit: () => Promise<void>,
+    ): Promise<SiteCopyReceipt | null> {
+      const isCurrent = store.watch();
+      const check = () => {
+        signal.throwIfAborted();
+        if (!isCurrent()) throw new Error(CONTEXT_CHANGED);
+      };
+      const key = store.keyOf(store.actor(), orgId, siteId);
+      return store.inTurn(key, async () => {
+        check();
+        await admit();
+        const record = await store.load(key);
+        if (record?.verification.state !== 'passed') return null;
+        const source = await store.source(record);
+        check();
+        if (
+          source.problem ||
+          source.binding !== record.binding ||
+          source.environment !== 'production'
+        )
+          throw new Error(CHANGED);
+        const { receipt } = await options.jobs
+          .inspect(store.scope(record))
+          .catch(() => ({ receipt: undefined }));
+        if (!receipt)
+          throw new Error(
+            'The existing clone backup needs verification before Local preparation. Downloads were preserved.',
+          );
+        const after = await store.source(record);
+        await admit();
+        check();
+        if (after.problem || after.binding !== record.binding)
+          throw new Error('The saved clone’s production connection changed during verification.');
+        return structuredClone(receipt);
+      });
+    },
+
+    stop: () => store.stop(options.closePreview),
+  };
+}
+
+export { CONTEXT_CHANGED as CLONE_CONTEXT_CHANGED, SIGNED_OUT as CLONE_SIGNED_OUT };

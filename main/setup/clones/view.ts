@@ -1,0 +1,190 @@
+import type { CloneTrack, SiteCloneView } from '../../../shared/bridge/index.ts';
+import { localRoute } from '../../../shared/cloud/index.ts';
+import { databaseRestoreFailure, databaseRestoreRecovery } from '../../copies/jobs/index.ts';
+import type { ProcessRecord } from '../launched-work/index.ts';
+import { CLONE_PROBLEMS, type CloneProblem } from './problems.ts';
+import type { CloneRecord } from './record.ts';
+import type { CloneSource } from './source.ts';
+import type { LiveClone, Measured } from './store.ts';
+
+interface CloneFacts {
+  record: CloneRecord;
+  source: CloneSource;
+  live: LiveClone;
+  measured: Measured;
+  isReady: boolean;
+  /** The AI work that this clone is. */
+  process: ProcessRecord | undefined;
+  /** Its conversation is being answered. */
+  isAnswering: boolean;
+  hasPhp: boolean;
+  /** Why the clone may not go on at all. */
+  refusal?: CloneProblem | undefined;
+  now: number;
+}
+
+const SAMPLES_KEPT = 45_000;
+const MOST_SAMPLES = 60;
+/** Seconds after which a speed means something. */
+const FIRST_ESTIMATE = 4;
+
+const websiteOf = ({ website, environment, workflow }: CloneSource) => ({
+  url: website.url,
+  environment,
+  localFirst: localRoute(workflow.mode),
+});
+
+/** How things stand before a clone was asked for. */
+export function emptyCloneView(source: CloneSource, refusal?: CloneProblem): SiteCloneView {
+  const nothing = {
+    state: 'pending',
+    receivedBytes: 0,
+    expectedBytes: null,
+    secondsRemaining: null,
+  } as const;
+  return {
+    operationId: null,
+    chatId: null,
+    state: refusal ? 'blocked' : 'starting',
+    running: false,
+    website: websiteOf(source),
+    files: { ...nothing, receivedFiles: 0, expectedFiles: null },
+    database: nothing,
+    preparing: false,
+    verification: 'idle',
+    ...(refusal && { problem: problemOf(refusal) }),
+    ready: false,
+  };
+}
+
+const problemOf = (category: CloneProblem) => ({ category, message: CLONE_PROBLEMS[category] });
+
+/** How things stand with a clone, as the person reads it. Remembers what was measured, for the time that is left. */
+export function cloneView(facts: CloneFacts): SiteCloneView {
+  const { record, source, live, isReady, process, isAnswering, refusal } = facts;
+  const hasPassed = record.verification.state === 'passed';
+  const verification = live.verifying && !hasPassed ? 'running' : record.verification.state;
+  const showsLocally = localRoute(source.workflow.mode) && hasPassed && !refusal;
+  const local = showsLocally
+    ? (live.preview?.state ?? (facts.hasPhp ? 'starting' : 'missing'))
+    : undefined;
+  const problem = problemIn(facts, verification, local);
+  const state = stateOf(facts, verification, local, problem?.category);
+  const isAtWork = state === 'verified' || state === 'working' || state === 'verifying';
+  const tracks = tracksOf(facts, hasPassed);
+  return {
+    operationId: record.operationId,
+    chatId: process?.chatId ?? null,
+    state,
+    running: isAnswering,
+    website: websiteOf(source),
+    ...tracks,
+    preparing: tracks.files.state === 'preparing',
+    verification,
+    ...(local && { local: { state: local } }),
+    ...(problem && !isAtWork && { problem }),
+    ready: isReady,
+  };
+}
+
+function problemIn(
+  { record, live, process, isAnswering, refusal }: CloneFacts,
+  verification: SiteCloneView['verification'],
+  local: NonNullable<SiteCloneView['local']>['state'] | undefined,
+): SiteCloneView['problem'] {
+  if (refusal) return problemOf(refusal);
+  if (local === 'missing') return problemOf('local-runtime');
+  if (local === 'failed') return problemOf('local-preview');
+  if (isAnswering) return;
+  if (record.blocker) return problemOf(record.blocker);
+  if (live.launchFailed) return problemOf(live.launchFailed);
+  if (process?.turns.at(-1)?.outcome === 'failed') return problemOf('ai-provider');
+  if (verification !== 'failed') return;
+  const failure = databaseRestoreFailure(record.verification.details?.restoreFailure);
+  const message = failure && databaseRestoreRecovery(failure);
+  return { ...problemOf('verification'), ...(message && { message }) };
+}
+
+function stateOf(
+  { record, live, isReady, process, isAnswering, refusal }: CloneFacts,
+  verification: SiteCloneView['verification'],
+  local: NonNullable<SiteCloneView['local']>['state'] | undefined,
+  problem: string | undefined,
+): SiteCloneView['state'] {
+  const last = process?.turns.at(-1);
+  if (refusal) return 'blocked';
+  if (isReady) return 'verified';
+  if (verification === 'running' || local === 'starting') return 'verifying';
+  if (local === 'missing' || local === 'failed') return 'blocked';
+  if (isAnswering) return 'working';
+  if (live.isWaiting) return 'waiting';
+  if (record.blocker) return 'blocked';
+  if (last?.outcome === 'canceled') return 'stopped';
+  if (problem === 'ai-provider' || problem === 'launch') return 'failed';
+  if (last?.state === 'dispatched') return 'starting';
+  // Of another one its AI has not heard: the start was stopped, or the app ended with it.
+  return last?.state === 'settled' ? 'attention' : 'stopped';
+}
+
+function tracksOf(
+  { record, live, measured, isAnswering, now }: CloneFacts,
+  hasPassed: boolean,
+): Pick<SiteCloneView, 'files' | 'database'> {
+  const { checkpoints, expected, transfer } = record;
+  const details = record.verification.details ?? {};
+  const proven = (name: string) => (typeof details[name] === 'number' ? details[name] : 0);
+  const isArchive = transfer === 'archive' && !checkpoints['files-received'];
+  const files = hasPassed
+    ? { received: proven('fileBytes'), expected: proven('fileBytes') }
+    : isArchive
+      ? { received: measured.transferBytes, expected: expected.archiveBytes }
+      : { received: measured.websiteBytes, expected: expected.fileBytes };
+  const database = hasPassed
+    ? { received: proven('databaseBytes'), expected: proven('databaseBytes') }
+    : {
+        received: measured.databaseBytes || measured.exportedBytes,
+        expected: expected.databaseBytes,
+      };
+
+  live.samples.push({ at: now, files: files.received, database: database.received });
+  while (live.samples.length > MOST_SAMPLES || now - (live.samples[0]?.at ?? now) > SAMPLES_KEPT)
+    live.samples.shift();
+
+  const stageOf = (track: 'files' | 'database'): CloneTrack['state'] => {
+    if (hasPassed) return 'verified';
+    if (checkpoints[`${track}-received`]) return 'received';
+    if (checkpoints[`${track}-transferring`]) return 'transferring';
+    return track === 'files' && checkpoints['source-preparing'] ? 'preparing' : 'pending';
+  };
+  const trackOf = (name: 'files' | 'database', size: typeof files): CloneTrack => {
+    const state = stageOf(name);
+    const isMoving = state === 'transferring' && isAnswering;
+    return {
+      state,
+      receivedBytes: size.received,
+      expectedBytes: size.expected ?? null,
+      secondsRemaining: isMoving ? secondsLeft(live.samples, name, size, now) : null,
+    };
+  };
+  return {
+    files: {
+      ...trackOf('files', files),
+      receivedFiles: hasPassed ? proven('files') : measured.websiteFiles,
+      expectedFiles: hasPassed ? proven('files') : (expected.fileCount ?? null),
+    },
+    database: trackOf('database', database),
+  };
+}
+
+function secondsLeft(
+  [first]: LiveClone['samples'],
+  track: 'files' | 'database',
+  { received, expected }: { received: number; expected?: number | undefined },
+  now: number,
+): number | null {
+  if (!first || expected === undefined || received >= expected) return null;
+  const elapsed = (now - first.at) / 1000;
+  const gained = received - first[track];
+  if (elapsed < FIRST_ESTIMATE || gained <= 0) return null;
+  return Math.max(1, Math.ceil((expected - received) / (gained / elapsed)));
+}

@@ -1,0 +1,218 @@
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { bundle } from '../../../content/index.ts';
+import { contextTemplateRequests } from '../../../shared/cloud/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
+import type { RunEvent } from '../../../shared/runs/index.ts';
+import { selection } from '../../../shared/runs/index.ts';
+import type { OpenQuestions } from '../../ai/open-questions/index.ts';
+import type { AiTools } from '../../ai/providers/index.ts';
+import { type AppState, untilPollingEnds } from '../../base/state.ts';
+import { ask, type CloudCall } from '../../cloud/call/index.ts';
+import type { WorkspacePreparation } from '../../context/working-folder/index.ts';
+import { type UpgradePlan, upgradeTools } from './tools.ts';
+
+export const contextUpgradeRequest = z.strictObject({
+  runId: z.uuid(),
+  orgId: z.uuid(),
+  siteId: z.uuid(),
+  selection,
+});
+type Request = z.infer<typeof contextUpgradeRequest>;
+
+interface ContextUpgradeOptions {
+  state: Pick<
+    AppState,
+    | 'runs'
+    | 'pollingRuns'
+    | 'connectorRunId'
+    | 'signingOut'
+    | 'changingProviderAccount'
+    | 'repositoryUser'
+  >;
+  api: CloudCall;
+  aiTools: Pick<AiTools, 'startTurn' | 'providerInteraction'>;
+  questions: Pick<OpenQuestions, 'remember'>;
+  workspace: () => string;
+  workspaces: Pick<WorkspacePreparation, 'prepareWebsiteWorkspace'>;
+  prepareCore: (root: string, identity: { userId: string; orgId: string }) => Promise<string>;
+}
+
+const INSTRUCTION =
+  'Read relevant documents using context_read. Reviews must cover exactly target.documents paths, not target.skills or other sources. The harness manages baseline skills; changes contain context documents only. Submit a keep/update review with source paths and a reason for every target document; read each existing target document completely. Apply the system upgrade procedure. Existing paths receive additions only. Do not submit duplicated original text.';
+
+/** Lets the person's AI bring a website's context up to the newest template, while nothing else is answered. */
+export const createContextUpgrade =
+  (options: ContextUpgradeOptions) =>
+  async (sent: unknown, show: (event: RunEvent) => void): Promise<unknown> => {
+    const { state, api, questions } = options;
+    const push = (event: RunEvent) => {
+      questions.remember(event);
+      show(event);
+    };
+    const request = contextUpgradeRequest.parse(sent);
+    const { runId } = request;
+    const actor = state.repositoryUser;
+    if (state.signingOut || !actor) throw new Error('Sign in before upgrading website context.');
+    if (state.changingProviderAccount) throw new Error('Wait for sign-out to finish.');
+    if (state.runs.has(runId)) throw new Error('This task is already running.');
+    refuseBesideOthers(state, runId);
+    const controller = new AbortController();
+    const work = untilPollingEnds(state).then(() => {
+      refuseBesideOthers(state, runId);
+      const ofActor: CloudCall = async (...call) => {
+        if (state.signingOut || state.repositoryUser !== actor)
+          throw new Error('The signed-in account changed.');
+        return api(...call);
+      };
+      const run = { userId: actor, signal: controller.signal, push };
+      return runContextUpgrade({ ...options, api: ofActor }, request, run);
+    });
+    const entry = {
+      cancel: () => controller.abort(new Error('Context upgrade canceled.')),
+      settled: work.then(
+        () => {},
+        () => {},
+      ),
+    };
+    state.runs.set(runId, entry);
+    try {
+      return await work;
+    } finally {
+      push({ runId, type: 'provider-request', request: null });
+      state.runs.delete(runId);
+    }
+  };
+
+/** Only a hosting may be connected meanwhile, and the cloud be asked for work. */
+function refuseBesideOthers(
+  { runs, pollingRuns, connectorRunId }: ContextUpgradeOptions['state'],
+  runId: string,
+) {
+  for (const id of runs.keys())
+    if (id !== runId && id !== connectorRunId && !pollingRuns.has(id))
+      throw new Error('Finish or stop the current response first.');
+}
+
+type Run = { userId: string; signal: AbortSignal; push: (event: RunEvent) => void };
+
+async function runContextUpgrade(options: ContextUpgradeOptions, request: Request, run: Run) {
+  const { api, workspace, workspaces } = options;
+  const { runId, orgId, siteId } = request;
+  const { signal, userId } = run;
+  const place = { org: orgId, site: siteId };
+  signal.throwIfAborted();
+  const plan = await ask(api, contextTemplateRequests.plan, place);
+  if (plan.website.id !== siteId) throw new Error('The website context changed.');
+  refuseOtherVersion(plan);
+  await options.prepareCore(workspace(), { userId, orgId });
+
+  const folder = join(workspace(), 'context-upgrades', runId);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  try {
+    const proposal = await proposalOf(options, request, run, { plan, folder });
+    signal.throwIfAborted();
+    const applied = await ask(api, contextTemplateRequests.apply, {
+      ...place,
+      body: {
+        ...proposal,
+        expectedHead: plan.expectedHead,
+        operationId: runId,
+        targetSha256: plan.target.sha256,
+      },
+    });
+    // The next reply gets it either way.
+    await workspaces
+      .prepareWebsiteWorkspace(
+        workspace(),
+        { userId, orgId, chatId: siteId },
+        {
+          model: true,
+          website: plan.website,
+          documents: [],
+          connection: null,
+          repositories: { siteId, api },
+        },
+      )
+      .catch(() => {});
+    return applied;
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() =>
+      console.warn('Could not remove the temporary context upgrade directory.'),
+    );
+  }
+}
+
+/** The procedure and the template have to be those that this version of the app carries. */
+function refuseOtherVersion({ target, procedure }: UpgradePlan) {
+  const own = bundle.skills.find(({ id }) => id === 'brightfen-upgrade');
+  if (
+    target.sha256 !== bundle.template.sha256 ||
+    procedure.sha256 !== own?.sha256 ||
+    hashOf(procedure.instructions) !== own.sha256
+  )
+    throw new Error('Update Trellane before upgrading this website context.');
+}
+
+async function proposalOf(
+  { aiTools }: ContextUpgradeOptions,
+  { runId, selection }: Request,
+  { signal, push }: Run,
+  { plan, folder }: { plan: UpgradePlan; folder: string },
+) {
+  signal.throwIfAborted();
+  const ended = new AbortController();
+  const tools = upgradeTools(plan, signal);
+  const { website, previous, target, documents } = plan;
+  const prompt = JSON.stringify({
+    website,
+    previous,
+    target,
+    documents: documents.map(({ path, title, content_hash }) => ({ path, title, content_hash })),
+    instruction: INSTRUCTION,
+  });
+  try {
+    await new Promise<void>((resolve, reject) => {
+      let failure: string | undefined;
+      signal.addEventListener('abort', () => reject(signal.reason));
+      aiTools
+        .startTurn({
+          cwd: folder,
+          selection,
+          mode: 'context-upgrade',
+          signal: ended.signal,
+          prompt,
+          tools: tools.group,
+          onInteraction: (method, params) =>
+            aiTools.providerInteraction(method, params, {
+              signal: ended.signal,
+              send: (request) =>
+                push({
+                  runId,
+                  type: 'provider-request',
+                  request: request && { ...request, asker: { website: website.name } },
+                }),
+            }),
+          onEvent(event) {
+            if (event.type === 'error') failure = event.message;
+            if (event.type !== 'done') return;
+            if (failure) reject(new Error(failure));
+            else if (event.canceled || !tools.proposal())
+              reject(
+                new Error(
+                  'The upgrade did not produce a complete proposal. Existing context is preserved.',
+                ),
+              );
+            else resolve();
+          },
+        })
+        .catch(reject);
+    });
+  } finally {
+    ended.abort();
+  }
+  const proposal = tools.proposal();
+  if (!proposal) throw new Error('The upgrade did not produce a complete proposal.');
+  return proposal;
+}

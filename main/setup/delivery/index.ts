@@ -1,0 +1,267 @@
+import { randomUUID } from 'node:crypto';
+import { skillMessage } from '../../../content/index.ts';
+import type { WorkflowSetupRequest, WorkflowSetupView } from '../../../shared/bridge/index.ts';
+import {
+  isPending,
+  localRoute,
+  stagingRoute,
+  type WorkflowSetup,
+  workflowSetupRequests,
+} from '../../../shared/cloud/index.ts';
+import type { RunInput } from '../../../shared/runs/index.ts';
+import type { ToolGroup } from '../../ai/tool-group/index.ts';
+import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
+import type { LocalWordPress } from '../../local/app/index.ts';
+import type { WebsiteSources } from '../../repositories/website-source/index.ts';
+import type { AiProcesses, Launched, Outcome, ProcessRecord } from '../launched-work/index.ts';
+import { pinActionRuntime } from './action-runtime.ts';
+import { ensureRuntime, runtimeFolder } from './active-runtime.ts';
+import type { SetupBackups } from './backups.ts';
+import { STAGING_SKILL, WORKFLOW_SKILL } from './guide.ts';
+import { localRuntimeTools } from './local-runtime-tool.ts';
+import { type SetupToolOptions, workflowSetupTools } from './tool/index.ts';
+
+const SETUP = 'website-workflow-setup';
+const RECOMMENDATION = 'website-workflow-recommendation';
+
+export type { SetupBackups } from './backups.ts';
+
+interface WorkflowSetupsOptions {
+  processes: AiProcesses;
+  deviceId: () => Promise<string>;
+  api: CloudCall;
+  /** The signed-in person; nobody while somebody signs out. */
+  actor: () => string | undefined;
+  /** Whether the conversation is being answered at this moment. */
+  isAnswering: (orgId: string, chatId: string) => boolean;
+  /** Answers a message in the window. Completes when the AI tool has started. */
+  startRun: (run: RunInput) => Promise<unknown>;
+  sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
+  /** Missing where this computer can keep none. */
+  backups?: SetupBackups | undefined;
+  localWordPress: LocalWordPress;
+  /** Holds the records of websites that are prepared in the Local app. */
+  localFolder: string;
+}
+
+interface Website {
+  orgId: string;
+  siteId: string;
+}
+type Request<Action> = Extract<WorkflowSetupRequest, { action: Action }>;
+
+export type WorkflowSetups = ReturnType<typeof createWorkflowSetups>;
+
+/** Has the person's AI recommend, prepare and check the route by which changes reach a website. */
+export function createWorkflowSetups(options: WorkflowSetupsOptions) {
+  const { processes, deviceId, api, actor, isAnswering, startRun } = options;
+  const { sources, backups, localWordPress, localFolder } = options;
+  /** What every reply of a setup works with. */
+  const shared = { actor, sources, backups, localWordPress, localFolder };
+  const placeOf = ({ orgId, siteId }: Website) => ({ org: orgId, site: siteId });
+
+  async function read(
+    website: Website,
+    limits?: { timeout?: number },
+  ): Promise<WorkflowSetup | null> {
+    const place = { ...placeOf(website), query: { deviceId: await deviceId() } };
+    return (await ask(api, workflowSetupRequests.read, place, limits)).setup;
+  }
+
+  async function recommendation({ orgId, siteId }: Website) {
+    const target = { process: RECOMMENDATION, orgId, siteId };
+    const record = await processes.read(target).catch(() => undefined);
+    return record?.chatId
+      ? { chatId: record.chatId, running: isAnswering(orgId, record.chatId) }
+      : null;
+  }
+
+  /** The pending setup or the recommendation that this conversation serves. */
+  async function ownerOf(orgId: string, chatId: string, process: string) {
+    const record = await processes.forChat(orgId, chatId);
+    return record?.process === process && record.siteId
+      ? { ...record, siteId: record.siteId }
+      : undefined;
+  }
+
+  /** Tells the cloud where the setup goes on, before every reply. */
+  const attached = (operationId: string) => async (run: RunInput) => {
+    const { orgId, chatId } = run;
+    const owner = await ownerOf(orgId, chatId, SETUP);
+    if (owner?.operationId !== operationId)
+      throw new Error('The workflow setup conversation changed.');
+    await tell(api, workflowSetupRequests.change, {
+      ...placeOf(owner),
+      body: { action: 'attach', id: operationId, deviceId: await deviceId(), chatId },
+    });
+    return startRun(run);
+  };
+
+  async function recommend({ orgId, siteId, selection }: Request<'recommend'>) {
+    const target = { process: RECOMMENDATION, orgId, siteId };
+    const known = await processes.read(target);
+    started(
+      await processes.launch({
+        ...target,
+        skill: WORKFLOW_SKILL,
+        title: 'Choose a website workflow',
+        operationId: known?.operationId ?? randomUUID(),
+        selection,
+        message: () => skillMessage(WORKFLOW_SKILL, { recommend: true }),
+        startRun,
+      }),
+      'The workflow recommendation could not start. Try again.',
+    );
+  }
+
+  /** The conversation in which the person was recommended a route, where the setup may go on. */
+  async function continuedChat(request: Request<'start'>, setup: WorkflowSetup | null) {
+    const { chatId, target, operationId } = request;
+    if (!chatId || stagingRoute(target.mode)) return undefined;
+    const recommended = await recommendation(request);
+    if (recommended?.chatId !== chatId)
+      throw new Error('This workflow conversation belongs to another setup. Reopen Get started.');
+    if (recommended.running && setup?.id !== operationId)
+      throw new Error('Wait for the workflow recommendation to finish, or stop it, first.');
+    return chatId;
+  }
+
+  /** Has the pending setup answered, in a conversation of its own unless another is named. */
+  async function carryOn(
+    request: Request<'start' | 'resume'>,
+    setup: WorkflowSetup | null,
+    chatId?: string,
+  ) {
+    const { orgId, siteId, operationId, selection } = request;
+    if (!setup?.owned || setup.id !== operationId || !isPending(setup))
+      throw new Error('Continue the pending setup from the account and computer that started it.');
+    const { mode } = setup.target;
+    const overStaging = stagingRoute(mode);
+    started(
+      await processes.launch({
+        process: SETUP,
+        skill: WORKFLOW_SKILL,
+        orgId,
+        siteId,
+        title: overStaging ? 'Connect staging' : 'Set up website workflow',
+        operationId,
+        selection,
+        chatId,
+        resume: request.action === 'resume',
+        message: (kind) =>
+          kind === 'launch' && overStaging
+            ? skillMessage(STAGING_SKILL)
+            : skillMessage(WORKFLOW_SKILL, { resume: kind === 'resume', workflow: mode }),
+        startRun: attached(operationId),
+      }),
+      'The setup response could not start. Progress is saved; continue this setup to retry.',
+    );
+  }
+
+  async function cancel(request: Request<'cancel'>, setup: WorkflowSetup | null) {
+    const { orgId, operationId: id, revision } = request;
+    if (setup?.chatId && isAnswering(orgId, setup.chatId))
+      throw new Error('Stop the setup response before canceling this workflow change.');
+    const body = { action: 'cancel', id, deviceId: await deviceId(), revision } as const;
+    return (await ask(api, workflowSetupRequests.change, { ...placeOf(request), body })).setup;
+  }
+
+  /** A setup can have taken over the local website of the route in force, which ends with it. */
+  function bringBack(website: Website) {
+    // Nobody waits for it: the next question tries again, and hears what is wrong.
+    ensureRuntime(options, website, new AbortController().signal).catch(() => {});
+  }
+
+  return {
+    /** Carries out what the window asks, and answers how things stand after it. */
+    async handle(request: WorkflowSetupRequest): Promise<WorkflowSetupView> {
+      const person = actor();
+      if (!person) throw new Error('Sign in before setting up this workflow.');
+      const samePerson = () => {
+        if (actor() !== person) throw new Error('The signed-in account changed.');
+      };
+      let setup = await read(request);
+      samePerson();
+      switch (request.action) {
+        case 'status':
+          break;
+        case 'recommend':
+          if (!setup || setup.state === 'canceled') await recommend(request);
+          break;
+        case 'start': {
+          const { operationId, revision, target } = request;
+          const chatId = await continuedChat(request, setup);
+          const body = { operationId, deviceId: await deviceId(), revision, target };
+          const answer = await ask(api, workflowSetupRequests.start, { ...placeOf(request), body });
+          samePerson();
+          await carryOn(request, answer.setup, chatId);
+          setup = await read(request);
+          break;
+        }
+        case 'resume':
+          await carryOn(request, setup);
+          setup = await read(request);
+          break;
+        case 'cancel':
+          setup = await cancel(request, setup);
+          if (localRoute(setup.target.mode)) bringBack(request);
+      }
+      const running = Boolean(setup?.chatId && isAnswering(request.orgId, setup.chatId));
+      return { setup, running, recommendation: await recommendation(request) };
+    },
+
+    /** The pending setup that this conversation serves. */
+    async forChat(orgId: string, chatId: string): Promise<ProcessRecord | undefined> {
+      const owner = await ownerOf(orgId, chatId, SETUP);
+      const setup = owner && (await read(owner));
+      return setup?.id === owner?.operationId && setup && isPending(setup) ? owner : undefined;
+    },
+
+    recommendationFor: (orgId: string, chatId: string) => ownerOf(orgId, chatId, RECOMMENDATION),
+
+    /** What the agent of a setup's reply works with. */
+    tools: (reply: Omit<SetupToolOptions, keyof typeof shared | 'owner'>): ToolGroup =>
+      workflowSetupTools({
+        ...reply,
+        ...shared,
+        owner: () => processes.forChat(reply.orgId, reply.chatId),
+      }),
+
+    /** What an agent of the website finds its local copy with. */
+    localRuntimeTools: ({
+      orgId,
+      siteId,
+      signal,
+      showStep,
+    }: Pick<SetupToolOptions, 'signal' | 'showStep'> & Website): ToolGroup =>
+      localRuntimeTools({ signal, showStep }, () =>
+        ensureRuntime(options, { orgId, siteId }, signal),
+      ),
+
+    /** Where the WordPress of the route in force lies on this computer; nothing where it has none. */
+    folder: (orgId: string, siteId: string) => runtimeFolder(options, { orgId, siteId }),
+
+    /** The local website on which an Action is prepared. */
+    actionRuntime: (orgId: string, siteId: string, signal: AbortSignal) =>
+      pinActionRuntime(options, { orgId, siteId }, signal),
+
+    /** After every reply of such work, however it ended. */
+    async settle(
+      { orgId, chatId, runId }: RunInput,
+      outcome: Outcome,
+      limits?: { timeout?: number },
+    ): Promise<void> {
+      await processes.settle(orgId, chatId, runId, outcome);
+      const owner = await ownerOf(orgId, chatId, SETUP);
+      const setup = owner && (await read(owner, limits));
+      if (!setup || setup.id !== owner.operationId || !isPending(setup)) return;
+      const body = { action: 'settle', id: setup.id, deviceId: await deviceId(), chatId } as const;
+      await tell(api, workflowSetupRequests.change, { ...placeOf(owner), body }, limits);
+    },
+  };
+}
+
+function started(launched: Launched, otherwise: string) {
+  if (launched.status !== 'busy') return;
+  throw launched.error instanceof Error ? launched.error : new Error(otherwise);
+}

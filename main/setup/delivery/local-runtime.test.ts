@@ -1,0 +1,226 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WorkflowSetup } from '../../../shared/cloud/index.ts';
+import {
+  type LocalPreparationResult,
+  type LocalWordPress,
+  localAuthority,
+} from '../../local/app/index.ts';
+import { createWorkflowSetups } from './index.ts';
+import { resolveSkillLocal } from './local-binding.ts';
+
+const orgId = randomUUID();
+const siteId = randomUUID();
+const chatId = randomUUID();
+const website = { id: siteId, url: 'https://bakery.example' };
+const URL = 'http://bakery.local/';
+const signal = new AbortController().signal;
+
+let home: string;
+beforeEach(async () => {
+  home = await realpath(await mkdtemp(join(tmpdir(), 'runtime-')));
+});
+afterEach(() => rm(home, { recursive: true }));
+
+/** A computer whose website has its own copy in the Local app, with its source in there. */
+async function computer() {
+  const wordpress = join(home, 'bakery/app/trellane-prepared');
+  const path = join(wordpress, 'wp-content/themes/harbor');
+  await mkdir(path, { recursive: true });
+  await writeFile(join(wordpress, 'wp-load.php'), '');
+  const source = {
+    bound: true,
+    path,
+    repository: 'robin/bakery',
+    branch: 'main' as string | null,
+    revision: 'a1',
+  } as const;
+  const setup: WorkflowSetup = {
+    id: randomUUID(),
+    revision: 3,
+    state: 'active',
+    owned: true,
+    chatId,
+    target: { mode: 'local-production', stagingSiteId: null, instructions: '' },
+  };
+  const state = {
+    person: 'robin',
+    setup: setup as WorkflowSetup | null,
+    pendingLocal: false,
+    source: source as Omit<typeof source, 'revision'> & { revision: string },
+    runs: false,
+    /** What Local says of it. */
+    local: 'running',
+    /** Why the website can't be started. */
+    note: undefined as string | undefined,
+    steps: [] as string[],
+  };
+  const authority = localAuthority({ userId: 'robin', orgId, website, setupId: setup.id });
+  const site = { id: 'a1', path: join(home, 'bakery'), url: URL };
+  const localWordPress: LocalWordPress = {
+    discover: async () => ({
+      provider: 'local',
+      ready: false,
+      ...(state.local === 'closed'
+        ? { state: 'not-running', candidates: [], note: 'Open Local and retry.' }
+        : {
+            state: 'available',
+            candidates: [{ ...site, name: 'bakery', state: state.local, match: 'marker' }],
+            note: '',
+          }),
+    }),
+    running: (asked) => state.runs && asked === authority,
+    async provision({ action }, _signal, admit, keepAlive) {
+      await admit();
+      state.steps.push(action);
+      const found = { provider: 'local', ready: false, state: 'created', site } as const;
+      if (state.local === 'starting')
+        return { provider: 'local', ready: false, state: 'pending', note: 'Not finished.' };
+      if (action === 'status') return { ...found, note: '' };
+      if (state.note || !keepAlive) return { ...found, note: state.note ?? 'No right.' };
+      state.runs = true;
+      const http = { home: true, login: true, checkedAt: new Date().toISOString() } as const;
+      return {
+        ...found,
+        destination: { name: 'bakery', domain: 'bakery.local', path: site.path },
+        configuration: { state: 'prepared', url: URL, importJobId: 'job' },
+        localRuntime: { state: 'running', url: URL, http },
+        note: 'Running.',
+      } satisfies LocalPreparationResult;
+    },
+  };
+  const setups = createWorkflowSetups({
+    processes: { read: async () => undefined } as never,
+    deviceId: async () => 'device',
+    async api(address) {
+      const { setup, pendingLocal } = state;
+      return address.includes('/active-runtime') ? { setup, pendingLocal } : { setup, website };
+    },
+    actor: () => state.person,
+    isAnswering: () => false,
+    startRun: async () => {},
+    sources: { status: async () => state.source } as never,
+    localWordPress,
+    localFolder: home,
+  });
+  const tools = setups.localRuntimeTools({ orgId, siteId, signal, showStep() {} });
+  return {
+    state,
+    setup,
+    wordpress,
+    /** The route was checked with this very website. */
+    async assess() {
+      const selection = { provider: 'local', siteId: 'a1' } as const;
+      const sought = { website, source: state.source, localWordPress, signal };
+      const { binding: localBinding } = await resolveSkillLocal(selection, sought);
+      const observedAt = new Date().toISOString();
+      state.setup = {
+        ...setup,
+        assessment: {
+          id: randomUUID(),
+          skillVersion: '1',
+          outcome: 'ready',
+          criteria: [{ id: 'home', status: 'pass', observedAt, observation: 'It answers.' }],
+          localBinding,
+        },
+      };
+    },
+    ask: () => tools.call('trellane_local_runtime', {}),
+    cancel: () =>
+      setups.handle({ action: 'cancel', orgId, siteId, operationId: randomUUID(), revision: 1 }),
+    folder: () => setups.folder(orgId, siteId),
+    pin: () => setups.actionRuntime(orgId, siteId, signal),
+  };
+}
+
+test.each([true, false])(
+  'the next question finds the website running again, which is started once (assessed: %s)',
+  async (isAssessed) => {
+    const { state, ask, assess, folder, wordpress } = await computer();
+    if (isAssessed) await assess();
+    expect(await folder()).toBe(wordpress);
+    expect(state.runs).toBe(false);
+    await ask();
+    expect(state.runs).toBe(true);
+    const { length } = state.steps;
+    await ask();
+    if (isAssessed) expect(state.steps.slice(length)).not.toContain('resume-runtime');
+    // Local was quit and opened again.
+    state.local = 'halted';
+    await ask();
+    expect(state.steps.at(-1)).toBe('resume-runtime');
+  },
+);
+
+test('the website runs on when a change to another local route is canceled', async () => {
+  const { state, cancel } = await computer();
+  await cancel();
+  await vi.waitFor(() => expect(state.runs).toBe(true));
+});
+
+test('where no route of this computer is in force, no website is started', async () => {
+  const { state, setup, ask, folder, pin } = await computer();
+  state.pendingLocal = true;
+  expect(await ask()).toMatchObject({ note: expect.stringContaining('is being prepared') });
+  await expect(pin()).rejects.toThrow('Finish the pending Local workflow setup');
+  state.pendingLocal = false;
+  for (const other of [
+    null,
+    { ...setup, owned: false },
+    { ...setup, target: { ...setup.target, mode: 'staging' as const } },
+  ]) {
+    state.setup = other;
+    expect(await ask()).toMatchObject({ running: false });
+    expect(await folder()).toBeUndefined();
+    await expect(pin()).rejects.toThrow('is not active on this computer');
+  }
+  expect(state.steps).toEqual([]);
+});
+
+test.each([true, false])(
+  'an Action keeps to the website that it began with (assessed: %s)',
+  async (isAssessed) => {
+    const { state, assess, pin, wordpress } = await computer();
+    if (isAssessed) await assess();
+    const runtime = await pin();
+    expect(runtime).toMatchObject({
+      provider: 'local',
+      mode: 'local-production',
+      url: URL,
+      wordpressPath: wordpress,
+      sourceRevision: 'a1',
+    });
+    expect(await runtime.recheck()).toBe(URL);
+    const { setup, source } = state;
+    state.source = { ...source, revision: 'b2' };
+    await expect(runtime.recheck()).rejects.toThrow('source binding changed during this Action');
+    state.source = source;
+    state.setup = setup && { ...setup, revision: 4 };
+    await expect(runtime.recheck()).rejects.toThrow('source binding changed during this Action');
+    state.setup = setup;
+    expect(await runtime.recheck()).toBe(URL);
+    state.person = 'june';
+    await expect(runtime.recheck()).rejects.toThrow('The local Action account changed.');
+  },
+);
+
+test('an Action does not begin on a website that can’t be started, and says why', async () => {
+  const { state, assess, pin, ask } = await computer();
+  state.note = 'Start only this separate blank site in Local.';
+  await expect(pin()).rejects.toThrow(state.note);
+  expect(await ask()).toEqual({ error: state.note });
+  await assess();
+  await expect(pin()).rejects.toThrow(state.note);
+  state.local = 'starting';
+  await expect(pin()).rejects.toThrow('Not finished.');
+});
+
+test('an agent reads that Local is closed', async () => {
+  const { state, assess, ask } = await computer();
+  await assess();
+  state.local = 'closed';
+  expect(await ask()).toEqual({ error: 'Open Local and retry.' });
+});

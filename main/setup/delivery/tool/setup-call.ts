@@ -1,0 +1,164 @@
+import { z } from 'zod';
+import {
+  type AnswerOf,
+  isPending,
+  reading,
+  type WorkflowSetup,
+  workflowSetupRequests,
+} from '../../../../shared/cloud/index.ts';
+import type { AgentToolOptions } from '../../../ai/agent-tools/index.ts';
+import { SafeToolError } from '../../../base/errors/index.ts';
+import { ask } from '../../../cloud/call/index.ts';
+import type { LocalWordPress } from '../../../local/app/index.ts';
+import type { WebsiteSources } from '../../../repositories/website-source/index.ts';
+import type { ProcessRecord } from '../../launched-work/index.ts';
+import type { SetupBackups } from '../backups.ts';
+import {
+  type LocalBinding,
+  type LocalSelection,
+  resolveSavedLocal,
+  resolveSkillLocal,
+} from '../local-binding.ts';
+import { runtimeAdmission } from '../runtime-admission.ts';
+
+export interface SetupToolOptions
+  extends Pick<
+    AgentToolOptions,
+    | 'api'
+    | 'orgId'
+    | 'chatId'
+    | 'siteId'
+    | 'userId'
+    | 'deviceId'
+    | 'signal'
+    | 'showStep'
+    | 'attachWebsite'
+  > {
+  /** The signed-in person; nobody while somebody signs out. */
+  actor: () => string | undefined;
+  /** The work that the reply's conversation serves. */
+  owner: () => Promise<ProcessRecord | undefined>;
+  sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
+  /** Missing where this computer can keep none. */
+  backups: SetupBackups | undefined;
+  localWordPress: LocalWordPress;
+  /** Holds the records of websites that are prepared in the Local app. */
+  localFolder: string;
+  /** Ends the reply's work on other websites, and brings what it learned there to the cloud. */
+  closeStaging: () => Promise<void>;
+}
+
+/** A service that can't tell who else is at work stops what others might be hurt by, and nothing else. */
+const setupContext = reading(
+  workflowSetupRequests.context,
+  workflowSetupRequests.context.answer.extend({
+    waitingForResponses: z.boolean().optional().catch(undefined),
+  }),
+);
+export type SetupContext = AnswerOf<typeof setupContext>;
+
+export type SetupCall = Awaited<ReturnType<typeof openSetup>>;
+
+/** The setup that a reply works on. Who asks comes from the reply alone, never from the agent. */
+export async function openSetup(options: SetupToolOptions) {
+  const { api, orgId, chatId, deviceId, signal } = options;
+
+  function assertAccess(): string {
+    signal.throwIfAborted();
+    if (!options.siteId || options.actor() !== options.userId)
+      throw new SafeToolError('Website setup access changed. Sign in and reopen its conversation.');
+    return options.siteId;
+  }
+  const siteId = assertAccess();
+  const owner = await options.owner();
+  assertAccess();
+  if (owner?.process !== 'website-workflow-setup' || owner.siteId !== siteId)
+    throw new SafeToolError('This conversation does not own a workflow setup.');
+  const id = owner.operationId;
+  const place = { org: orgId, site: siteId };
+
+  const isThis = (setup: WorkflowSetup | null): setup is WorkflowSetup =>
+    setup?.owned === true && setup.id === id && setup.chatId === chatId;
+
+  /** Nothing once the setup isn't pending any more, or has moved to another conversation. */
+  async function read(): Promise<SetupContext | undefined> {
+    const context = await ask(api, setupContext, {
+      ...place,
+      query: { deviceId, chatId },
+    });
+    assertAccess();
+    return isThis(context.setup) && isPending(context.setup) ? context : undefined;
+  }
+
+  /** Refuses once the setup is another one than the agent has read. Long steps ask again and again. */
+  async function unchanged(revision: number): Promise<SetupContext> {
+    const context = await read();
+    if (context?.setup.revision !== revision)
+      throw new SafeToolError(
+        'Setup changed before this operation. Existing folders were preserved.',
+      );
+    return context;
+  }
+
+  async function context(): Promise<SetupContext> {
+    const found = await read();
+    if (!found) throw new SafeToolError('This setup is no longer pending in this conversation.');
+    return found;
+  }
+
+  /** What the website's local copy is found by, at this moment. */
+  async function sought(source?: { bound: true; path: string; repository: string }) {
+    const { website } = await context();
+    return {
+      website: { id: siteId, url: website.url },
+      source: source ?? (await options.sources.status(orgId, siteId, signal)),
+      localWordPress: options.localWordPress,
+      signal,
+    };
+  }
+
+  return {
+    options,
+    siteId,
+    place,
+
+    /** The website on this computer that the agent has chosen, with the bound source or with one that may be bound. */
+    local: async (selection: LocalSelection, source?: Parameters<typeof sought>[0]) =>
+      resolveSkillLocal(selection, await sought(source)),
+    /** The same one as when the route was checked. */
+    savedLocal: async (saved: LocalBinding) => resolveSavedLocal(saved, await sought()),
+
+    /** This setup once its route is active; then there is nothing more to prepare. */
+    async active(): Promise<WorkflowSetup | undefined> {
+      const { setup } = await ask(api, workflowSetupRequests.read, {
+        ...place,
+        query: { deviceId },
+      });
+      assertAccess();
+      return isThis(setup) && setup.state === 'active' ? setup : undefined;
+    },
+
+    context,
+
+    /** What a request that changes the setup says of its sender. */
+    sender: (revision: number) => ({ id, deviceId, chatId, revision }),
+
+    /** The right to let a local website of this setup run, also when the reply has ended. */
+    keepsRuntime: (website: { id: string; url: string }) =>
+      runtimeAdmission({ ...options, setupId: id, website }),
+
+    unchanged,
+
+    /** The same, while nobody else works on the website. */
+    async undisturbed(revision: number): Promise<void> {
+      const { waitingForResponses } = await unchanged(revision);
+      if (waitingForResponses !== false)
+        throw new SafeToolError(waitingForResponses ? OTHERS_WORK : UNKNOWN_WORK);
+    },
+  };
+}
+
+const OTHERS_WORK =
+  'Let the other website responses finish before switching its source folder or importing data. Continue this setup afterward; existing files are preserved.';
+const UNKNOWN_WORK =
+  'The cloud service could not confirm that source switching is safe. Existing files are preserved; retry setup.';

@@ -1,0 +1,285 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { WorkflowSetupRequest } from '../../../shared/bridge/index.ts';
+import type { Delivery, WorkflowSetup } from '../../../shared/cloud/index.ts';
+import type { RunInput } from '../../../shared/runs/index.ts';
+import { CloudRequestError } from '../../base/errors/index.ts';
+import { LocalRuntimeAccessLost, type LocalWordPress } from '../../local/app/index.ts';
+import { createAiProcesses } from '../launched-work/index.ts';
+import { createWorkflowSetups } from './index.ts';
+
+const selection = { provider: 'codex', model: 'small' } as const;
+const direct: Delivery = { mode: 'production', stagingSiteId: null, instructions: '' };
+const overStaging: Delivery = { ...direct, mode: 'staging' };
+
+/** One person's computer, and a cloud that holds one website's setup. */
+async function computer(refusals: Record<string, Error> = {}) {
+  const website = { orgId: randomUUID(), siteId: randomUUID() };
+  const deviceId = randomUUID();
+  const chats: { id: string; title: string; messages: { content: string }[] }[] = [];
+  const live = new Set<string>();
+  const runs: RunInput[] = [];
+  const sent: string[] = [];
+  let setup: WorkflowSetup | null = null;
+  let waitingForResponses: unknown = false;
+
+  async function api(path: string, method = 'GET', body?: unknown): Promise<unknown> {
+    const [address = ''] = path.split('?');
+    const name = address.slice(address.lastIndexOf('/') + 1);
+    const fields = Object(body);
+    if (method !== 'GET') sent.push([name, fields.action].filter(Boolean).join(' '));
+    const refusal = refusals[name];
+    if (refusal) throw refusal;
+    if (name === 'snapshot') return { chats: [] };
+    if (name === 'chats') {
+      const chat = { ...fields, id: randomUUID(), messages: [] };
+      chats.push(chat);
+      return { ...chat, site_id: website.siteId, user_id: 'robin', created_at: now() };
+    }
+    if (name === 'messages') {
+      const chat = chats.find(({ id }) => address.includes(id));
+      if (method === 'POST') chat?.messages.push(fields);
+      return method === 'POST' ? { id: fields.id } : { messages: chat?.messages };
+    }
+    if (method === 'POST' && name === 'setup')
+      setup = {
+        id: fields.operationId,
+        revision: 1,
+        state: 'preparing',
+        owned: true,
+        chatId: null,
+        target: fields.target,
+      };
+    if (fields.action === 'attach' && setup) setup.chatId = fields.chatId;
+    if (fields.action === 'settle' && setup) setup.state = 'attention';
+    if (fields.action === 'cancel' && setup) setup.state = 'canceled';
+    if (name === 'context' || name === 'runtime')
+      return {
+        setup,
+        website: { id: website.siteId, url: 'https://a.example' },
+        waitingForResponses,
+      };
+    return { setup };
+  }
+  const shared = {
+    deviceId: async () => deviceId,
+    actor: () => 'robin',
+    api,
+    isAnswering: (_org: string, chatId: string) => live.has(chatId),
+  };
+  const folder = join(await mkdtemp(join(tmpdir(), 'setups-')), 'ai-processes');
+  /** What the Local app was asked for. */
+  const prepared: Parameters<NonNullable<LocalWordPress['provision']>>[] = [];
+  const localWordPress: LocalWordPress = {
+    discover: async () => ({
+      provider: 'local',
+      state: 'failed',
+      ready: false,
+      candidates: [],
+      note: '',
+    }),
+    async provision(...step) {
+      prepared.push(step);
+      return { provider: 'local', ready: false, state: 'created', note: step[0].action };
+    },
+  };
+  const processes = createAiProcesses({ ...shared, folder, hasFileModes: true });
+  const setups = createWorkflowSetups({
+    ...shared,
+    processes,
+    sources: {} as never,
+    localWordPress,
+    localFolder: folder,
+    async startRun(run) {
+      runs.push(run);
+      live.add(run.chatId);
+    },
+  });
+  const ask = (asked: object) =>
+    setups.handle({ ...website, selection, ...asked } as WorkflowSetupRequest);
+  return {
+    ...website,
+    setups,
+    chats,
+    runs,
+    live,
+    sent,
+    ask,
+    prepared,
+    refuse(name: string, refusal: Error) {
+      refusals[name] = refusal;
+    },
+    start: (target: Delivery, more: object = {}) =>
+      ask({ action: 'start', operationId: randomUUID(), revision: 0, target, ...more }),
+    othersWork(answer: unknown) {
+      waitingForResponses = answer;
+    },
+    /** The last reply ends as the app ends it. */
+    async end() {
+      const run = runs.at(-1);
+      if (!run) throw new Error('Nothing runs.');
+      live.delete(run.chatId);
+      await setups.settle(run, 'complete');
+    },
+    /** The tool of a reply in this conversation. */
+    tool(chatId: string) {
+      const steps: string[] = [];
+      const group = setups.tools({
+        ...website,
+        api,
+        chatId,
+        deviceId,
+        userId: 'robin',
+        signal: new AbortController().signal,
+        showStep: ({ state }) => steps.push(state),
+        attachWebsite: async () => ({}) as never,
+        closeStaging: async () => void steps.push('staging closed'),
+      });
+      const call = (args: object) => group.call('trellane_workflow_setup', args);
+      return { ...group, call, steps };
+    },
+  };
+}
+const now = () => new Date().toISOString();
+
+test('a recommendation is asked for once, and its conversation goes on as the setup', async () => {
+  const { ask, start, chats, runs, live, setups, orgId } = await computer();
+  const first = await ask({ action: 'recommend' });
+  expect(await ask({ action: 'recommend' })).toEqual(first);
+  const chatId = first.recommendation?.chatId ?? '';
+  expect([chats.length, runs.length, first.recommendation?.running]).toEqual([1, 1, true]);
+  expect(await setups.recommendationFor(orgId, chatId)).toBeDefined();
+  await expect(start(direct, { chatId })).rejects.toThrow('Wait for the workflow recommendation');
+  live.clear();
+  await expect(start(direct, { chatId: randomUUID() })).rejects.toThrow('belongs to another setup');
+
+  const view = await start(direct, { chatId });
+  expect(view).toMatchObject({ running: true, setup: { chatId, state: 'preparing' } });
+  expect(chats[0]?.messages.map(({ content }) => content)).toEqual([
+    expect.stringMatching(/^I’ll look at how this website is hosted/),
+    expect.stringContaining('the “Direct to production” workflow needs'),
+  ]);
+  expect((await setups.forChat(orgId, chatId))?.operationId).toBe(view.setup?.id);
+});
+
+test('a route over staging gets its own conversation, and goes on there in other words', async () => {
+  const { ask, start, chats, end, sent } = await computer();
+  const { recommendation } = await ask({ action: 'recommend' });
+  const { setup } = await start(overStaging, { chatId: recommendation?.chatId });
+  expect(setup?.chatId).not.toBe(recommendation?.chatId);
+  await end();
+  expect(sent.slice(-2)).toEqual(['setup attach', 'setup settle']);
+  await ask({ action: 'resume', operationId: setup?.id });
+  expect(chats[1]).toMatchObject({
+    title: 'Connect staging',
+    messages: [
+      { content: expect.stringMatching(/^I’ll check whether there’s a staging site/) },
+      { content: expect.stringContaining('complete for the “Staging, then production” workflow') },
+    ],
+  });
+});
+
+test('a setup is canceled only while nobody answers in it', async () => {
+  const { ask, start, end } = await computer();
+  const { setup } = await start(direct);
+  const cancel = { action: 'cancel', operationId: setup?.id, revision: 1 };
+  await expect(ask(cancel)).rejects.toThrow('Stop the setup response');
+  await end();
+  expect((await ask(cancel)).setup?.state).toBe('canceled');
+  const resume = { action: 'resume', operationId: setup?.id };
+  await expect(ask(resume)).rejects.toThrow('Continue the pending setup from the account');
+});
+
+test('the agent of a local route prepares a website in Local, which may run until the right to it is gone', async () => {
+  const { start, tool, prepared, othersWork, refuse } = await computer();
+  const { setup } = await start({ ...direct, mode: 'local-production' });
+  const { call } = tool(setup?.chatId ?? '');
+  const step = (operation: string, more: object = {}) => call({ operation, revision: 1, ...more });
+  expect(await step('local-create', { localCopy: 'new' })).toMatchObject({ note: 'create' });
+  expect(await step('local-prepare-files')).toEqual({
+    error: 'Verified backup import is unavailable on this computer.',
+  });
+  othersWork(true);
+  expect(await step('local-status')).toMatchObject({ state: 'created' });
+  expect(await step('local-start')).toEqual({
+    error: expect.stringMatching(/^Let the other website responses finish/),
+  });
+  expect(prepared.map(([{ action, localCopy }]) => [action, localCopy])).toEqual([
+    ['create', 'new'],
+    ['status', undefined],
+  ]);
+
+  const keepAlive = prepared[0]?.[3];
+  await keepAlive?.();
+  refuse('runtime', new CloudRequestError('Busy.', 503));
+  await expect(keepAlive?.()).rejects.toThrow('Busy.');
+  refuse('runtime', new CloudRequestError('Gone.', 404));
+  await expect(keepAlive?.()).rejects.toThrow(LocalRuntimeAccessLost);
+});
+
+test('the agent of a setup reads what is wrong with its call', async () => {
+  const { start, tool, orgId } = await computer();
+  const { setup } = await start(direct);
+  const { call, steps, definitions } = tool(setup?.chatId ?? '');
+  const answers = [
+    [{ operation: 'documents', revision: 1, documents: [] }, /^Check the arguments.*: documents$/],
+    [{ operation: 'publish' }, /: operation$/],
+    [{ operation: 'staging-guide', provider: 'hetzner' }, /: provider$/],
+    [
+      { operation: 'staging-guide', provider: 'manual' },
+      'This workflow setup does not use staging.',
+    ],
+    [{ operation: 'production-check', revision: 9 }, /^Setup changed.* preparing instructions/],
+    [{ operation: 'verify', revision: 9 }, /^Setup changed.* continuing/],
+    [
+      { operation: 'activate-assessment', revision: 1, assessmentId: orgId },
+      /current saved assess/,
+    ],
+    [{ operation: 'local-create', revision: 1 }, /does not require a local WordPress site/],
+  ] as const;
+  for (const [args, error] of answers)
+    expect(await call(args)).toEqual({
+      error: typeof error === 'string' ? error : expect.stringMatching(error),
+    });
+  expect(steps.filter((step) => step === 'complete')).toEqual([]);
+  expect(await call({ operation: 'guide' })).toMatchObject({
+    guide: expect.stringContaining('methods/direct-production/verify.md'),
+  });
+  const schema = JSON.stringify(definitions);
+  expect(schema).toContain('adopt-source(revision, path, local?)');
+  expect(schema).toContain('documents(revision, contextSignature?, documents)');
+  expect(await tool(randomUUID()).call({ operation: 'guide' })).toEqual({
+    error: 'This conversation does not own a workflow setup.',
+  });
+});
+
+test.each([
+  [true, /^Finish the current website responses/],
+  [undefined, /^Finish the current website responses/],
+])('a route waits while others work (%s), and no staging folder is closed', async (work, error) => {
+  const { start, tool, othersWork } = await computer();
+  const { setup } = await start(direct);
+  othersWork(work);
+  const { call, steps } = tool(setup?.chatId ?? '');
+  expect(await call({ operation: 'verify', revision: 1 })).toEqual({
+    error: expect.stringMatching(error),
+  });
+  expect(steps).toEqual(['running', 'failed']);
+});
+
+test('a missing repository is a next step for the agent, and no failure', async () => {
+  const code = 'website_repository_required';
+  const { start, tool } = await computer({
+    preflight: new CloudRequestError('Choose one.', 409, undefined, undefined, code),
+  });
+  const { setup } = await start(direct);
+  const { call, steps } = tool(setup?.chatId ?? '');
+  expect(await call({ operation: 'production-check', revision: 1 })).toMatchObject({
+    ready: false,
+    prerequisite: code,
+  });
+  expect(steps).toEqual(['running', 'complete']);
+});

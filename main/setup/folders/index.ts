@@ -1,0 +1,210 @@
+import { cp, lstat, mkdir, readFile, realpath, rename, rm } from 'node:fs/promises';
+import { dirname, join, parse, relative, sep } from 'node:path';
+import { z } from 'zod';
+import { type DeliveryMode, deliveryMode, localRoute } from '../../../shared/cloud/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
+import type { AiSelection } from '../../../shared/runs/index.ts';
+import { hasCode, SafeToolError } from '../../base/errors/index.ts';
+import { atomicFile, standingAt } from '../../base/files/index.ts';
+import type { WebsiteSources } from '../../repositories/website-source/index.ts';
+import {
+  installationAt,
+  installationSetup,
+  type LocalInstallations,
+  setupFor,
+  startSetup,
+} from './local-installation.ts';
+
+interface OnboardingFoldersOptions {
+  /** Keeps what people have chosen. */
+  root: string;
+  /** The signed-in person; nobody while somebody signs out. */
+  actor: () => string | undefined;
+  sources: Pick<WebsiteSources, 'destination' | 'get' | 'rebind'>;
+  installations: LocalInstallations;
+  /** Lets the person pick a folder, beginning at this one. */
+  choose: (folder: string) => Promise<string | undefined>;
+}
+
+type Action = 'choose' | 'prepare' | 'status';
+
+interface Website {
+  id: string;
+  url: string;
+}
+
+export interface WebsiteFolder {
+  path: string;
+  /** It is an installation of WordPress on this computer. */
+  local: boolean;
+  /** It was chosen, and the website's files are still elsewhere. */
+  pending: boolean;
+}
+
+const choice = z.strictObject({
+  path: z.string().min(1),
+  mode: deliveryMode,
+  /** Of the site in the Local app, on the routes that begin there. */
+  localId: z.string().optional(),
+  setup: installationSetup.optional(),
+});
+type Choice = z.infer<typeof choice>;
+
+interface Work {
+  site: { orgId: string; siteId: string };
+  website: Website;
+  /** Where the files are now. */
+  current: string;
+  /** Throws once another person is signed in. */
+  check: () => void;
+  save: (made: Choice) => Promise<void>;
+}
+
+/** Where the person wants the working files of their websites on this computer. */
+export function createOnboardingFolders(options: OnboardingFoldersOptions) {
+  const { root, actor, sources, installations, choose } = options;
+
+  /** Puts a copy of the website's files into the chosen folder. The former one stays as it is. */
+  async function move({ site, website, check }: Work, chosen: Choice) {
+    const found = await sources.get(site.orgId, site.siteId, website.url);
+    check();
+    if (!found.bound || found.path === chosen.path) return chosen;
+    const folder = await plainFolder(chosen.path);
+    const target = join(folder, `brightfen-source-${website.id.slice(0, 8)}`);
+    // The same folder as before was chosen.
+    if (target === found.path) return { ...chosen, path: target };
+    if (isInside(found.path, target) || isInside(target, found.path))
+      throw new SafeToolError('Choose a folder outside the existing website source.');
+    if (!(await standingAt(target))) await copyWhole(found.path, target);
+    await sources.rebind(site, target, new AbortController().signal, async () => {
+      check();
+      await plainFolder(chosen.path);
+    });
+    return { ...chosen, path: target };
+  }
+
+  /** Nothing else is prepared until a setup of the route has put the chosen installation into force. */
+  async function verify(work: Work, chosen: Choice, selection: AiSelection | undefined) {
+    if (!selection)
+      throw new SafeToolError('Select an AI model to verify the new Local installation.');
+    const setup = chosen.setup ?? (await setupFor(chosen.localId ?? '', work.site, installations));
+    await work.save({ ...chosen, setup });
+    work.check();
+    await startSetup(setup, work.site, selection, installations);
+    throw new SafeToolError(
+      'The selected Local installation is being verified in Workflow. Continue there, then prepare this computer.',
+    );
+  }
+
+  async function currentFolder(
+    action: Action,
+    { orgId, siteId }: Work['site'],
+    website: Website,
+    local: boolean,
+  ) {
+    if (!local) return sources.destination({ orgId, siteId }, website.url);
+    return installations.folder(orgId, siteId).catch((error) => {
+      // Local may be closed, which keeps nobody from reading how their copy stands.
+      if (action !== 'status') throw error;
+      return undefined;
+    });
+  }
+
+  return async function handle(
+    action: Action,
+    orgId: string,
+    website: Website,
+    mode: DeliveryMode,
+    selection?: AiSelection,
+  ): Promise<WebsiteFolder | undefined> {
+    const person = actor();
+    if (!person) throw new SafeToolError('Sign in before choosing a website folder.');
+    const check = () => {
+      if (actor() !== person) throw new SafeToolError('The signed-in account changed.');
+    };
+    const file = join(root, `${hashOf(JSON.stringify([person, orgId, website.id]))}.json`);
+    const save = async (made: Choice) => {
+      await mkdir(root, { recursive: true, mode: 0o700 });
+      check();
+      await atomicFile(file, JSON.stringify(made));
+    };
+    const saved = await readChoice(file);
+    check();
+    // One for another route waits until the website has that route again.
+    let chosen = saved?.mode === mode ? saved : undefined;
+    const local = localRoute(mode);
+    if (local && action === 'prepare' && !chosen) return undefined;
+    const site = { orgId, siteId: website.id };
+    const current = await currentFolder(action, site, website, local);
+    check();
+    if (current === undefined) {
+      if (action !== 'choose') return undefined;
+      throw new SafeToolError('Finish the Local workflow setup before choosing its folder.');
+    }
+    const work = { site, website, current, check, save };
+
+    if (action === 'choose') {
+      const picked = await choose(chosen?.path ?? current);
+      check();
+      if (picked) {
+        const path = await plainFolder(picked);
+        const found = local
+          ? await installationAt(path, website, current, installations)
+          : { path };
+        chosen = { ...found, mode };
+        await save(chosen);
+      }
+    }
+    if (action === 'prepare') {
+      if (chosen && chosen.path !== current) {
+        if (local) await verify(work, chosen, selection);
+        chosen = await move(work, chosen);
+        await save(chosen);
+      } else if (!local) {
+        // The website itself is copied from its server, whatever there is of its source.
+        await sources.get(orgId, website.id, website.url).catch(() => {});
+      }
+    }
+    check();
+    const path = chosen?.path ?? current;
+    return { path, local, pending: path !== current };
+  };
+}
+
+async function readChoice(file: string): Promise<Choice | undefined> {
+  try {
+    return choice.parse(JSON.parse(await readFile(file, 'utf8')));
+  } catch (error) {
+    if (hasCode(error, 'ENOENT')) return undefined;
+    throw error;
+  }
+}
+
+/** The folder's real path. A link on the way could lead elsewhere tomorrow. */
+async function plainFolder(folder: string): Promise<string> {
+  const { root } = parse(folder);
+  let path = root;
+  for (const step of ['', ...folder.slice(root.length).split(sep).filter(Boolean)]) {
+    path = join(path, step);
+    if (!(await lstat(path)).isDirectory())
+      throw new SafeToolError('Choose a folder without linked parent directories.');
+  }
+  return realpath(folder);
+}
+
+const isInside = (folder: string, path: string) =>
+  !relative(folder, path).startsWith('..') && !parse(relative(folder, path)).root;
+
+/** Beside its place until it is whole: what a sudden end leaves behind is in nobody's way. */
+async function copyWhole(from: string, to: string) {
+  const beside = join(dirname(to), `.${parse(to).base}.part`);
+  await rm(beside, { recursive: true, force: true });
+  await cp(from, beside, {
+    recursive: true,
+    preserveTimestamps: true,
+    errorOnExist: true,
+    force: false,
+    verbatimSymlinks: true,
+  });
+  await rename(beside, to);
+}

@@ -1,0 +1,159 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
+import type { Delivery, DeliveryMode } from '../../../shared/cloud/index.ts';
+import type { LocalDiscovery } from '../../local/app/index.ts';
+import { createOnboardingFolders } from './index.ts';
+
+const website = { id: '10000000-0000-4000-8000-000000000000', url: 'https://bakery.example' };
+
+/** A person whose website has its files in the usual folder. */
+function computer() {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'folders-')));
+  const usual = join(home, 'usual');
+  mkdirSync(usual);
+  writeFileSync(join(usual, 'style.css'), '');
+  mkdirSync(join(home, 'mine'));
+  const state = {
+    person: 'robin',
+    bound: usual,
+    picked: undefined as string | undefined,
+    route: { mode: 'local-first', stagingSiteId: null, instructions: 'Ask me.' } as Delivery,
+    /** The WordPress that the route uses. */
+    installation: undefined as string | undefined,
+    inLocal: [] as { id: string; path: string }[],
+    setups: [] as { operationId: string; revision: number; target: Delivery }[],
+    refusal: undefined as Error | undefined,
+  };
+  const status = () => ({ bound: true, path: state.bound }) as WebsiteSourceStatus;
+  const handle = createOnboardingFolders({
+    root: join(home, 'choices'),
+    actor: () => state.person,
+    choose: async () => state.picked,
+    installations: {
+      api: async () => ({
+        settings: [
+          {
+            site_id: website.id,
+            execute: true,
+            revision: 4,
+            delivery: state.route,
+            delivery_revision: 2,
+          },
+        ],
+        tasks: [],
+      }),
+      folder: async () => state.installation,
+      discover: async () => ({ candidates: state.inLocal }) as unknown as LocalDiscovery,
+      async setUp(request) {
+        state.setups.push(request);
+        if (state.refusal) throw state.refusal;
+      },
+    },
+    sources: {
+      destination: async () => state.bound,
+      get: async () => status(),
+      async rebind(_site, folder, _signal, beforeCommit) {
+        await beforeCommit();
+        state.bound = folder;
+        return status();
+      },
+    },
+  });
+  return {
+    home,
+    usual,
+    state,
+    ask: (action: 'choose' | 'prepare' | 'status', mode: DeliveryMode = 'production') =>
+      handle(action, 'org', website, mode, { provider: 'codex', model: 'small' }),
+  };
+}
+
+test('a chosen folder gets the website’s files when they are prepared, and the former one keeps them', async () => {
+  const { home, usual, state, ask } = computer();
+  const before = { path: usual, local: false, pending: false };
+  expect(await ask('status')).toEqual(before);
+  expect(await ask('choose')).toEqual(before);
+  state.picked = join(home, 'mine');
+  expect(await ask('choose')).toMatchObject({ path: state.picked, pending: true });
+  expect(await ask('status', 'staging')).toEqual(before);
+  await ask('prepare');
+  const moved = join(home, 'mine/brightfen-source-10000000');
+  expect(await ask('status')).toEqual({ path: moved, local: false, pending: false });
+  expect([readdirSync(moved), readdirSync(usual)]).toEqual([['style.css'], ['style.css']]);
+  expect(readdirSync(join(home, 'mine'))).toEqual(['brightfen-source-10000000']);
+  expect(await ask('choose')).toMatchObject({ pending: true });
+  await ask('prepare');
+  expect(await ask('status')).toEqual({ path: moved, local: false, pending: false });
+});
+
+test('folders that lead elsewhere, or into the files themselves, are refused', async () => {
+  const { home, usual, state, ask } = computer();
+  symlinkSync(join(home, 'mine'), join(home, 'link'));
+  state.picked = join(home, 'link');
+  await expect(ask('choose')).rejects.toThrow('without linked parent directories');
+  state.picked = usual;
+  await ask('choose');
+  state.bound = home;
+  await expect(ask('prepare')).rejects.toThrow('outside the existing website source');
+  state.person = '';
+  await expect(ask('status')).rejects.toThrow('Sign in');
+});
+
+test('another installation in Local is checked by the route’s setup before anything else is prepared', async () => {
+  const { home, state, ask: askFor } = computer();
+  const ask = (action: Parameters<typeof askFor>[0]) => askFor(action, 'local-first');
+  const sites = ['old', 'new'].map((id) => ({ id, path: join(home, id) }));
+  for (const { path } of sites)
+    for (const way of ['app/public', 'app/trellane-prepared'])
+      mkdirSync(join(path, way), { recursive: true });
+  state.inLocal = sites;
+  const current = join(home, 'old/app/trellane-prepared');
+
+  // Without such a route on this computer there is no folder yet, which only a choice needs.
+  expect([await ask('status'), await ask('prepare')]).toEqual([undefined, undefined]);
+  await expect(ask('choose')).rejects.toThrow('Finish the Local workflow setup before');
+  state.installation = current;
+  state.picked = join(home, 'mine');
+  await expect(ask('choose')).rejects.toThrow('Choose an existing Local WordPress installation');
+  state.picked = join(home, 'old');
+  expect(await ask('choose')).toEqual({ path: current, local: true, pending: false });
+  await ask('prepare');
+  expect(state.setups).toEqual([]);
+
+  state.picked = join(home, 'new');
+  const chosen = { path: join(home, 'new/app/public'), local: true, pending: true };
+  expect(await ask('choose')).toEqual(chosen);
+  state.refusal = new Error('Another workflow change is being prepared.');
+  await expect(ask('prepare')).rejects.toThrow(state.refusal.message);
+  state.refusal = undefined;
+  await expect(ask('prepare')).rejects.toThrow('is being verified in Workflow');
+  const [first, again] = state.setups;
+  expect(again).toEqual(first);
+  expect(first).toMatchObject({
+    revision: 4,
+    target: {
+      instructions: expect.stringMatching(/^Ask me\.\nUse the existing Local installation new,/),
+    },
+  });
+
+  // The setup has put it into force, and the person chooses the former one again.
+  state.route = first?.target ?? state.route;
+  state.installation = chosen.path;
+  expect(await ask('status')).toEqual({ ...chosen, pending: false });
+  state.picked = current;
+  await ask('choose');
+  await expect(ask('prepare')).rejects.toThrow('is being verified in Workflow');
+  expect(state.setups.at(-1)?.target.instructions).toBe(
+    first?.target.instructions.replace('installation new', 'installation old'),
+  );
+});

@@ -1,0 +1,78 @@
+import { z } from 'zod';
+import { chatRequests, reading, workspaceRequests } from '../../../shared/cloud/index.ts';
+import { ask, type CloudCall } from '../../cloud/call/index.ts';
+import type { Outcome, ProcessRecord, Turn } from './record.ts';
+
+/** The service's clock and this computer's may differ by this much. */
+const CLOCK_TOLERANCE = 120_000;
+const MOST_CANDIDATES = 20;
+
+const savedChats = reading(
+  workspaceRequests.snapshot,
+  z.object({
+    chats: z.array(
+      z.object({
+        id: z.string(),
+        site_id: z.string().nullish(),
+        title: z.string(),
+        user_id: z.string(),
+        created_at: z.string(),
+      }),
+    ),
+  }),
+);
+const savedMessages = reading(
+  chatRequests.messages,
+  z.object({
+    messages: z.array(
+      z.object({ id: z.string(), role: z.string(), status: z.string().optional() }),
+    ),
+  }),
+);
+
+const messagesOf = async (api: CloudCall, orgId: string, chatId: string) =>
+  (await ask(api, savedMessages, { org: orgId, chat: chatId })).messages;
+
+/** The conversation that was made for this record when its answer got lost, or else a new one. */
+export async function findOrMakeChat(api: CloudCall, record: ProcessRecord): Promise<string> {
+  const { orgId, siteId, title } = record;
+  const own = new Set(record.turns.map(({ messageId }) => messageId));
+  let empty: string | undefined;
+  for (const { id } of await candidates(api, record)) {
+    const messages = await messagesOf(api, orgId, id);
+    if (messages.some((message) => own.has(message.id))) return id;
+    if (!messages.length) empty ??= id;
+  }
+  return empty ?? (await ask(api, chatRequests.create, { org: orgId, body: { title, siteId } })).id;
+}
+
+async function candidates(api: CloudCall, record: ProcessRecord) {
+  const earliest = Date.parse(record.requestedAt) - CLOCK_TOLERANCE;
+  const { chats } = await ask(api, savedChats, { org: record.orgId });
+  return chats
+    .filter(
+      (chat) =>
+        chat.user_id === record.actorId &&
+        (chat.site_id ?? null) === record.siteId &&
+        chat.title === record.title &&
+        Date.parse(chat.created_at) >= earliest,
+    )
+    .sort((a, b) => Date.parse(a.created_at) - Date.parse(b.created_at))
+    .slice(0, MOST_CANDIDATES);
+}
+
+/** How a reply ended that nobody saw end, as its conversation tells it. */
+export async function savedOutcome(
+  api: CloudCall,
+  { orgId }: ProcessRecord,
+  chatId: string,
+  { messageId, stopRequested }: Turn,
+): Promise<Outcome> {
+  const messages = await messagesOf(api, orgId, chatId);
+  const task = messages.findIndex(({ id }) => id === messageId);
+  const reply =
+    task < 0 ? undefined : messages.slice(task).find(({ role }) => role === 'assistant');
+  if (!reply) return 'interrupted';
+  if (reply.status === 'canceled') return stopRequested ? 'canceled' : 'interrupted';
+  return reply.status === 'failed' ? 'failed' : 'complete';
+}

@@ -1,0 +1,103 @@
+import { keyedQueue } from '../../base/files/index.ts';
+import type { CloudCall } from '../../cloud/call/index.ts';
+import { carryOn, type Launched, type ProcessLaunch } from './launch.ts';
+import {
+  changedTurn,
+  keyOf,
+  type Outcome,
+  type ProcessRecord,
+  type ProcessTarget,
+} from './record.ts';
+import { ProcessRecords, type RecordsOptions } from './records.ts';
+
+export type { Launched, ProcessLaunch } from './launch.ts';
+export type { Outcome, ProcessRecord, ProcessTarget } from './record.ts';
+
+export interface AiProcessesOptions extends RecordsOptions {
+  /** The signed-in person; nobody while somebody signs out. */
+  actor: () => string | undefined;
+  api: CloudCall;
+  /** Whether the conversation is being answered at this moment. */
+  isAnswering: (orgId: string, chatId: string) => boolean;
+}
+
+export type AiProcesses = ReturnType<typeof createAiProcesses>;
+
+/**
+ * AI work that the app itself begins for a person in a saved conversation. Whoever is unsure what came of a launch
+ * repeats it: a task is sent once, and no second reply starts while one runs.
+ */
+export function createAiProcesses(options: AiProcessesOptions) {
+  const { actor, deviceId } = options;
+  const records = new ProcessRecords(options);
+  const inTurn = keyedQueue();
+  /** Stops that are still being recorded, by the reply's run id: its end must not overtake them. */
+  const stops = new Map<string, Promise<void>>();
+
+  function signedIn(): string {
+    const person = actor();
+    if (!person) throw new Error('Sign in before starting this work.');
+    return person;
+  }
+
+  /** The signed-in person's record that owns this conversation. Replies ask for it while they are being launched. */
+  async function forChat(orgId: string, chatId: string): Promise<ProcessRecord | undefined> {
+    const person = signedIn();
+    const record = await records.ownerOf(orgId, chatId);
+    return record?.actorId === person ? record : undefined;
+  }
+
+  type Turn = ProcessRecord['turns'][number];
+  /** Changes the turn that this reply answers, unless its end is known already. */
+  async function changeRun(
+    [orgId, chatId, runId]: [string, string, string],
+    change: (turn: Turn) => Partial<Turn>,
+  ) {
+    const owner = await forChat(orgId, chatId).catch(() => undefined);
+    if (!owner) return;
+    await inTurn(owner.key, async () => {
+      const record = await records.load(owner.key);
+      const index = record?.turns.findIndex((turn) => turn.runId === runId) ?? -1;
+      const turn = record?.turns[index];
+      if (record && turn?.state === 'dispatched')
+        await records.save(changedTurn(record, index, change(turn)));
+    });
+  }
+
+  return {
+    forChat,
+
+    /** What is remembered of this work for the signed-in person on this computer. */
+    async read(target: ProcessTarget): Promise<ProcessRecord | undefined> {
+      const person = signedIn();
+      return records.load(keyOf(await deviceId(), person, target));
+    },
+
+    /** Sees to it that the operation has its conversation, its task and at most one reply at work. */
+    async launch(launch: ProcessLaunch): Promise<Launched> {
+      const person = signedIn();
+      const key = keyOf(await deviceId(), person, launch);
+      return inTurn(key, () =>
+        carryOn({ ...options, records, isStopped: (id) => stops.has(id) }, launch, person, key),
+      );
+    },
+
+    /** Records how a reply ended. Only after the person's own Stop it counts as canceled. */
+    async settle(orgId: string, chatId: string, runId: string, outcome: Outcome): Promise<void> {
+      await stops.get(runId)?.catch(() => {});
+      await changeRun([orgId, chatId, runId], ({ stopRequested }) => ({
+        state: 'settled',
+        outcome: outcome === 'canceled' && !stopRequested ? 'interrupted' : outcome,
+      }));
+    },
+
+    /** Records that the person stops a reply. The stop itself waits for none of this. */
+    stopRequested(orgId: string, chatId: string, runId: string): Promise<void> {
+      const recorded = changeRun([orgId, chatId, runId], () => ({ stopRequested: true })).finally(
+        () => stops.delete(runId),
+      );
+      stops.set(runId, recorded);
+      return recorded;
+    },
+  };
+}

@@ -1,0 +1,145 @@
+import { randomUUID } from 'node:crypto';
+import { chatRequests } from '../../../shared/cloud/index.ts';
+import type { AiSelection, RunInput } from '../../../shared/runs/index.ts';
+import { tell } from '../../cloud/call/index.ts';
+import { findOrMakeChat, savedOutcome } from './conversation.ts';
+import type { AiProcessesOptions } from './index.ts';
+import {
+  changedTurn,
+  type ProcessRecord,
+  type ProcessTarget,
+  type Turn,
+  withTurn,
+} from './record.ts';
+import type { ProcessRecords } from './records.ts';
+
+export interface ProcessLaunch extends ProcessTarget {
+  /** The system skill that guides the work. */
+  skill: string;
+  /** Of a new conversation. */
+  title: string;
+  /** Another one than the recorded one begins anew. */
+  operationId: string;
+  selection: AiSelection;
+  /** A conversation to go on in, unless the operation has one of its own. */
+  chatId?: string | undefined;
+  /** Whether work goes on that has ended: always, or only when it was interrupted. */
+  resume?: boolean | 'interrupted';
+  /** The person's message that carries the task. */
+  message: (kind: Turn['kind']) => string;
+  /** Answers that message. Completes when the AI tool has started. */
+  startRun: (run: RunInput) => Promise<unknown>;
+}
+
+export type Launched =
+  | { record: ProcessRecord; status: 'running' | 'settled' }
+  /** The person stopped the reply before the AI tool had started. */
+  | { record: ProcessRecord; status: 'stopped' }
+  /** The reply could not start; the task stays saved for the next launch. */
+  | { record: ProcessRecord; status: 'busy'; error: unknown };
+
+/** Goes on from the last saved state. Every step is recorded before anything outside is done for it. */
+export async function carryOn(
+  options: AiProcessesOptions & { records: ProcessRecords; isStopped: (runId: string) => boolean },
+  launch: ProcessLaunch,
+  person: string,
+  key: string,
+): Promise<Launched> {
+  const { records, api } = options;
+  const { orgId, selection } = launch;
+  let record = await recordOf(options, launch, person, key);
+  const chatId = record.chatId ?? launch.chatId ?? (await findOrMakeChat(api, record));
+  if (!record.chatId) record = await records.save({ ...record, chatId });
+  const change = (last: Partial<Turn>) =>
+    records.save(changedTurn(record, record.turns.length - 1, last));
+
+  let resume = launch.resume ?? false;
+  for (;;) {
+    if (options.actor() !== person) throw new Error('The signed-in account changed.');
+    const turn = record.turns.at(-1) as Turn;
+    const { messageId } = turn;
+    const isAnswered = options.isAnswering(orgId, chatId);
+    switch (turn.state) {
+      case 'intent':
+        await tell(api, chatRequests.saveMessage, {
+          org: orgId,
+          chat: chatId,
+          body: {
+            id: messageId,
+            role: 'user',
+            content: launch.message(turn.kind),
+            images: [],
+            provider: null,
+            status: 'complete',
+          },
+        });
+        record = await change({ state: 'saved' });
+        break;
+
+      case 'saved': {
+        if (isAnswered) return { record, status: 'running' };
+        const runId = randomUUID();
+        record = await change({ state: 'dispatched', runId });
+        try {
+          await launch.startRun({ runId, orgId, chatId, messageId, selection });
+          return { record, status: 'running' };
+        } catch (error) {
+          record = await change({ state: 'saved', runId: null });
+          if (options.isStopped(runId)) return { record, status: 'stopped' };
+          return { record, status: 'busy', error };
+        }
+      }
+
+      case 'dispatched':
+        if (isAnswered) return { record, status: 'running' };
+        // The app ended with the reply, so that only its conversation can tell how far it came.
+        record = await change({
+          state: 'settled',
+          outcome: await savedOutcome(api, record, chatId, turn),
+        });
+        break;
+
+      case 'settled':
+        if (!resume || (resume === 'interrupted' && turn.outcome !== 'interrupted'))
+          return { record, status: 'settled' };
+        if (isAnswered) return { record, status: 'running' };
+        record = await records.save({
+          ...record,
+          turns: withTurn(record.turns, newTurn('resume')),
+        });
+        resume = false;
+    }
+  }
+}
+
+async function recordOf(
+  { records, deviceId }: AiProcessesOptions & { records: ProcessRecords },
+  { process, skill, title, operationId, orgId, siteId, chatId }: ProcessLaunch,
+  actorId: string,
+  key: string,
+): Promise<ProcessRecord> {
+  const saved = await records.load(key);
+  if (saved?.operationId === operationId) return saved;
+  return records.save({
+    schema: 1,
+    key,
+    process,
+    skill,
+    operationId,
+    actorId,
+    orgId,
+    siteId,
+    deviceId: await deviceId(),
+    title,
+    requestedAt: new Date().toISOString(),
+    chatId: chatId ?? null,
+    turns: [newTurn('launch')],
+  });
+}
+
+const newTurn = (kind: Turn['kind']): Turn => ({
+  messageId: randomUUID(),
+  kind,
+  runId: null,
+  state: 'intent',
+});

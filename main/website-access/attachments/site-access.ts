@@ -1,0 +1,269 @@
+import { z } from 'zod';
+import {
+  accountRequests,
+  asSent,
+  reading,
+  runRequests,
+  user,
+} from '../../../shared/cloud/index.ts';
+import { SafeToolError } from '../../base/errors/index.ts';
+import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
+import { createContextSave, type WaitingEdits } from '../../context/save/index.ts';
+import type { WorkspaceApi, WorkspacePreparation } from '../../context/working-folder/index.ts';
+import { SSH_HOST, type SshRelay, type SshRelayOptions } from '../relay/index.ts';
+import { keepProjectRunAlive } from '../renewal/index.ts';
+import { attachmentRequestId } from './request-id.ts';
+
+/** What the agent is told of a website that it may work on. */
+export interface WebsiteAttachment {
+  workspaceId: string;
+  siteId: string;
+  /** A local folder with the website's context; the website's files are on its server. */
+  cwd: string;
+  cwdPurpose: 'local-context';
+  sshConfig: string;
+  sshHost: string;
+  fileAccess: 'remote-ssh';
+  context: unknown;
+}
+
+export interface GeneralSiteAccessOptions {
+  /** Ends with the reply. */
+  api: WorkspaceApi;
+  /** Outlives the reply: what it was given goes back also when it was stopped by a sign-out. */
+  cleanupApi: CloudCall;
+  /** Outlives the reply too, and refuses once somebody else has signed in. */
+  uploadApi: CloudCall;
+  userId: string;
+  sourceChatId: string;
+  /** The message that the reply answers. */
+  incidentId: string;
+  /** The conversation's own access to a website, when it has one. */
+  parentRunId?: string;
+  /** The folder in which the AI tools work. */
+  workspace: string;
+  /** Of the cloud service. */
+  origin: string;
+  cookie: () => string;
+  /** The reply's cancellation; it closes the session. */
+  signal: AbortSignal;
+  /** Whether this conversation may work on websites at all. */
+  allowed: boolean;
+  onCommand: NonNullable<SshRelayOptions['onActivity']>;
+  /** Told why, when the cloud has taken an access away. */
+  revoked: (message: string) => void;
+}
+
+export interface AttachmentServices
+  extends Pick<
+    WorkspacePreparation,
+    'prepareWebsiteWorkspace' | 'holdWorkspace' | 'readWebsiteDocuments'
+  > {
+  startNativeSsh: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
+  waitingEdits: Pick<WaitingEdits, 'begin'>;
+}
+
+export type GeneralSiteAccess = ReturnType<typeof generalSiteAccess>;
+
+const signedIn = reading(accountRequests.me, z.object({ user: user.pick({ id: true }) }));
+const admitted = z.object({
+  website: z.looseObject({
+    id: z.string(),
+    connection: z.looseObject({ sshAvailable: z.boolean().optional() }).optional(),
+  }),
+  websiteWritesAvailable: z.boolean().optional(),
+});
+
+const ended = () => new SafeToolError('The website attachment session ended.');
+const notAdmitted = () => new SafeToolError('The selected website could not be admitted.');
+
+/** The websites that a reply works on besides, or without, the one of its conversation. */
+export function generalSiteAccess(options: GeneralSiteAccessOptions, services: AttachmentServices) {
+  const { api, cleanupApi, userId, sourceChatId, signal } = options;
+  const attached = new Map<string, Promise<WebsiteAttachment>>();
+  const stops = new Set<() => void>();
+  /** How the agent's edits of each website's context come to the cloud. */
+  const contexts = new Map<string, (signal: AbortSignal) => Promise<void>>();
+  /** Accesses on their way back: the next one of the website asks under the same id. */
+  const returning = new Map<string, Promise<unknown>>();
+  let generation = 0;
+  let closed = false;
+
+  function assertOpen(since: number) {
+    signal.throwIfAborted();
+    if (closed || generation !== since) throw ended();
+  }
+
+  async function attach(workspaceId: string, siteId: string): Promise<WebsiteAttachment> {
+    const since = generation;
+    if (!options.allowed) throw new SafeToolError('This discussion cannot execute website work.');
+    assertOpen(since);
+    const { user } = await ask(api, signedIn, {});
+    assertOpen(since);
+    if (user.id !== userId) throw new SafeToolError('The signed-in account changed.');
+
+    const key = `${workspaceId}:${siteId}`;
+    const known = attached.get(key);
+    if (known) return known;
+    const attachment = attachAnew(workspaceId, siteId, key, since);
+    attached.set(key, attachment);
+    attachment.catch(() => {
+      if (attached.get(key) === attachment) attached.delete(key);
+    });
+    return attachment;
+  }
+
+  async function attachAnew(workspaceId: string, siteId: string, key: string, since: number) {
+    await returning.get(key);
+    const { incidentId, parentRunId } = options;
+    const answer = Object(
+      await ask(api, asSent(runRequests.generalAccess), {
+        org: workspaceId,
+        site: siteId,
+        body: {
+          sourceChatId,
+          incidentId,
+          requestId: attachmentRequestId({ ...options, workspaceId, siteId }),
+          ...(parentRunId && { parentRunId }),
+        },
+      }),
+    ) as { id?: unknown; context?: unknown };
+    const runId = z.uuid().safeParse(answer.id).data;
+    if (!runId) throw notAdmitted();
+
+    const run = { org: workspaceId, run: runId };
+    let relay: SshRelay | undefined;
+    let stopRenewal = () => {};
+    let stopped = false;
+    const attachment = attached.get(key);
+    const stop = () => {
+      if (stopped) return;
+      stopped = true;
+      stopRenewal();
+      relay?.close();
+      if (attached.get(key) === attachment) attached.delete(key);
+      returning.set(
+        key,
+        tell(cleanupApi, runRequests.endProjectRun, run).catch(() => {}),
+      );
+      stops.delete(stop);
+    };
+    stops.add(stop);
+    const assertAttached = () => {
+      assertOpen(since);
+      if (stopped) throw ended();
+    };
+
+    try {
+      signal.throwIfAborted();
+      const context = admitted.safeParse(answer.context).data;
+      if (closed || generation !== since || context?.website.id !== siteId) throw notAdmitted();
+      if (!context.website.connection?.sshAvailable || !context.websiteWritesAvailable)
+        throw new SafeToolError(
+          'The current website grant does not permit native server access. Check its saved setup or request access.',
+        );
+      stopRenewal = keepProjectRunAlive({
+        renew: () => tell(api, runRequests.renewProjectRun, run),
+        signal,
+        lost(message) {
+          stop();
+          options.revoked(message);
+        },
+      });
+
+      const connection = await ask(api, asSent(runRequests.openSsh), run);
+      const identity = { userId, orgId: workspaceId, chatId: `${sourceChatId}:${siteId}` };
+      const { workspace } = options;
+      const documents = await services.readWebsiteDocuments(
+        workspace,
+        identity,
+        { siteId, api },
+        signal,
+      );
+      const cwd = await services.prepareWebsiteWorkspace(workspace, identity, {
+        website: context.website,
+        documents,
+        connection,
+        repositories: { siteId, api },
+        signal,
+      });
+      assertAttached();
+      relay = await services.startNativeSsh({
+        cwd,
+        runId,
+        orgId: workspaceId,
+        origin: options.origin,
+        cookie: options.cookie,
+        signal,
+        onActivity: options.onCommand,
+      });
+      if (stopped) relay.close();
+      assertAttached();
+
+      const { chatId } = identity;
+      const edited = { orgId: workspaceId, chatId, siteId, savesContext: true };
+      const editsArrived = await services.waitingEdits.begin(userId, edited, cwd);
+      const save = createContextSave({
+        api: options.uploadApi,
+        folder: cwd,
+        orgId: workspaceId,
+        siteId,
+        documents,
+      });
+      contexts.set(key, (until) =>
+        services.holdWorkspace(options.workspace, identity, async () => {
+          await save.saveContext(until);
+          await editsArrived();
+        }),
+      );
+      return {
+        workspaceId,
+        siteId,
+        cwd,
+        cwdPurpose: 'local-context',
+        sshConfig: relay.config,
+        sshHost: SSH_HOST,
+        fileAccess: 'remote-ssh',
+        context: context.website,
+      } as const;
+    } catch (error) {
+      stop();
+      throw error;
+    }
+  }
+
+  /** Ends every attachment, also those that are being made. */
+  function detachAll() {
+    generation++;
+    for (const stop of stops) stop();
+  }
+
+  function close() {
+    if (closed) return;
+    closed = true;
+    signal.removeEventListener('abort', close);
+    detachAll();
+  }
+  signal.addEventListener('abort', close, { once: true });
+  if (signal.aborted) close();
+
+  return {
+    attach,
+    detachAll,
+    close,
+    /**
+     * Brings the agent's edits of the websites' contexts to the cloud. Once begun it goes on after the session
+     * was closed, until its own signal fires. What fails is left for the next time.
+     */
+    async flush(until = signal): Promise<void> {
+      if (closed) return;
+      for (const [key, save] of [...contexts]) {
+        if (until.aborted) return;
+        await save(until).then(
+          () => attached.has(key) || contexts.delete(key),
+          () => {},
+        );
+      }
+    },
+  };
+}

@@ -1,0 +1,224 @@
+import { randomUUID } from 'node:crypto';
+import type { ServerChannel } from 'ssh2';
+import { WebSocket } from 'ws';
+import {
+  type FromSshServer,
+  readFromSshServer,
+  type SshChannelRequest,
+  type TerminalSize,
+  type ToSshServer,
+} from '../../../shared/cloud/index.ts';
+import { endWhenSilent } from './heartbeat.ts';
+import { SentInput } from './sent-input.ts';
+
+export type ChannelState = 'running' | 'complete' | 'failed';
+
+/** What a channel needs of its relay. */
+export interface ChannelHost {
+  /** A client that leaves always takes its command with it. */
+  endsWithClient: boolean;
+  closed(): boolean;
+  /** Opens a connection to the cloud for this channel, and closes it with the relay. */
+  connect(channelId: string): WebSocket;
+  onActivity(channelId: string, state: ChannelState, command: string): void;
+}
+
+export interface RelayedChannel {
+  resize(size: TerminalSize): void;
+  signal(name: string): void;
+}
+
+const RETRY_AFTER = 1000;
+const MOST_RETRIES = 3;
+const UNKNOWN_STATUS = 255;
+const LONGEST_REASON = 400;
+
+const unknownResult = (id: string) =>
+  `The SSH result for execution ${id} is unknown. Inspect WordPress before retrying a change.`;
+const NOT_OPENED = 'The saved SSH channel could not open.';
+const REFUSED = 'The saved SSH channel could not open. No command was started.';
+const TROUBLE = 'The SSH channel failed. Inspect the recorded outcome before retrying.';
+
+/**
+ * Carries one command, shell or file transfer of an SSH client to the cloud, over as many connections as it
+ * takes. The command runs once; a lost connection is resumed where it was.
+ */
+export function relayChannel(
+  host: ChannelHost,
+  request: SshChannelRequest,
+  stream: ServerChannel,
+  clientIsConnected: () => boolean,
+): RelayedChannel {
+  const id = randomUUID();
+  const input = new SentInput();
+  let socket: WebSocket | undefined;
+  /** The cloud was asked for it, and may have begun it even when its answer was lost. */
+  let requested = false;
+  let started = false;
+  /** The client is gone and the command is left to finish. */
+  let detached = false;
+  let inputSent = false;
+  let inputEnded = false;
+  let finished = false;
+  let lastSequence = -1;
+  let retries = 0;
+  let retry: NodeJS.Timeout | undefined;
+
+  const send = (message: ToSshServer) => {
+    if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
+  };
+  const sendInput = ({ data, end }: { data: Buffer; end: number }) => {
+    send({ type: 'input', data: data.toString('base64') });
+    // The server answers a ping when it has passed on all input before it.
+    if (socket?.readyState === WebSocket.OPEN) socket.ping(String(end));
+  };
+  const explain = (text: string) => {
+    // In a terminal a line feed alone would leave the next line where this one ends.
+    stream.stderr.write(`${text}${request.pty ? '\r\n' : '\n'}`);
+  };
+  const takeInput = () => {
+    if (!detached && !input.full) stream.resume();
+  };
+
+  stream.pause();
+  stream.on('data', (data: Buffer) => {
+    inputSent = true;
+    sendInput({ data, end: input.add(data) });
+    if (input.full) stream.pause();
+  });
+  stream.on('end', () => {
+    // A client that drops its connection has not ended its input: it has left.
+    if (!clientIsConnected()) return;
+    inputEnded = true;
+    send({ type: 'eof' });
+  });
+  stream.on('error', leave);
+  stream.on('close', leave);
+  tell('running');
+  connect();
+
+  function connect() {
+    if (host.closed()) return fail();
+    const connection = host.connect(id);
+    socket = connection;
+    endWhenSilent(connection);
+    connection.on('open', () => {
+      requested = true;
+      send({ type: 'open', ...request, ...(lastSequence >= 0 && { after: lastSequence }) });
+    });
+    connection.on('message', (data) => {
+      const message = readFromSshServer(String(data));
+      if (finished || !message) return;
+      retries = 0;
+      receive(message);
+    });
+    connection.on('pong', (count) => {
+      input.confirm(Number(count));
+      if (started) takeInput();
+    });
+    connection.on('error', () => {});
+    connection.on('close', () => {
+      if (finished) return;
+      if (!detached) stream.pause();
+      if (host.closed() || retries >= MOST_RETRIES) return fail();
+      retries++;
+      retry = setTimeout(connect, RETRY_AFTER).unref();
+    });
+  }
+
+  function receive(message: FromSshServer) {
+    switch (message.type) {
+      case 'started':
+        started = true;
+        if (message.received !== undefined)
+          for (const piece of input.after(message.received)) sendInput(piece);
+        if (detached || inputEnded) send({ type: 'eof' });
+        if (detached) send({ type: 'detach' });
+        takeInput();
+        break;
+      case 'stdout':
+      case 'stderr': {
+        const { type, data, sequence } = message;
+        if (sequence !== undefined) {
+          if (sequence <= lastSequence) return;
+          lastSequence = sequence;
+        }
+        if (detached) return;
+        const output = type === 'stdout' ? stream : stream.stderr;
+        if (!output.write(Buffer.from(data, 'base64'))) readAfterDrain(output);
+        break;
+      }
+      case 'exit': {
+        const { state, code } = message;
+        finish(state === 'complete' && code === 0 ? 'complete' : 'failed');
+        if (typeof code === 'number') endClient(code);
+        else endClient(UNKNOWN_STATUS, unknownResult(id));
+        break;
+      }
+      case 'refused': {
+        const reason = message.reason?.replace(/\s+/g, ' ').trim().slice(0, LONGEST_REASON);
+        finish('failed');
+        endClient(UNKNOWN_STATUS, reason || REFUSED);
+        break;
+      }
+      case 'error':
+        if (!detached) explain(TROUBLE);
+    }
+  }
+
+  function readAfterDrain(output: NodeJS.WritableStream) {
+    const connection = socket;
+    if (!connection || connection.isPaused) return;
+    connection.pause();
+    output.once('drain', () => connection.resume());
+  }
+
+  /** Gives the outcome, once. */
+  function finish(state: ChannelState) {
+    finished = true;
+    clearTimeout(retry);
+    tell(state);
+  }
+
+  function tell(state: ChannelState) {
+    host.onActivity(id, state, request.kind === 'exec' ? request.command : request.kind);
+  }
+
+  function fail() {
+    if (finished) return;
+    finish('failed');
+    endClient(UNKNOWN_STATUS, requested ? unknownResult(id) : NOT_OPENED);
+  }
+
+  function endClient(code: number, explanation?: string) {
+    if (detached) return socket?.close();
+    if (explanation) explain(explanation);
+    // The stream's end closes the channel, whatever the error output still holds.
+    stream.stderr.end(() => {
+      stream.exit(code);
+      stream.end();
+    });
+  }
+
+  function leave() {
+    // It may have waited for the client, and would not see its own end.
+    socket?.resume();
+    if (finished) return socket?.close();
+    if (detached) return;
+    detached = true;
+    if (request.pty || host.endsWithClient || (inputSent && !inputEnded)) {
+      send({ type: 'signal', signal: request.pty ? 'HUP' : 'TERM' });
+      finish('failed');
+      socket?.close();
+      return;
+    }
+    if (!started) return;
+    if (!inputEnded) send({ type: 'eof' });
+    send({ type: 'detach' });
+  }
+
+  return {
+    resize: (size) => send({ type: 'resize', ...size }),
+    signal: (signal) => send({ type: 'signal', signal }),
+  };
+}

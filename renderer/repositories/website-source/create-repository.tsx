@@ -1,0 +1,143 @@
+import { useState } from 'react';
+import { gitHubRequests, websiteSourceRequests } from '../../../shared/cloud/index.ts';
+import { GITHUB_APP_PAGE } from '../../../shared/product.ts';
+import { ask } from '../../cloud/index.ts';
+import { Button, TextField } from '../../kit/index.ts';
+import { errorText, ownedCopy, useT } from '../../language/index.ts';
+
+type RepositorySuggestionProps = {
+  suggestion: { repository: string; reason: string };
+  disabled: boolean;
+  onConnect: () => void;
+  onChooseAnother: () => void;
+};
+
+/** Offers the one repository that looks like the website's. */
+export function RepositorySuggestion(props: RepositorySuggestionProps) {
+  const { suggestion, disabled, onConnect, onChooseAnother } = props;
+  const t = useT();
+  return (
+    <fieldset className="source-card" disabled={disabled}>
+      <legend className="font-semibold text-strong">
+        {t('websites.RepositorySuggestionIsThisTheOne')}
+      </legend>
+      <p className="text-strong">{suggestion.repository}</p>
+      <p className="text-muted">{ownedCopy(suggestion.reason)}</p>
+      <div className="flex flex-wrap gap-2">
+        <Button size="sm" onClick={onConnect}>
+          {t('websites.RepositorySuggestionConnectThisRepository')}
+        </Button>
+        <Button size="sm" variant="outline" onClick={onChooseAnother}>
+          {t('websites.RepositorySuggestionChooseAnother')}
+        </Button>
+      </div>
+    </fieldset>
+  );
+}
+
+type CreateWebsiteRepositoryProps = {
+  orgId: string;
+  siteId: string;
+  login: string;
+  /** The new repository is the website's now. */
+  onCreated: (repository: string) => void;
+};
+
+/** Makes a private repository for the website, below the person's own account. */
+export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
+  const { orgId, siteId, login, onCreated } = props;
+  const t = useT();
+  const [name, setName] = useState(login ? `${login}/` : '');
+  /** Made, but the service does not reach it yet. */
+  const [created, setCreated] = useState<{ repository: string; installUrl?: string }>();
+  const [notice, setNotice] = useState('');
+  const [error, setError] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const place = { org: orgId, site: siteId };
+
+  async function create() {
+    const answer = await ask(websiteSourceRequests.create, {
+      ...place,
+      body: { repository: name },
+    });
+    if (answer.bound) return onCreated(answer.repository);
+    const { repository, installUrl } = answer;
+    setCreated({ repository, ...(installUrl && { installUrl }) });
+    setNotice(
+      answer.next ?? t('websites.CreateWebsiteRepositoryRepositoryCreatedAllowTrellaneAccessTo'),
+    );
+  }
+  async function checkAccess(repository: string) {
+    const { repositories } = await ask(gitHubRequests.repositories, { org: orgId });
+    if (!repositories.some((known) => known.name === repository)) {
+      setCreated({ installUrl: GITHUB_APP_PAGE, ...created, repository });
+      setNotice(t('websites.CreateWebsiteRepositoryRepositoryCreatedAllowTrellaneAccessIn'));
+      return;
+    }
+    await ask(websiteSourceRequests.bind, { ...place, body: { repository } });
+    onCreated(repository);
+  }
+  async function act() {
+    setBusy(true);
+    setError('');
+    try {
+      await (created ? checkAccess(created.repository) : create());
+    } catch (failure) {
+      setError(
+        (failure as Error).message ||
+          t('websites.CreateWebsiteRepositoryCouldNotCreateTheRepositoryRefresh'),
+      );
+    }
+    setBusy(false);
+  }
+
+  const label = created
+    ? isBusy
+      ? 'websites.CreateWebsiteRepositoryCheckingAccess'
+      : 'websites.CreateWebsiteRepositoryCheckRepositoryAccess'
+    : isBusy
+      ? 'websites.CreateWebsiteRepositoryCreatingRepository'
+      : 'websites.CreateWebsiteRepositoryCreatePrivateRepository';
+  return (
+    <form
+      className="flex flex-col gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        act();
+      }}
+    >
+      <TextField
+        label={t('websites.CreateWebsiteRepositoryNewPrivateRepository')}
+        placeholder="owner/website-theme"
+        disabled={isBusy}
+        value={name}
+        onChange={(event) => {
+          setName(event.target.value);
+          // Another name means another repository.
+          setCreated(undefined);
+          setNotice('');
+        }}
+      />
+      <Button
+        type="submit"
+        variant="outline"
+        size="sm"
+        className="self-start"
+        disabled={isBusy || !/^[\w.-]+\/[\w.-]+$/.test(name)}
+      >
+        {t(label)}
+      </Button>
+      {notice && <p role="status">{notice}</p>}
+      {error && (
+        <p role="alert" className="text-danger">
+          {errorText(error)}
+        </p>
+      )}
+      {created?.installUrl && (
+        <a href={created.installUrl} target="_blank" rel="noopener noreferrer">
+          {t('websites.CreateWebsiteRepositoryAllowRepositoryAccessInGitHub')}
+        </a>
+      )}
+    </form>
+  );
+}

@@ -1,0 +1,435 @@
+import { Settings } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type {
+  SourceFile,
+  SourceSearch,
+  SourceTree,
+  WebsiteSourceStatus,
+} from '../../../shared/bridge/index.ts';
+import {
+  type AnswerOf,
+  accountRequests,
+  gitHubRequests,
+  websiteSourceRequests,
+} from '../../../shared/cloud/index.ts';
+import { GITHUB_APP_PAGE } from '../../../shared/product.ts';
+import type { LabelKey } from '../../../shared/texts/index.ts';
+import { ask, githubSignInEvent } from '../../cloud/index.ts';
+import { githubConnectionChangedEvent } from '../../github/index.tsx';
+import { Alert, AlertDescription, Button, IconButton, Modal } from '../../kit/index.ts';
+import { errorText, ownedCopy, useT } from '../../language/index.ts';
+import { appActionEvent, useLoad, useWindowEvent } from '../../window/index.ts';
+import { ProjectTree } from '../index.ts';
+import { RepositorySuggestion } from './create-repository.tsx';
+import { RepositoryChooser } from './repository-chooser.tsx';
+import { websiteSource } from './source.ts';
+
+const NEEDS_REPOSITORY = 'Choose the GitHub repository for this website.';
+const SEARCH_DELAY = 400;
+const CHANGED = 'trellane:website-source-changed';
+
+type RepositoryExplorerProps = {
+  orgId: string;
+  siteId: string;
+  /** The website's address, which names a new copy's folder. */
+  address: string;
+  query: string;
+  refreshKey: unknown;
+  /** The short form leads there to choose a repository; without it the choice is made here. */
+  onRepositorySettings?: () => void;
+  onGitHubSettings?: () => void;
+};
+
+type Loaded = {
+  key: string;
+  status?: WebsiteSourceStatus;
+  tree?: SourceTree;
+  /** What may be the repository of a website that has none. */
+  hint?: Suggestion;
+};
+type Suggestion = AnswerOf<typeof websiteSourceRequests.suggestion>;
+
+/** The files of a website's own repository, on this computer where the app runs there. */
+export const RepositoryExplorer = (props: RepositoryExplorerProps) => (
+  // Nothing that was begun for one website shows at another.
+  <Explorer key={`${props.orgId} ${props.siteId}`} {...props} />
+);
+
+function Explorer(props: RepositoryExplorerProps) {
+  const { orgId, siteId, address, query, refreshKey, onRepositorySettings, onGitHubSettings } =
+    props;
+  const t = useT();
+  const source = websiteSource(orgId, siteId);
+  const isCompact = onRepositorySettings !== undefined;
+  const [refresh, setRefresh] = useState(0);
+  const [loaded, setLoaded] = useState<Loaded>();
+  const [error, setError] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [isChoosing, setChoosing] = useState(false);
+  const [file, setFile] = useState<SourceFile>();
+  const [choosesOther, setChoosesOther] = useState(false);
+  const [authorization, setAuthorization] = useState('');
+  const reload = () => setRefresh((count) => count + 1);
+  /** The panel and the settings may both show them. */
+  const tellAll = () =>
+    window.dispatchEvent(new CustomEvent(CHANGED, { detail: { orgId, siteId } }));
+  const gitHub = useGitHubAccount(orgId, refreshKey, reload);
+  const key = [orgId, siteId, refresh, refreshKey].join(':');
+
+  useLoad(async (isWanted) => {
+    const store = (next: Omit<Loaded, 'key'>) => isWanted() && setLoaded({ key, ...next });
+    try {
+      const status = source.isLocal ? await source.status() : undefined;
+      const tree = status?.bound === false ? undefined : await source.tree();
+      store({ ...(status && { status }), ...(tree && { tree }) });
+      if (isWanted()) setError('');
+    } catch (failure) {
+      const sentence = errorText(failure) || 'Could not load the repository.';
+      const isUnbound = sentence === ownedCopy(NEEDS_REPOSITORY);
+      store({});
+      if (isWanted()) setError(isUnbound ? '' : sentence);
+      if (!isUnbound) return;
+      const place = { org: orgId, site: siteId };
+      const hint = await ask(websiteSourceRequests.suggestion, place).catch(() => undefined);
+      if (hint) store({ hint });
+    }
+  }, key);
+  useWindowEvent(appActionEvent, (action: { kind: string; orgId: string; siteId: string }) => {
+    if (action.kind === 'refresh' && action.orgId === orgId && action.siteId === siteId) reload();
+  });
+
+  useWindowEvent(CHANGED, (changed: { orgId: string; siteId: string }) => {
+    if (changed.orgId === orgId && changed.siteId === siteId) reload();
+  });
+
+  const now = loaded?.key === key ? loaded : undefined;
+  const isLoading = !now;
+  const { status, hint } = now ?? {};
+  const isMissing = status?.bound === false;
+  const tree = gitHub.account?.connected === false ? undefined : now?.tree;
+  const repository = now?.tree?.repository ?? (isMissing ? status.repository : undefined);
+  const search = useSourceSearch(source, query, tree && key);
+
+  /** One thing at a time, each with a sentence for its own failure. */
+  async function act(fallback: string, work: () => Promise<unknown>) {
+    setBusy(true);
+    setError('');
+    try {
+      await work();
+    } catch (failure) {
+      setError((failure as Error).message || fallback);
+    }
+    setBusy(false);
+  }
+  const use = (wanted: string) =>
+    act('Could not connect repository.', async () => {
+      const body = { repository: wanted };
+      await ask(websiteSourceRequests.bind, { org: orgId, site: siteId, body });
+      setChoosing(false);
+      tellAll();
+    });
+  const getFiles = (update: boolean) =>
+    act('Could not get the files.', async () => {
+      await source.get(address, update);
+      tellAll();
+    });
+  const connect = () =>
+    act('Could not connect GitHub.', async () => {
+      const { url } = await ask(gitHubRequests.connect, { org: orgId });
+      setAuthorization(url);
+      window.open(url, '_blank', 'noopener,noreferrer');
+    });
+
+  const term = query.trim().toLowerCase();
+  const excerpts = new Map(search.answer?.matches?.map(({ path, excerpt }) => [path, excerpt]));
+  const found = new Set([...(search.answer?.paths ?? []), ...excerpts.keys()]);
+  const files = (tree?.files ?? [])
+    .filter(({ path }) => path.toLowerCase().includes(term) || found.has(path))
+    .map(({ path }) => ({ path, excerpt: excerpts.get(path) ?? '' }));
+
+  return (
+    <div className="source-explorer">
+      {!isCompact && hint?.suggestion && !choosesOther && (
+        <RepositorySuggestion
+          suggestion={hint.suggestion}
+          disabled={isBusy}
+          onConnect={() => hint.suggestion && use(hint.suggestion.repository)}
+          onChooseAnother={() => {
+            setChoosesOther(true);
+            setChoosing(true);
+          }}
+        />
+      )}
+      {isCompact ? (
+        <header className="flex items-center gap-2">
+          <span className="flex-1 truncate text-muted">
+            {repository ??
+              t(
+                isLoading
+                  ? 'websites.RepositoryExplorerLoading'
+                  : 'websites.RepositoryExplorerNoRepositoryChosen',
+              )}
+          </span>
+          <IconButton
+            label={t('websites.RepositoryExplorerRepositorySettings')}
+            onClick={onRepositorySettings}
+          >
+            <Settings />
+          </IconButton>
+        </header>
+      ) : (
+        <div className="source-cards">
+          <Card label={t('websites.RepositoryExplorerRepository')}>
+            <p className="truncate text-strong">
+              {repository ??
+                t(
+                  isLoading
+                    ? 'websites.RepositoryExplorerLoading'
+                    : 'websites.RepositoryExplorerNotChosen',
+                )}
+            </p>
+            {tree ? (
+              <p className="text-muted">
+                {tree.branch} · {tree.revision.slice(0, 8)}
+              </p>
+            ) : (
+              isMissing && <p className="text-muted">{status.branch}</p>
+            )}
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={isBusy || isLoading || !gitHub.account?.connected}
+              onClick={() => setChoosing(true)}
+            >
+              {t(
+                repository
+                  ? 'websites.RepositoryExplorerChangeRepository'
+                  : 'websites.RepositoryExplorerChooseRepository',
+              )}
+            </Button>
+          </Card>
+          {status?.bound && (
+            <Card label={t('websites.RepositoryExplorerOnThisComputer')}>
+              <p className="break-all">{status.path}</p>
+              <p className="text-muted">
+                {status.upToDate === true
+                  ? t('common.RepositoryExplorerUpToDateWithTemplate80', {
+                      value1: status.branch ?? 'main',
+                    })
+                  : status.upToDate === false
+                    ? t('websites.RepositoryExplorerTheRepositoryHasNewerChanges')
+                    : status.branch}
+              </p>
+              <div className="flex gap-2">
+                <Button
+                  variant="outline"
+                  size="sm"
+                  disabled={isBusy}
+                  onClick={() => act('Could not open the folder.', source.reveal)}
+                >
+                  {t('websites.RepositoryExplorerShowInFinder')}
+                </Button>
+                {status.upToDate === false && (
+                  <Button size="sm" disabled={isBusy} onClick={() => getFiles(true)}>
+                    {t('websites.RepositoryExplorerUpdate')}
+                  </Button>
+                )}
+              </div>
+            </Card>
+          )}
+          {gitHub.account && (
+            <Card label="GitHub">
+              <p className="text-strong">
+                {gitHub.account.connected
+                  ? gitHub.account.login
+                  : t('websites.RepositoryExplorerNotConnected')}
+              </p>
+              {onGitHubSettings && (
+                <Button variant="outline" size="sm" onClick={onGitHubSettings}>
+                  {t('websites.RepositoryExplorerSettings')}
+                </Button>
+              )}
+            </Card>
+          )}
+        </div>
+      )}
+      {gitHub.error && (
+        <p role="alert" className="text-danger">
+          {errorText(gitHub.error)}{' '}
+          <Button variant="link" size="sm" onClick={gitHub.retry}>
+            {t('websites.RepositoryExplorerRetryGitHubStatus')}
+          </Button>
+        </p>
+      )}
+      {error && !isChoosing && (
+        <Alert variant="destructive">
+          <AlertDescription>{errorText(error)}</AlertDescription>
+        </Alert>
+      )}
+      {isLoading && (
+        <p role="status" className="text-muted">
+          {t('websites.RepositoryExplorerLoadingWebsiteFiles')}
+        </p>
+      )}
+      {isMissing && (
+        <div className="flex flex-col items-start gap-2">
+          <p className="text-muted">
+            {status.problem
+              ? ownedCopy(status.problem)
+              : t('websites.RepositoryExplorerTheWebsiteSFilesAreNot')}
+          </p>
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => getFiles(false)}>
+            {t('websites.RepositoryExplorerGetTheFilesOnThisComputer')}
+          </Button>
+        </div>
+      )}
+      {!isCompact && hint?.ambiguous && (
+        <p className="text-muted">
+          {ownedCopy(
+            'Several repositories look related to this website, so nothing was preselected.',
+          )}
+        </p>
+      )}
+      {!isCompact && !tree && !isLoading && !isMissing && (
+        <div className="flex flex-col items-start gap-2">
+          {gitHub.account?.connected === false && (
+            <Button variant="outline" disabled={isBusy} onClick={connect}>
+              {t('websites.RepositoryExplorerConnectGitHub')}
+            </Button>
+          )}
+          {authorization && (
+            <p>
+              <a href={authorization} target="_blank" rel="noopener noreferrer">
+                {t('websites.RepositoryExplorerContinueGitHubAuthorization')}
+              </a>
+              {t('websites.RepositoryExplorerThenChooseARepositoryBelow')}
+            </p>
+          )}
+          <a href={GITHUB_APP_PAGE} target="_blank" rel="noopener noreferrer">
+            {t('websites.RepositoryExplorerChooseRepositoriesForTrellaneInGitHub')}
+          </a>
+        </div>
+      )}
+      {tree && (
+        <>
+          {search.note && <p className="text-muted text-small">{t(search.note)}</p>}
+          {search.isSearching && (
+            <p role="status" className="text-muted text-small">
+              {t('websites.RepositoryExplorerSearchingFileContents')}
+            </p>
+          )}
+          <ProjectTree
+            files={files}
+            query=""
+            pending={search.isSearching}
+            emptyLabel={t(
+              term
+                ? 'websites.RepositoryExplorerNoMatchingFiles'
+                : 'websites.RepositoryExplorerNoFilesYet',
+            )}
+            onOpen={({ path }) =>
+              act('Could not open file.', async () =>
+                setFile(await source.file(path, tree.revision)),
+              )
+            }
+          />
+        </>
+      )}
+      {isBusy && (
+        <p role="status" className="text-muted">
+          {t('websites.RepositoryExplorerLoading')}
+        </p>
+      )}
+      {isChoosing && (
+        <RepositoryChooser
+          orgId={orgId}
+          siteId={siteId}
+          current={repository}
+          isBusy={isBusy}
+          error={error}
+          onUse={use}
+          onCreated={() => {
+            setChoosing(false);
+            tellAll();
+          }}
+          onClose={() => setChoosing(false)}
+        />
+      )}
+      {file && (
+        <Modal
+          title={file.path}
+          description={`${tree?.repository ?? ''} · ${file.revision.slice(0, 8)}`}
+          onClose={() => setFile(undefined)}
+        >
+          <pre className="file-text">{file.content}</pre>
+        </Modal>
+      )}
+    </div>
+  );
+}
+
+const Card = ({ label, children }: { label: string; children: ReactNode }) => (
+  <section className="source-card" aria-label={label}>
+    <h3 className="text-muted text-small">{label}</h3>
+    {children}
+  </section>
+);
+
+type Account = AnswerOf<typeof accountRequests.gitHubConnection>;
+
+/** The person's GitHub account, read again whenever they may come back from connecting it. */
+function useGitHubAccount(orgId: string, refreshKey: unknown, onReconnected: () => void) {
+  const [account, setAccount] = useState<Account>();
+  const [error, setError] = useState('');
+  const [count, setCount] = useState(0);
+  const retry = () => setCount((before) => before + 1);
+  useLoad(async (isWanted) => {
+    try {
+      const next = await ask(accountRequests.gitHubConnection, {});
+      if (!isWanted()) return;
+      if (account?.connected === false && next.connected) onReconnected();
+      setAccount(next);
+      setError('');
+    } catch (failure) {
+      if (isWanted()) setError((failure as Error).message);
+    }
+  }, [orgId, refreshKey, count].join(':'));
+  useWindowEvent('focus', retry);
+  useWindowEvent(githubConnectionChangedEvent, retry);
+  // The service has just refused for want of it.
+  useWindowEvent(githubSignInEvent, () => setAccount({ connected: false, login: '' }));
+  return { account, error, retry };
+}
+
+/** Searches the texts of the files, a moment after the last letter. */
+function useSourceSearch(
+  source: ReturnType<typeof websiteSource>,
+  query: string,
+  treeKey: string | undefined,
+) {
+  const [state, setState] = useState<{ key: string; answer?: SourceSearch }>();
+  const key = `${treeKey}:${query}`;
+  const isWantedAtAll = treeKey !== undefined && query.trim() !== '';
+  useLoad(async (isWanted) => {
+    if (!isWantedAtAll) return;
+    await new Promise((resolve) => setTimeout(resolve, SEARCH_DELAY));
+    if (!isWanted()) return;
+    const answer = await source.search(query).catch(() => undefined);
+    if (isWanted()) setState({ key, ...(answer && { answer }) });
+  }, key);
+  const now = isWantedAtAll && state?.key === key ? state : undefined;
+  return {
+    answer: now?.answer,
+    isSearching: isWantedAtAll && !now,
+    note: now && noteOf(now.answer, source.isLocal),
+  };
+}
+
+function noteOf(answer: SourceSearch | undefined, isLocal: boolean): LabelKey | undefined {
+  if (!answer) return 'websites.RepositoryExplorerContentSearchIsUnavailableShowingFilename';
+  if (!answer.incomplete) return undefined;
+  if (isLocal) return 'websites.RepositoryExplorerTheSearchStoppedEarlyShowingThe';
+  return answer.paths?.length || answer.matches?.length
+    ? 'websites.RepositoryExplorerContentMatchesAreLimitedToThe'
+    : 'websites.RepositoryExplorerGitHubHasNotFinishedIndexingThis';
+}
