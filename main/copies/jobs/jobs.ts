@@ -207,33 +207,13 @@ export class SiteCopyJobs {
     await Promise.all(running.map(({ ended }) => ended));
   }
 
-  async #run(root: string, key: string, { record, ending }: RunningCopy, order: CopyOrder) {
-    const folder = join(root, key);
-    try {
-      await mkdir(folder, { recursive: true, mode: 0o700 });
-      record.receipt = await copySiteSnapshot({
-        ...order,
-        root: folder,
-        jobId: record.status.jobId,
-        signal: ending.signal,
-        onProgress(status) {
-          record.status = { ...status, state: 'running' };
-        },
-      });
-      record.status = { ...record.status, state: 'complete', phase: 'complete' };
-    } catch (error) {
-      const isCancelled = ending.signal.aborted;
-      if (!isCancelled) order.onFailure?.(error);
-      const failure =
-        !isCancelled && error instanceof CopyDatabaseError
-          ? databaseRestoreFailure(error.failure)
-          : undefined;
-      const state = isCancelled ? 'cancelled' : 'interrupted';
-      record.status = { ...record.status, state, ...(failure && { failure }) };
-    }
-    await this.#exclusive(key, () =>
-      save(root, key, record).finally(() => this.#running.delete(key)),
-    ).catch(() => {
+  async #run(root: string, key: string, copy: RunningCopy, order: CopyOrder) {
+    const end = await copyTo(join(root, key), copy, order);
+    await this.#exclusive(key, () => {
+      // Not earlier: whoever is told that a copy is complete must be able to read its receipt.
+      Object.assign(copy.record, end);
+      return save(root, key, copy.record).finally(() => this.#running.delete(key));
+    }).catch(() => {
       // The record still says "running", which the next look at it puts right.
     });
   }
@@ -268,6 +248,33 @@ export class SiteCopyJobs {
     )
       throw new Error(FOREIGN);
     return record;
+  }
+}
+
+/** Copies, and answers how that has ended. Meanwhile the record tells how far it has come. */
+async function copyTo(
+  folder: string,
+  { record, ending }: RunningCopy,
+  order: CopyOrder,
+): Promise<Pick<CopyJobRecord, 'status' | 'receipt'>> {
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const receipt = await copySiteSnapshot({
+      ...order,
+      root: folder,
+      jobId: record.status.jobId,
+      signal: ending.signal,
+      onProgress(status) {
+        if (status.state === 'running') record.status = status;
+      },
+    });
+    return { receipt, status: { ...record.status, state: 'complete', phase: 'complete' } };
+  } catch (error) {
+    if (ending.signal.aborted) return { status: { ...record.status, state: 'cancelled' } };
+    order.onFailure?.(error);
+    const failure =
+      error instanceof CopyDatabaseError ? databaseRestoreFailure(error.failure) : undefined;
+    return { status: { ...record.status, state: 'interrupted', ...(failure && { failure }) } };
   }
 }
 

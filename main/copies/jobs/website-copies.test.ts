@@ -264,6 +264,19 @@ describe('the jobs', () => {
     expect(receipt?.files).toHaveLength(1);
   });
 
+  test('call no copy complete before its receipt can be read, however often they are asked', async () => {
+    const all = jobs();
+    await all.start(websiteOf({}).order);
+    const asked = Array.from({ length: 8 }, async () => {
+      for (;;) {
+        const { job, receipt } = await all.inspect(scope);
+        if (job?.state !== 'running') return { state: job?.state, hasReceipt: Boolean(receipt) };
+      }
+    });
+    for (const answer of await Promise.all(asked))
+      expect(answer).toEqual({ state: 'complete', hasReceipt: true });
+  });
+
   test('tell why a restore has failed, and no secret of it', async () => {
     const { order } = websiteOf({});
     const failure = { stage: 'import', exitCode: 1, databaseCode: 1064, text: 'secret' } as const;
