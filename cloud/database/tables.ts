@@ -11,6 +11,7 @@ import type {
   ConnectorResource,
   CopyManifest,
   Delivery,
+  DeliverySetup,
   ExplorationStep,
   FigmaReference,
   HostingConnection,
@@ -28,7 +29,6 @@ import type {
   ToolStep,
   Website,
   WorkflowSetting,
-  WorkflowSetup,
   WorkflowTask,
   WorkspaceRole,
 } from '../../shared/cloud/index.ts';
@@ -312,9 +312,9 @@ export interface Tables {
     device_id: string;
     chat_id: string | null;
     revision: Generated<number>;
-    state: Generated<WorkflowSetup['state']>;
+    state: Generated<DeliverySetup['state']>;
     target: JSONColumnType<Delivery>;
-    assessment: Json<NonNullable<WorkflowSetup['assessment']> | null>;
+    assessment: Json<NonNullable<DeliverySetup['assessment']> | null>;
     assessed_revision: number | null;
     documents: Json<SetupDocument[] | null>;
     created_at: Time;

@@ -1,10 +1,10 @@
 import type { z } from 'zod';
 import {
   type Delivery,
+  type DeliverySetup,
+  type deliverySetupRequests,
   isPending,
   localRoute,
-  type WorkflowSetup,
-  type workflowSetupRequests,
 } from '../../shared/cloud/index.ts';
 import { settingOf } from '../actions/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
@@ -22,7 +22,7 @@ export interface Asking {
 
 const ELSEWHERE = 'Continue the pending setup from the account and computer that started it.';
 
-export function setupRecord(setup: Setup, asking: Asking): Sendable<WorkflowSetup> {
+export function setupRecord(setup: Setup, asking: Asking): Sendable<DeliverySetup> {
   const { id, revision, state, target, assessment } = setup;
   return {
     id,
@@ -166,7 +166,7 @@ const markAsLive = (open: Database, siteId: string) =>
     .where('environment', '=', 'unclassified')
     .execute();
 
-type Change = z.infer<typeof workflowSetupRequests.change.body>;
+type Change = z.infer<typeof deliverySetupRequests.change.body>;
 
 /** Ends a pending setup, or follows the replies that carry it on. The latter leave its revision alone. */
 export const changeSetup = (database: Database, asking: Asking, change: Change): Promise<Setup> =>

@@ -1,4 +1,4 @@
-import type { AnswerOf, workflowSetupRequests } from '../../shared/cloud/index.ts';
+import type { AnswerOf, deliverySetupRequests } from '../../shared/cloud/index.ts';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
@@ -56,7 +56,7 @@ const placeOf = (database: Database, siteId: string) =>
 export const openedStaging = (
   workspaceId: string,
   siteId: string,
-): Sendable<AnswerOf<typeof workflowSetupRequests.openStaging>> => ({
+): Sendable<AnswerOf<typeof deliverySetupRequests.openStaging>> => ({
   workspaceId,
   siteId,
   ready: false,

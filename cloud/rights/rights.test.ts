@@ -11,6 +11,7 @@ import {
   connectorRequests,
   contextTemplateRequests,
   copyRequests,
+  deliverySetupRequests,
   documentRequests,
   explorationRequests,
   gitHubRequests,
@@ -35,7 +36,6 @@ import {
   websiteRepositoryRequests,
   websiteRequests,
   websiteSourceRequests,
-  workflowSetupRequests,
   workspaceRepositoryRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -226,40 +226,40 @@ const setup = { id: entry, deviceId: entry, chatId: chat };
 const sender = { ...setup, revision: 1 };
 const target = { mode: 'production', stagingSiteId: null, instructions: '' } as const;
 const SETUP_CASES: readonly Case[] = [
-  refusal(workflowSetupRequests.read, ownerOnly, {
+  refusal(deliverySetupRequests.read, ownerOnly, {
     org,
     site: otherSite,
     query: { deviceId: entry },
   }),
-  refusal(workflowSetupRequests.start, editorsOfSite, {
+  refusal(deliverySetupRequests.start, editorsOfSite, {
     org,
     site,
     body: { operationId: entry, deviceId: entry, revision: 0, target },
   }),
-  refusal(workflowSetupRequests.change, editorsOfSite, {
+  refusal(deliverySetupRequests.change, editorsOfSite, {
     org,
     site,
     body: { action: 'attach', ...setup },
   }),
-  refusal(workflowSetupRequests.context, editorsOfSite, {
+  refusal(deliverySetupRequests.context, editorsOfSite, {
     org,
     site,
     query: { deviceId: entry, chatId: chat },
   }),
-  refusal(workflowSetupRequests.runtime, ownerOnly, { org, site: otherSite, query: setup }),
-  refusal(workflowSetupRequests.activeRuntime, ownerOnly, {
+  refusal(deliverySetupRequests.runtime, ownerOnly, { org, site: otherSite, query: setup }),
+  refusal(deliverySetupRequests.activeRuntime, ownerOnly, {
     org,
     site: otherSite,
     query: { deviceId: entry },
   }),
-  refusal(workflowSetupRequests.openStaging, editorsOfSite, { org, site, body: sender }),
-  refusal(workflowSetupRequests.checkStaging, editorsOfSite, {
+  refusal(deliverySetupRequests.openStaging, editorsOfSite, { org, site, body: sender }),
+  refusal(deliverySetupRequests.checkStaging, editorsOfSite, {
     org,
     site,
     body: { ...sender, stagingSiteId: otherSite, environmentRevision: 1 },
   }),
-  refusal(workflowSetupRequests.preflight, editorsOfSite, { org, site, body: sender }),
-  refusal(workflowSetupRequests.recordAssessment, editorsOfSite, {
+  refusal(deliverySetupRequests.preflight, editorsOfSite, { org, site, body: sender }),
+  refusal(deliverySetupRequests.recordAssessment, editorsOfSite, {
     org,
     site,
     body: {
@@ -274,17 +274,17 @@ const SETUP_CASES: readonly Case[] = [
       },
     },
   }),
-  refusal(workflowSetupRequests.activate, editorsOfSite, {
+  refusal(deliverySetupRequests.activate, editorsOfSite, {
     org,
     site,
     body: { ...sender, assessmentId: entry },
   }),
-  refusal(workflowSetupRequests.chooseStaging, editorsOfSite, {
+  refusal(deliverySetupRequests.chooseStaging, editorsOfSite, {
     org,
     site,
     body: { ...sender, stagingSiteId: otherSite },
   }),
-  refusal(workflowSetupRequests.saveDocuments, editorsOfSite, {
+  refusal(deliverySetupRequests.saveDocuments, editorsOfSite, {
     org,
     site,
     body: {

@@ -10,6 +10,7 @@ import {
   connectorRequests,
   contextTemplateRequests,
   copyRequests,
+  deliverySetupRequests,
   documentRequests,
   explorationRequests,
   gitHubRequests,
@@ -32,7 +33,6 @@ import {
   websiteRepositoryRequests,
   websiteRequests,
   websiteSourceRequests,
-  workflowSetupRequests,
   workspaceRepositoryRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -46,6 +46,7 @@ import { cloudwaysRoutes } from './cloudways.ts';
 import { connectorRoutes } from './connectors.ts';
 import { contextTemplateRoutes } from './context-template.ts';
 import { copyRoutes } from './copies.ts';
+import { deliverySetupRoutes } from './delivery-setups.ts';
 import { documentRoutes } from './documents.ts';
 import { explorationRoutes } from './explorations.ts';
 import { goDaddyRoutes } from './godaddy.ts';
@@ -66,7 +67,6 @@ import { teamRoutes } from './team.ts';
 import { websiteAgentRoutes } from './website-agents.ts';
 import { gitHubRoutes, handOverRoutes, websiteSourceRoutes } from './website-source.ts';
 import { websiteRoutes } from './websites.ts';
-import { workflowSetupRoutes } from './workflow-setups.ts';
 import { workspaceRoutes } from './workspaces.ts';
 
 /** Each row of a family with its route. */
@@ -103,7 +103,7 @@ export const ROUTES = [
   ...family(copyRequests, copyRoutes),
   ...family(actionRequests, actionRoutes),
   ...family(attemptRequests, attemptRoutes),
-  ...family(workflowSetupRequests, workflowSetupRoutes),
+  ...family(deliverySetupRequests, deliverySetupRoutes),
   ...family(appOperationRequests, appOperationRoutes),
   ...family(problemReportRequests, problemReportRoutes),
   ...family(studyRequests, studyRoutes),

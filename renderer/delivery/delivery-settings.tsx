@@ -4,9 +4,9 @@ import { Failure, TextareaField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { BranchSettings } from './branch-settings.tsx';
+import { DeliverySetup } from './delivery-setup.tsx';
 import { routeLabel, WORKFLOW_ROUTES } from './routes.ts';
 import type { WebsiteDelivery } from './use-delivery.ts';
-import { WorkflowSetup } from './workflow-setup.tsx';
 
 interface DeliverySettingsProps {
   delivery: WebsiteDelivery;
@@ -82,7 +82,7 @@ export function DeliverySettings({
         throughStaging={stagingRoute(route.mode)}
         mayManage={mayManage}
       />
-      <WorkflowSetup
+      <DeliverySetup
         delivery={delivery}
         isDisabled={!mayManage || repository === null}
         showsConversation={showsConversation}

@@ -10,7 +10,7 @@ import {
 import { useRemote } from '../cloud/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { sameDelivery, workflowRoute } from './routes.ts';
-import { useWorkflowSetup } from './use-workflow-setup.ts';
+import { useDeliverySetup } from './use-delivery-setup.ts';
 
 const MANAGERS = ['owner', 'admin', 'editor', 'support'];
 const DIRECT: Delivery = { mode: 'production', stagingSiteId: null, instructions: '' };
@@ -37,7 +37,7 @@ export function useDelivery(siteId: string, options: Options = {}) {
   const mayManage = !data.shared && MANAGERS.includes(data.role) && isLoaded;
   const setting = value?.settings.find(({ site_id }) => site_id === siteId);
   const active = setting?.delivery ?? DIRECT;
-  const control = useWorkflowSetup(siteId, recommends && mayManage);
+  const control = useDeliverySetup(siteId, recommends && mayManage);
   const { view, setup } = control;
   /** Without a revision it counts on whatever the settings are now. */
   const [edit, setEdit] = useState<{ target: Delivery; revision: number | undefined }>();

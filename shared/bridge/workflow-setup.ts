@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { delivery, type WorkflowSetup } from '../cloud/index.ts';
+import { type DeliverySetup, delivery } from '../cloud/index.ts';
 import { selection } from '../runs/index.ts';
 
 const website = { orgId: z.uuid(), siteId: z.uuid() };
@@ -33,7 +33,7 @@ export const workflowSetupRequest = z.discriminatedUnion('action', [
 export type WorkflowSetupRequest = z.infer<typeof workflowSetupRequest>;
 
 export interface WorkflowSetupView {
-  setup: WorkflowSetup | null;
+  setup: DeliverySetup | null;
   /** The setup's conversation is being answered. */
   running: boolean;
   /** Where this person's AI recommends a route, on this computer. */

@@ -1,7 +1,7 @@
 import {
+  type DeliverySetup,
+  deliverySetupRequests,
   localRoute,
-  type WorkflowSetup,
-  workflowSetupRequests,
 } from '../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
@@ -47,7 +47,7 @@ interface Website {
 /** What the cloud says of the route in force, for this computer. */
 export async function readActiveSetup({ api, deviceId }: LocalRuntimeParts, website: Website) {
   const { orgId: org, siteId: site } = website;
-  return ask(api, workflowSetupRequests.activeRuntime, {
+  return ask(api, deliverySetupRequests.activeRuntime, {
     org,
     site,
     query: { deviceId: await deviceId() },
@@ -94,12 +94,12 @@ export async function runtimeFolder(
 async function openRuntime(
   parts: LocalRuntimeParts,
   { orgId, siteId, userId }: Website & { userId: string },
-  { id: setupId, chatId }: WorkflowSetup & { chatId: string },
+  { id: setupId, chatId }: DeliverySetup & { chatId: string },
 ) {
   const { api, actor, sources, localWordPress, localFolder } = parts;
   const deviceId = await parts.deviceId();
   const asked = { org: orgId, site: siteId, query: { id: setupId, deviceId, chatId } };
-  const { website } = await ask(api, workflowSetupRequests.runtime, asked);
+  const { website } = await ask(api, deliverySetupRequests.runtime, asked);
   if (website.id !== siteId) throw new Error('The cloud service answered for another website.');
   const owner = { userId, orgId, setupId, website };
   const admit: Admit = runtimeAdmission({ api, actor, deviceId, chatId, ...owner });

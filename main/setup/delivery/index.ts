@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { skillMessage } from '../../../content/index.ts';
 import type { WorkflowSetupRequest, WorkflowSetupView } from '../../../shared/bridge/index.ts';
 import {
+  type DeliverySetup,
+  deliverySetupRequests,
   isPending,
   localRoute,
   stagingRoute,
-  type WorkflowSetup,
-  workflowSetupRequests,
 } from '../../../shared/cloud/index.ts';
 import type { RunInput } from '../../../shared/runs/index.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
@@ -63,9 +63,9 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   async function read(
     website: Website,
     limits?: { timeout?: number },
-  ): Promise<WorkflowSetup | null> {
+  ): Promise<DeliverySetup | null> {
     const place = { ...placeOf(website), query: { deviceId: await deviceId() } };
-    return (await ask(api, workflowSetupRequests.read, place, limits)).setup;
+    return (await ask(api, deliverySetupRequests.read, place, limits)).setup;
   }
 
   async function recommendation({ orgId, siteId }: Website) {
@@ -90,7 +90,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     const owner = await ownerOf(orgId, chatId, SETUP);
     if (owner?.operationId !== operationId)
       throw new Error('The workflow setup conversation changed.');
-    await tell(api, workflowSetupRequests.change, {
+    await tell(api, deliverySetupRequests.change, {
       ...placeOf(owner),
       body: { action: 'attach', id: operationId, deviceId: await deviceId(), chatId },
     });
@@ -115,7 +115,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   }
 
   /** The conversation in which the person was recommended a route, where the setup may go on. */
-  async function continuedChat(request: Request<'start'>, setup: WorkflowSetup | null) {
+  async function continuedChat(request: Request<'start'>, setup: DeliverySetup | null) {
     const { chatId, target, operationId } = request;
     if (!chatId || stagingRoute(target.mode)) return undefined;
     const recommended = await recommendation(request);
@@ -129,7 +129,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   /** Has the pending setup answered, in a conversation of its own unless another is named. */
   async function carryOn(
     request: Request<'start' | 'resume'>,
-    setup: WorkflowSetup | null,
+    setup: DeliverySetup | null,
     chatId?: string,
   ) {
     const { orgId, siteId, operationId, selection } = request;
@@ -158,12 +158,12 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     );
   }
 
-  async function cancel(request: Request<'cancel'>, setup: WorkflowSetup | null) {
+  async function cancel(request: Request<'cancel'>, setup: DeliverySetup | null) {
     const { orgId, operationId: id, revision } = request;
     if (setup?.chatId && isAnswering(orgId, setup.chatId))
       throw new Error('Stop the setup response before canceling this workflow change.');
     const body = { action: 'cancel', id, deviceId: await deviceId(), revision } as const;
-    return (await ask(api, workflowSetupRequests.change, { ...placeOf(request), body })).setup;
+    return (await ask(api, deliverySetupRequests.change, { ...placeOf(request), body })).setup;
   }
 
   /** A setup can have taken over the local website of the route in force, which ends with it. */
@@ -192,7 +192,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
           const { operationId, revision, target } = request;
           const chatId = await continuedChat(request, setup);
           const body = { operationId, deviceId: await deviceId(), revision, target };
-          const answer = await ask(api, workflowSetupRequests.start, { ...placeOf(request), body });
+          const answer = await ask(api, deliverySetupRequests.start, { ...placeOf(request), body });
           samePerson();
           await carryOn(request, answer.setup, chatId);
           setup = await read(request);
@@ -256,7 +256,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
       const setup = owner && (await read(owner, limits));
       if (!setup || setup.id !== owner.operationId || !isPending(setup)) return;
       const body = { action: 'settle', id: setup.id, deviceId: await deviceId(), chatId } as const;
-      await tell(api, workflowSetupRequests.change, { ...placeOf(owner), body }, limits);
+      await tell(api, deliverySetupRequests.change, { ...placeOf(owner), body }, limits);
     },
   };
 }

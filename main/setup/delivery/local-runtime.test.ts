@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { WorkflowSetup } from '../../../shared/cloud/index.ts';
+import type { DeliverySetup } from '../../../shared/cloud/index.ts';
 import {
   type LocalPreparationResult,
   type LocalWordPress,
@@ -38,7 +38,7 @@ async function computer() {
     branch: 'main' as string | null,
     revision: 'a1',
   } as const;
-  const setup: WorkflowSetup = {
+  const setup: DeliverySetup = {
     id: randomUUID(),
     revision: 3,
     state: 'active',
@@ -48,7 +48,7 @@ async function computer() {
   };
   const state = {
     person: 'robin',
-    setup: setup as WorkflowSetup | null,
+    setup: setup as DeliverySetup | null,
     pendingLocal: false,
     source: source as Omit<typeof source, 'revision'> & { revision: string },
     runs: false,

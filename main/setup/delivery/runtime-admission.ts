@@ -1,4 +1,4 @@
-import { localRoute, workflowSetupRequests } from '../../../shared/cloud/index.ts';
+import { deliverySetupRequests, localRoute } from '../../../shared/cloud/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import { type Admit, LocalRuntimeAccessLost } from '../../local/app/index.ts';
@@ -29,7 +29,7 @@ export function runtimeAdmission(right: RuntimeRight): Admit {
   return async () => {
     samePerson();
     const place = { org: orgId, site: website.id, query: { id: setupId, deviceId, chatId } };
-    const found = await ask(api, workflowSetupRequests.runtime, place).catch((error) => {
+    const found = await ask(api, deliverySetupRequests.runtime, place).catch((error) => {
       samePerson();
       if (error instanceof CloudRequestError && GONE.includes(error.status))
         throw new LocalRuntimeAccessLost('Local runtime access was revoked.');

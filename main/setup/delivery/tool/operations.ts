@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import {
+  deliverySetupRequests,
   setupAssessment,
   stagingRoute,
-  workflowSetupRequests,
 } from '../../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
@@ -23,7 +23,7 @@ const revision = z.int().positive();
 const path = z.string().min(1).max(4096);
 const local = localSelection.optional();
 const { outcome, criteria } = setupAssessment.shape;
-const { documents, contextSignature } = workflowSetupRequests.saveDocuments.body.shape;
+const { documents, contextSignature } = deliverySetupRequests.saveDocuments.body.shape;
 
 /** In the order in which the agent reads of them. */
 export const OPERATIONS: Readonly<Record<string, Operation>> = {
@@ -45,7 +45,7 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
       await call.unchanged(args.revision);
       const found = args.local && (await call.local(args.local));
       if (found) await call.unchanged(args.revision);
-      return ask(call.options.api, workflowSetupRequests.recordAssessment, {
+      return ask(call.options.api, deliverySetupRequests.recordAssessment, {
         ...call.place,
         body: {
           ...call.sender(args.revision),
@@ -113,7 +113,7 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
       const { setup } = await call.unchanged(args.revision);
       const { mode, stagingSiteId } = setup.target;
       if (!stagingRoute(mode) || !stagingSiteId) throw new SafeToolError(NO_STAGING);
-      const granted = await ask(call.options.api, workflowSetupRequests.openStaging, {
+      const granted = await ask(call.options.api, deliverySetupRequests.openStaging, {
         ...call.place,
         body: call.sender(args.revision),
       });
@@ -128,7 +128,7 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
       const { setup } = await call.unchanged(args.revision);
       const { stagingSiteId, environmentRevision } = args;
       if (!stagingRoute(setup.target.mode)) throw new SafeToolError(NO_STAGING);
-      const granted = await ask(call.options.api, workflowSetupRequests.checkStaging, {
+      const granted = await ask(call.options.api, deliverySetupRequests.checkStaging, {
         ...call.place,
         body: { ...call.sender(args.revision), stagingSiteId, environmentRevision },
       });
@@ -216,7 +216,7 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
     'Connect staging website',
     { revision, stagingSiteId: z.uuid() },
     async (call, args) =>
-      ask(call.options.api, workflowSetupRequests.chooseStaging, {
+      ask(call.options.api, deliverySetupRequests.chooseStaging, {
         ...call.place,
         body: { ...call.sender(args.revision), stagingSiteId: args.stagingSiteId },
       }),
@@ -226,7 +226,7 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
     'Prepare publishing instructions',
     { revision, contextSignature, documents },
     async (call, { revision: read, ...changes }) =>
-      ask(call.options.api, workflowSetupRequests.saveDocuments, {
+      ask(call.options.api, deliverySetupRequests.saveDocuments, {
         ...call.place,
         body: { ...call.sender(read), ...changes },
       }),
@@ -236,7 +236,7 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
 const NO_STAGING = 'Select the separate staging website in this setup first.';
 
 const preflight = (call: SetupCall, read: number) =>
-  ask(call.options.api, workflowSetupRequests.preflight, {
+  ask(call.options.api, deliverySetupRequests.preflight, {
     ...call.place,
     body: call.sender(read),
   });
@@ -251,7 +251,7 @@ async function activate(call: SetupCall, read: number, wantedId?: string) {
     await call.savedLocal(assessment.localBinding);
     await call.undisturbed(read);
   }
-  return ask(call.options.api, workflowSetupRequests.activate, {
+  return ask(call.options.api, deliverySetupRequests.activate, {
     ...call.place,
     body: { ...call.sender(read), assessmentId: assessment.id },
   });

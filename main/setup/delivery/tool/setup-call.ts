@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import {
   type AnswerOf,
+  type DeliverySetup,
+  deliverySetupRequests,
   isPending,
   reading,
-  type WorkflowSetup,
-  workflowSetupRequests,
 } from '../../../../shared/cloud/index.ts';
 import type { AgentToolOptions } from '../../../ai/agent-tools/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
@@ -50,8 +50,8 @@ export interface SetupToolOptions
 
 /** A service that can't tell who else is at work stops what others might be hurt by, and nothing else. */
 const setupContext = reading(
-  workflowSetupRequests.context,
-  workflowSetupRequests.context.answer.extend({
+  deliverySetupRequests.context,
+  deliverySetupRequests.context.answer.extend({
     waitingForResponses: z.boolean().optional().catch(undefined),
   }),
 );
@@ -77,7 +77,7 @@ export async function openSetup(options: SetupToolOptions) {
   const id = owner.operationId;
   const place = { org: orgId, site: siteId };
 
-  const isThis = (setup: WorkflowSetup | null): setup is WorkflowSetup =>
+  const isThis = (setup: DeliverySetup | null): setup is DeliverySetup =>
     setup?.owned === true && setup.id === id && setup.chatId === chatId;
 
   /** Nothing once the setup isn't pending any more, or has moved to another conversation. */
@@ -129,8 +129,8 @@ export async function openSetup(options: SetupToolOptions) {
     savedLocal: async (saved: LocalBinding) => resolveSavedLocal(saved, await sought()),
 
     /** This setup once its route is active; then there is nothing more to prepare. */
-    async active(): Promise<WorkflowSetup | undefined> {
-      const { setup } = await ask(api, workflowSetupRequests.read, {
+    async active(): Promise<DeliverySetup | undefined> {
+      const { setup } = await ask(api, deliverySetupRequests.read, {
         ...place,
         query: { deviceId },
       });

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { WorkflowSetupRequest } from '../../../shared/bridge/index.ts';
-import type { Delivery, WorkflowSetup } from '../../../shared/cloud/index.ts';
+import type { Delivery, DeliverySetup } from '../../../shared/cloud/index.ts';
 import type { RunInput } from '../../../shared/runs/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { LocalRuntimeAccessLost, type LocalWordPress } from '../../local/app/index.ts';
@@ -23,7 +23,7 @@ async function computer(refusals: Record<string, Error> = {}) {
   const live = new Set<string>();
   const runs: RunInput[] = [];
   const sent: string[] = [];
-  let setup: WorkflowSetup | null = null;
+  let setup: DeliverySetup | null = null;
   let waitingForResponses: unknown = false;
 
   async function api(path: string, method = 'GET', body?: unknown): Promise<unknown> {

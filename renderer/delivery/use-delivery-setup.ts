@@ -5,10 +5,10 @@ import { useAi, useLoad, useOperation, useWindowStore, useWorkspace } from '../w
 
 const ASK_EVERY = 2000;
 
-export type WorkflowSetupControl = ReturnType<typeof useWorkflowSetup>;
+export type DeliverySetupControl = ReturnType<typeof useDeliverySetup>;
 
 /** The setup of a website's route as the app on this computer knows it, and what a person does about it. */
-export function useWorkflowSetup(siteId: string, recommends: boolean) {
+export function useDeliverySetup(siteId: string, recommends: boolean) {
   const { orgId } = useWorkspace();
   const { selection } = useAi();
   const store = useWindowStore();

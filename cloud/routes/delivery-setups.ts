@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { localRoute, type workflowSetupRequests } from '../../shared/cloud/index.ts';
+import { type deliverySetupRequests, localRoute } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import {
   activateSetup,
@@ -26,7 +26,7 @@ interface Request extends Services {
   parts: { site: string };
 }
 
-export const workflowSetupRoutes: Routes<typeof workflowSetupRequests> = {
+export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
   read: inWorkspace('see', async ({ database, query, ...request }) => {
     const asking = { ...placeOf(request), ...query };
     const setup = await setupSeenBy(database, asking);

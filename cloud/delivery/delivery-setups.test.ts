@@ -4,13 +4,13 @@ import {
   actionRequests,
   chatRequests,
   type Delivery,
+  type DeliverySetup,
+  deliverySetupRequests,
   documentRequests,
   problemReportRequests,
   runRequests,
   type SetupAssessment,
   teamRequests,
-  type WorkflowSetup,
-  workflowSetupRequests,
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
@@ -68,15 +68,15 @@ const start = async (target = direct, operationId = randomUUID()) => {
 /** A setup in its conversation, as its agent works on it. */
 async function prepared(target = direct) {
   const body = await start(target);
-  let { setup } = await owner.ask(workflowSetupRequests.start, { ...place, body });
+  let { setup } = await owner.ask(deliverySetupRequests.start, { ...place, body });
   const { id: chatId } = await owner.ask(chatRequests.create, {
     org: place.org,
     body: { title: 'Set up website workflow', siteId: place.site },
   });
   const asker = { id: setup.id, deviceId, chatId };
-  await owner.ask(workflowSetupRequests.change, { ...place, body: { action: 'attach', ...asker } });
+  await owner.ask(deliverySetupRequests.change, { ...place, body: { action: 'attach', ...asker } });
   const sender = () => ({ ...asker, revision: setup.revision });
-  const take = (answer: { setup: WorkflowSetup }) => {
+  const take = (answer: { setup: DeliverySetup }) => {
     setup = answer.setup;
     return setup;
   };
@@ -86,7 +86,7 @@ async function prepared(target = direct) {
     take,
     assess: async (outcome: SetupAssessment['outcome']) =>
       take(
-        await owner.ask(workflowSetupRequests.recordAssessment, {
+        await owner.ask(deliverySetupRequests.recordAssessment, {
           ...place,
           body: {
             ...sender(),
@@ -107,12 +107,12 @@ async function prepared(target = direct) {
         }),
       ),
     activate: () =>
-      owner.send(workflowSetupRequests.activate, {
+      owner.send(deliverySetupRequests.activate, {
         ...place,
         body: { ...sender(), assessmentId: setup.assessment?.id ?? randomUUID() },
       }),
     context: () =>
-      owner.ask(workflowSetupRequests.context, { ...place, query: { deviceId, chatId } }),
+      owner.ask(deliverySetupRequests.context, { ...place, query: { deviceId, chatId } }),
   };
 }
 
@@ -120,18 +120,18 @@ test('of two people who change the route at once, one goes on and the other read
   const staging = { ...direct, mode: 'staging' as const };
   const [mine, theirs] = [await start(), await start(staging)];
   const answers = await Promise.all([
-    owner.send(workflowSetupRequests.start, { ...place, body: mine }),
-    colleague.send(workflowSetupRequests.start, { ...place, body: theirs }),
+    owner.send(deliverySetupRequests.start, { ...place, body: mine }),
+    colleague.send(deliverySetupRequests.start, { ...place, body: theirs }),
   ]);
   expect(answers.map(({ status }) => status).sort()).toEqual([200, 409]);
   expect(answers.find(({ status }) => status === 409)?.error).toContain('being prepared');
 });
 
 test('a computer that is gone for good does not hold up its website’s next route', async () => {
-  const { setup } = await owner.ask(workflowSetupRequests.start, { ...place, body: await start() });
+  const { setup } = await owner.ask(deliverySetupRequests.start, { ...place, body: await start() });
   const seen = async () => {
     const query = { deviceId: randomUUID() };
-    return (await colleague.ask(workflowSetupRequests.read, { ...place, query })).setup?.state;
+    return (await colleague.ask(deliverySetupRequests.read, { ...place, query })).setup?.state;
   };
   const [lately, longAgo] = [1, 30].map((days) => new Date(Date.now() - days * 86_400_000));
   await cloud.database.updateTable('workflow_setups').set({ created_at: longAgo }).execute();
@@ -156,14 +156,14 @@ test('a computer that is gone for good does not hold up its website’s next rou
 
 test('a start that is repeated answers the same setup, which nobody else can go on with', async () => {
   const body = await start();
-  const begin = () => owner.ask(workflowSetupRequests.start, { ...place, body });
+  const begin = () => owner.ask(deliverySetupRequests.start, { ...place, body });
   const [{ setup }, again] = await Promise.all([begin(), begin()]);
   expect(again).toEqual({ setup });
   expect(setup).toMatchObject({ id: body.operationId, owned: true, target: direct });
   const cancel = { action: 'cancel', id: setup.id, deviceId, revision: 1 } as const;
-  const other = await colleague.send(workflowSetupRequests.change, { ...place, body: cancel });
+  const other = await colleague.send(deliverySetupRequests.change, { ...place, body: cancel });
   expect(other.status).toBe(403);
-  const seen = await colleague.ask(workflowSetupRequests.read, { ...place, query: { deviceId } });
+  const seen = await colleague.ask(deliverySetupRequests.read, { ...place, query: { deviceId } });
   expect(seen.setup?.owned).toBe(false);
 });
 
@@ -180,7 +180,7 @@ test('a website of which nobody has said what it is becomes a live one with its 
     await database.deleteFrom('workflow_setups').execute();
     const places = database.updateTable('site_environments').where('site_id', '=', place.site);
     await places.set({ environment: before }).execute();
-    await owner.ask(workflowSetupRequests.start, { ...place, body: await start() });
+    await owner.ask(deliverySetupRequests.start, { ...place, body: await start() });
     expect(await environment()).toBe(after);
     await places.set({ environment: 'production' }).execute();
   }
@@ -193,13 +193,13 @@ test('a setup makes way for others when its person leaves the workspace', async 
     .insertInto('members')
     .values({ workspace_id: org, user_id: leaving.user.id, role: 'admin' })
     .execute();
-  await leaving.ask(workflowSetupRequests.start, { ...place, body: await start() });
+  await leaving.ask(deliverySetupRequests.start, { ...place, body: await start() });
   const body = await start();
-  expect(await owner.send(workflowSetupRequests.start, { ...place, body })).toMatchObject({
+  expect(await owner.send(deliverySetupRequests.start, { ...place, body })).toMatchObject({
     status: 409,
   });
   await owner.ask(teamRequests.removeMember, { org, user: leaving.user.id });
-  const { setup } = await owner.ask(workflowSetupRequests.start, { ...place, body });
+  const { setup } = await owner.ask(deliverySetupRequests.start, { ...place, body });
   expect(setup).toMatchObject({ owned: true, state: 'preparing' });
 });
 
@@ -212,8 +212,8 @@ test('a route counts once its agent found it ready, with the documents that were
   expect(documents.length).toBeGreaterThanOrEqual(8);
   const drafts = documents.map(({ path }) => ({ path, content: `# ${path} by hand` }));
   const save = { ...place, body: { ...sender(), contextSignature, documents: drafts } };
-  take(await owner.ask(workflowSetupRequests.saveDocuments, save));
-  expect((await owner.send(workflowSetupRequests.saveDocuments, save)).status).toBe(409);
+  take(await owner.ask(deliverySetupRequests.saveDocuments, save));
+  expect((await owner.send(deliverySetupRequests.saveDocuments, save)).status).toBe(409);
   const published = async () => {
     const all = await owner.ask(documentRequests.list, place);
     return all.filter(({ content }) => content.endsWith('by hand')).length;
@@ -266,7 +266,7 @@ test('what was assessed counts no more once the setup has changed', async () => 
     documents: { path: string; content: string }[];
   };
   take(
-    await owner.ask(workflowSetupRequests.saveDocuments, {
+    await owner.ask(deliverySetupRequests.saveDocuments, {
       ...place,
       body: { ...sender(), documents },
     }),
@@ -299,20 +299,20 @@ test('the route in force is named again when a change to another one is canceled
   await assess('ready');
   await activate();
   const body = await start({ ...direct, mode: 'staging' });
-  const { setup } = await owner.ask(workflowSetupRequests.start, { ...place, body });
+  const { setup } = await owner.ask(deliverySetupRequests.start, { ...place, body });
   const cancel = { action: 'cancel', id: setup.id, deviceId, revision: 1 } as const;
-  const canceled = await owner.ask(workflowSetupRequests.change, { ...place, body: cancel });
+  const canceled = await owner.ask(deliverySetupRequests.change, { ...place, body: cancel });
   expect(canceled.setup.state).toBe('canceled');
-  const now = await owner.ask(workflowSetupRequests.read, { ...place, query: { deviceId } });
+  const now = await owner.ask(deliverySetupRequests.read, { ...place, query: { deviceId } });
   expect(now.setup).toMatchObject({ id: asker.id, state: 'active' });
 });
 
 test('a website on this computer may run until another route is in force or its person has to go', async () => {
   const { assess, activate, asker } = await prepared({ ...direct, mode: 'local-production' });
   const runtime = async () =>
-    (await owner.send(workflowSetupRequests.runtime, { ...place, query: asker })).status;
+    (await owner.send(deliverySetupRequests.runtime, { ...place, query: asker })).status;
   const active = () =>
-    owner.ask(workflowSetupRequests.activeRuntime, { ...place, query: { deviceId } });
+    owner.ask(deliverySetupRequests.activeRuntime, { ...place, query: { deviceId } });
   expect([await runtime(), await active()]).toEqual([200, { setup: null, pendingLocal: true }]);
   await assess('ready');
   await activate();
@@ -334,7 +334,7 @@ test('a website on this computer may run until another route is in force or its 
   expect(await runtime()).toBe(404);
   await become('owner');
 
-  await owner.ask(workflowSetupRequests.change, {
+  await owner.ask(deliverySetupRequests.change, {
     ...place,
     body: { action: 'cancel', id: next.asker.id, deviceId, revision: 1 },
   });

@@ -7,7 +7,7 @@ import { useAi } from '../window/index.ts';
 import { routeLabel } from './routes.ts';
 import type { WebsiteDelivery } from './use-delivery.ts';
 
-interface WorkflowSetupProps {
+interface DeliverySetupProps {
   delivery: WebsiteDelivery;
   isDisabled: boolean;
   /** The page has room for the setup's conversation, where there is no list of them beside it. */
@@ -15,11 +15,11 @@ interface WorkflowSetupProps {
 }
 
 /** Has the person's AI set up the picked route, in a conversation. */
-export function WorkflowSetup({
+export function DeliverySetup({
   delivery,
   isDisabled,
   showsConversation = true,
-}: WorkflowSetupProps) {
+}: DeliverySetupProps) {
   const t = useT();
   const { selection } = useAi();
   const shows = useStepChats() !== undefined || showsConversation;

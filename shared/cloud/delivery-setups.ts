@@ -35,7 +35,7 @@ export const setupAssessment = z.strictObject({
 });
 export type SetupAssessment = z.infer<typeof setupAssessment>;
 
-export const workflowSetup = z.object({
+export const deliverySetup = z.object({
   /** Made by the caller, once for each change that the person confirmed. */
   id,
   revision: z.int32().min(1),
@@ -47,13 +47,13 @@ export const workflowSetup = z.object({
   target: delivery,
   assessment: setupAssessment.extend({ id }).optional(),
 });
-export type WorkflowSetup = z.infer<typeof workflowSetup>;
+export type DeliverySetup = z.infer<typeof deliverySetup>;
 
-export const isPending = (setup: Pick<WorkflowSetup, 'state'>) =>
+export const isPending = (setup: Pick<DeliverySetup, 'state'>) =>
   setup.state === 'preparing' || setup.state === 'attention';
 
 const deviceId = id;
-const revision = workflowSetup.shape.revision;
+const revision = deliverySetup.shape.revision;
 /** Who asks: a setup, on its computer, in its conversation. */
 const asker = { id, deviceId, chatId: id };
 const identity = { ...asker, revision };
@@ -64,8 +64,8 @@ const document = z.strictObject({
 });
 export type SetupDocument = z.infer<typeof document>;
 
-const answered = { answer: z.object({ setup: workflowSetup }) };
-const read = { answer: z.object({ setup: workflowSetup.nullable() }) };
+const answered = { answer: z.object({ setup: deliverySetup }) };
+const read = { answer: z.object({ setup: deliverySetup.nullable() }) };
 
 const stagingAccess = z.object({
   workspaceId: id,
@@ -75,10 +75,10 @@ const stagingAccess = z.object({
   /** Whether the staging website shares nothing with production that a change could reach. */
   isolated: z.boolean(),
   note: z.string(),
-  setup: workflowSetup.optional(),
+  setup: deliverySetup.optional(),
 });
 
-export const workflowSetupRequests = {
+export const deliverySetupRequests = {
   read: request('GET', WORKFLOW_SETUP, { query: z.strictObject({ deviceId }), ...read }),
   /** The same operation again answers the same setup. */
   start: request('POST', WORKFLOW_SETUP, {
@@ -102,7 +102,7 @@ export const workflowSetupRequests = {
   context: request('GET', `${WORKFLOW_SETUP}/context`, {
     query: z.strictObject({ deviceId, chatId: id }),
     answer: z.looseObject({
-      setup: workflowSetup,
+      setup: deliverySetup,
       website: z.looseObject({ id, url: z.string() }),
       /** Other replies, Actions or commands of the website are at work. */
       waitingForResponses: z.boolean(),
@@ -111,7 +111,7 @@ export const workflowSetupRequests = {
   /** Asked again and again while WordPress runs on the person's computer: a refusal ends it at once. */
   runtime: request('GET', `${WORKFLOW_SETUP}/runtime`, {
     query: z.strictObject(asker),
-    answer: z.object({ setup: workflowSetup, website: z.object({ id, url: z.string() }) }),
+    answer: z.object({ setup: deliverySetup, website: z.object({ id, url: z.string() }) }),
   }),
   activeRuntime: request('GET', `${WORKFLOW_SETUP}/active-runtime`, {
     query: z.strictObject({ deviceId }),
