@@ -3,6 +3,7 @@ import { lstat, rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { inGroups } from './groups.ts';
 import { writeIndex } from './index-file.ts';
+import { type JoinedFile, joinedFile } from './joined-file.ts';
 import { localFile, walkFiles } from './local-files.ts';
 import {
   type FileMap,
@@ -14,9 +15,9 @@ import {
 } from './repository.ts';
 
 /**
- * Brings a working copy from one commit's files to another's without touching local work. Answers the paths that stand
- * in the way; the copy then still belongs to the former commit. A file that already holds the new bytes is no conflict:
- * after a save every saved file does.
+ * Brings a working copy from one commit's files to another's without losing local work: a text that was changed here and
+ * there is joined. Answers the paths that stand in the way; the copy then still belongs to the former commit. A file
+ * that already holds the new bytes is no conflict: after a save every saved file does.
  */
 export async function checkOut(
   dir: string,
@@ -34,6 +35,7 @@ export async function checkOut(
   const conflicts: string[] = [];
   const outdated: string[] = [];
   const seen = new Map<string, TrackedFile | undefined>();
+  const joined = new Map<string, JoinedFile>();
   await inGroups([...changed, ...deleted], async (path) => {
     const [before, after] = [from.get(path), to.get(path)];
     const local = await localFile(join(dir, path), before ?? after);
@@ -43,7 +45,12 @@ export async function checkOut(
         outdated.push(path);
       else conflicts.push(path);
     } else if (!local && !changed.has(path)) outdated.push(path);
-    else if (!sameFile(local, after)) (sameFile(local, before) ? outdated : conflicts).push(path);
+    else if (sameFile(local, before)) outdated.push(path);
+    else if (!sameFile(local, after)) {
+      const file = await joinedFile(dir, join(dir, path), { path, before, after, local });
+      if (file) joined.set(path, file);
+      (file ? outdated : conflicts).push(path);
+    }
   });
   if (conflicts.length) return conflicts.sort();
 
@@ -66,8 +73,11 @@ export async function checkOut(
   await inGroups([...new Set([...outdated, ...lost])], async (path) => {
     const file = to.get(path);
     if (!file) return;
-    const mode = file.executable ? 0o755 : 0o644;
-    const content = await readBlob(dir, file.oid);
+    const { executable, content } = joined.get(path) ?? {
+      ...file,
+      content: await readBlob(dir, file.oid),
+    };
+    const mode = executable ? 0o755 : 0o644;
     if (lost.includes(path) || (await isUntouched(path)))
       await replaceFile(dir, path, content, mode);
   });

@@ -161,6 +161,27 @@ test('a save reaches the cloud, joins what others saved and sets nothing aside',
   expect(cloud.git('ls-files').toString()).toBe('.gitignore\nnew.md\nnotes.md\ntrellane.md\n');
 });
 
+test('two agents and a person write in one document, and every line is there', async () => {
+  cloud.commit({ 'changelog/daily.md': '# Changes\n' });
+  const other = join(mkdtempSync(join(tmpdir(), 'copy-')), 'context');
+  for (const copy of [dir, other])
+    await syncContextRepository(copy, endpoint, cloud.answer, undefined, undefined, true);
+  const written: string[] = [];
+  const add = async (path: string, line: string) => {
+    written.push(line);
+    await writeFile(path, (await readFile(path, 'utf8')).replace(/\n*$/, `\n${line}\n`));
+  };
+  for (let time = 1; time <= 3; time++) {
+    for (const copy of [dir, other]) await add(join(copy, 'changelog/daily.md'), `${copy} ${time}`);
+    await add(join(cloud.folder, 'changelog/daily.md'), `person ${time}`);
+    cloud.commit({});
+    for (const copy of [dir, other]) await saveContextRepository(copy, endpoint, cloud.answer, []);
+  }
+  const saved = cloud.git('show', 'HEAD:changelog/daily.md').toString().split('\n');
+  expect(saved.filter(Boolean).sort()).toEqual(['# Changes', ...written].sort());
+  expect((await beside()).filter((name) => !name.startsWith('context-save-'))).toEqual([]);
+});
+
 test('the same document edited in both places: the cloud’s stands, the local one is kept', async () => {
   cloud.commit({ 'a.md': 'a', 'b.md': 'b', 'gone.md': 'g' });
   await sync();

@@ -17,6 +17,7 @@ import { createTakenNames } from '../../../shared/git/index.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
 import { hasCode } from '../../base/errors/index.ts';
 import { checkOut } from './checkout.ts';
+import { joinedFile } from './joined-file.ts';
 import { localFile, ownPath, walkFiles } from './local-files.ts';
 import { leadsAway, linksOf } from './plain-tree.ts';
 import {
@@ -24,6 +25,7 @@ import {
   listCommit,
   newestKnown,
   openRepository,
+  replaceFile,
   sameFile,
   type TreeListing,
 } from './repository.ts';
@@ -47,7 +49,7 @@ export interface Recovery {
 
 /**
  * Rebuilds a working copy at a commit whose objects it already holds. Local edits that the cloud has not
- * touched are carried over; the old copy is parked beside the new one, whole.
+ * touched are carried over, and joined where it has; the old copy is parked beside the new one, whole.
  */
 export async function recoverContextCheckout(dir: string, head: string): Promise<Recovery> {
   const parent = dirname(dir);
@@ -117,7 +119,13 @@ async function carryEdits(dir: string, staged: string, old: TreeListing, now: Tr
     if (file !== 'other' && sameFile(file, previous.get(path))) continue;
     if (!file || file === 'other') conflicts.push(path);
     else if (!sameFile(previous.get(path), current.get(path))) {
-      if (!(await holds(staged, path, file.oid))) conflicts.push(path);
+      if (await holds(staged, path, file.oid)) continue;
+      const [before, after] = [previous.get(path), current.get(path)];
+      const versions = { path, before, after, local: file };
+      const joined = await joinedFile(staged, join(dir, path), versions);
+      if (joined)
+        await replaceFile(staged, path, joined.content, joined.executable ? 0o755 : 0o644);
+      (joined ? retained : conflicts).push(path);
     } else if (!current.has(path) && !take(path)) conflicts.push(path);
     else if (await copied(join(dir, path), join(staged, path))) retained.push(path);
     else conflicts.push(path);
