@@ -5,7 +5,7 @@ import {
   explorationRequests,
   hostingRequests,
   type Observed,
-  runRequests,
+  websiteAccessRequests,
   websiteRequests,
 } from '../shared/cloud/index.ts';
 import { exampleSitePath } from '../shared/example-websites.ts';
@@ -85,7 +85,7 @@ test.skipIf(!hasSshServer)(
     expect(one).toMatchObject({ ok: true, status: 'verified' });
     const site = 'id' in one ? one.id : '';
     expect(other).toMatchObject({ id: site });
-    const access = await person.ask(runRequests.terminalAccess, { org: place.org, site });
+    const access = await person.ask(websiteAccessRequests.terminalAccess, { org: place.org, site });
     expect(access.connection).toMatchObject({ root: sitePath });
   },
 );

@@ -14,10 +14,11 @@ import {
   chatRequests,
   type FromSshServer,
   readFromSshServer,
-  runRequests,
+  replyRequests,
   sshChannelPath,
   type ToSshServer,
   teamRequests,
+  websiteAccessRequests,
 } from '../shared/cloud/index.ts';
 import {
   hasSshServer,
@@ -218,7 +219,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
   test('end with the reply whose agent has the app run them', async () => {
     const { chat, outcome, isRunning } = await beginForAgent();
     const org = websites.site.workspace_id;
-    await websites.person.ask(runRequests.settle, { org, chat, body: { canceled: true } });
+    await websites.person.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);
     expect(await outcome).toMatchObject({ result: { exitCode: null } });
   });
@@ -250,7 +251,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     const other = await websites.openRelay();
     const { isRunning } = await begin(other.config, 'sleep 60; true');
     const { org, run } = { org: websites.site.workspace_id, run: other.runId };
-    await websites.person.ask(runRequests.endProjectRun, { org, run });
+    await websites.person.ask(websiteAccessRequests.end, { org, run });
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);
     const late = await ssh(other.config, ['echo late']);
     expect(late).toMatchObject({ code: 255, output: Buffer.alloc(0) });

@@ -8,7 +8,7 @@ import {
   attemptRequests,
   chatRequests,
   problemReportRequests,
-  runRequests,
+  replyRequests,
 } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import type { Mail } from '../base/mail.ts';
@@ -88,7 +88,7 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   });
   expect((await use(chat, 'progress', { ...progress, status: 'done' })).error).toContain('status');
 
-  await owner.ask(runRequests.settle, { org, chat, body: { canceled: true } });
+  await owner.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
   expect(await use(chat, 'task', { id })).toMatchObject({
     status: 'waiting_for_user',
     result: 'Half of it',

@@ -3,7 +3,7 @@ import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, visibleSites } from '../rights/index.ts';
-import { liveProjectRuns } from '../website-server/index.ts';
+import { liveAccesses } from '../website-server/index.ts';
 import { publishingDocuments, signatureOf } from './documents.ts';
 import { type Asking, currentSetup, setupRecord } from './setups.ts';
 
@@ -37,7 +37,7 @@ export async function setupContext(
 /** Other conversations' replies, Actions and commands, but nobody's open terminal. */
 async function othersWork({ database, servers }: Services, siteId: string, chatId: string) {
   if (await servers.runsAlone(siteId)) return true;
-  const reply = await liveProjectRuns(database)
+  const reply = await liveAccesses(database)
     .where('site_id', '=', siteId)
     .where('chat_id', 'is not', null)
     .where('chat_id', '!=', chatId)

@@ -8,9 +8,10 @@ import {
   deliverySetupRequests,
   documentRequests,
   problemReportRequests,
-  runRequests,
+  replyRequests,
   type SetupAssessment,
   teamRequests,
+  websiteAccessRequests,
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
@@ -227,7 +228,7 @@ test('a route counts once its agent found it ready, with the documents that were
   expect((await activate()).status).toBe(200);
   expect(await setting()).toMatchObject({ delivery: direct, delivery_revision: before + 1 });
   expect(await published()).toBe(drafts.length);
-  const { workflowSetup } = await owner.ask(runRequests.admit, {
+  const { workflowSetup } = await owner.ask(replyRequests.admit, {
     org: place.org,
     chat: asker.chatId,
   });
@@ -277,20 +278,20 @@ test('what was assessed counts no more once the setup has changed', async () => 
 test('a setup waits for other conversations’ replies, and not for its own or an open terminal', async () => {
   const { context, asker } = await prepared();
   const isWaiting = async () => (await context()).waitingForResponses;
-  await owner.ask(runRequests.createProjectRun, { org: place.org, chat: asker.chatId, body: {} });
-  await owner.ask(runRequests.terminalAccess, place);
+  await owner.ask(websiteAccessRequests.open, { org: place.org, chat: asker.chatId, body: {} });
+  await owner.ask(websiteAccessRequests.terminalAccess, place);
   expect(await isWaiting()).toBe(false);
   const { id: chat } = await colleague.ask(chatRequests.create, {
     org: place.org,
     body: { title: 'Menu', siteId: place.site },
   });
-  const run = await colleague.ask(runRequests.createProjectRun, {
+  const run = await colleague.ask(websiteAccessRequests.open, {
     org: place.org,
     chat,
     body: {},
   });
   expect(await isWaiting()).toBe(true);
-  await colleague.ask(runRequests.endProjectRun, { org: place.org, run: run.id });
+  await colleague.ask(websiteAccessRequests.end, { org: place.org, run: run.id });
   expect(await isWaiting()).toBe(false);
 });
 

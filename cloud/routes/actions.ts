@@ -31,7 +31,7 @@ import { startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
 import { closedWebsites, demandRepositoryAccess } from '../team/handed-over.ts';
 import { grantWebsiteAccess } from '../website-access/index.ts';
-import { liveProjectRun, renewRunsOfTask } from '../website-server/index.ts';
+import { liveAccess, renewAccessOfTask } from '../website-server/index.ts';
 import { REPEATING_OPERATIONS } from './repeating-operations.ts';
 import { saveContextFiles } from './repositories.ts';
 
@@ -190,7 +190,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   heartbeat: inWorkspace('work', async ({ database, parts, user, body }) => {
     const attempt = held(parts, user, body);
     const { phase } = await liveAttempt(database, attempt);
-    if (phase !== 'execute') await renewRunsOfTask(database, attempt);
+    if (phase !== 'execute') await renewAccessOfTask(database, attempt);
     return {};
   }),
 
@@ -206,7 +206,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   useReadTool: inWorkspace('work', async (request) => {
     const { database, user, access, body } = request;
     const attempt = await attemptOnWebsite(request);
-    const run = await liveProjectRun(database, body.runId, user.id);
+    const run = await liveAccess(database, body.runId, user.id);
     if (run?.site_id !== attempt.site_id) throw notFound('website access');
     const place = {
       services: request as Services,

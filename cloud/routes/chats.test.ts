@@ -4,7 +4,7 @@ import {
   chatRequests,
   hostingRequests,
   type InputOf,
-  runRequests,
+  websiteAccessRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
@@ -143,7 +143,7 @@ test('the first conversation of a website is opened again until something was sa
     ana.send(chatRequests.admitToApp, { org, chat, body: { incidentId: body.id } });
   expect(await admit(first.id)).toMatchObject({ status: 200, userId: ana.user.id });
   expect(await admit(second.id)).toMatchObject({ status: 404 });
-  const { context } = await ana.ask(runRequests.createProjectRun, {
+  const { context } = await ana.ask(websiteAccessRequests.open, {
     org,
     chat: first.id,
     body: {},

@@ -22,13 +22,14 @@ import {
   problemReportRequests,
   providerToolRequests,
   registrationRequests,
-  runRequests,
+  replyRequests,
   scheduleRequests,
   siteGroundRequests,
   skillRequests,
   studyRequests,
   supportRequests,
   teamRequests,
+  websiteAccessRequests,
   websiteAgentRequests,
   websiteRepositoryRequests,
   websiteRequests,
@@ -56,14 +57,15 @@ import { preparedWorkspaceRoutes } from './prepared-workspaces.ts';
 import { problemReportRoutes } from './problem-reports.ts';
 import { providerToolRoutes } from './provider-tools.ts';
 import { registrationRoutes } from './registration.ts';
+import { replyRoutes } from './replies.ts';
 import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
-import { runRoutes } from './runs.ts';
 import { scheduleRoutes } from './schedules.ts';
 import { siteGroundRoutes } from './siteground.ts';
 import { skillRoutes } from './skills.ts';
 import { studyRoutes } from './study.ts';
 import { supportRoutes } from './support.ts';
 import { teamRoutes } from './team.ts';
+import { websiteAccessRoutes } from './website-access.ts';
 import { websiteAgentRoutes } from './website-agents.ts';
 import { gitHubRoutes, handOverRoutes, websiteSourceRoutes } from './website-source.ts';
 import { websiteRoutes } from './websites.ts';
@@ -93,7 +95,8 @@ export const ROUTES = [
   ...family(chatRequests, chatRoutes),
   ...family(workspaceRepositoryRequests, workspaceRepositoryRoutes),
   ...family(websiteRepositoryRequests, websiteRepositoryRoutes),
-  ...family(runRequests, runRoutes),
+  ...family(replyRequests, replyRoutes),
+  ...family(websiteAccessRequests, websiteAccessRoutes),
   ...family(skillRequests, skillRoutes),
   ...family(scheduleRequests, scheduleRoutes),
   ...family(websiteAgentRequests, websiteAgentRoutes),

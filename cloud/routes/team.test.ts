@@ -4,8 +4,8 @@ import {
   chatRequests,
   hostingRequests,
   invitationRequests,
-  runRequests,
   teamRequests,
+  websiteAccessRequests,
   websiteRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -219,12 +219,14 @@ test('one request for access leads to one website', async () => {
     .returning('id')
     .executeTakeFirstOrThrow();
   const body = { sourceChatId: chat.id, incidentId: randomUUID(), requestId: randomUUID() };
-  const { id } = await owner.ask(runRequests.generalAccess, { org, site, body });
-  expect((await owner.ask(runRequests.generalAccess, { org, site, body })).id).toBe(id);
-  expect(await owner.send(runRequests.generalAccess, { org, site: other, body })).toEqual({
-    status: 409,
-    error: 'This access was already asked for, for another website.',
-  });
+  const { id } = await owner.ask(websiteAccessRequests.generalAccess, { org, site, body });
+  expect((await owner.ask(websiteAccessRequests.generalAccess, { org, site, body })).id).toBe(id);
+  expect(await owner.send(websiteAccessRequests.generalAccess, { org, site: other, body })).toEqual(
+    {
+      status: 409,
+      error: 'This access was already asked for, for another website.',
+    },
+  );
   await cloud.database.deleteFrom('websites').where('id', '=', other).execute();
 });
 

@@ -2,8 +2,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   chatRequests,
   documentRequests,
-  runRequests,
   studyRequests,
+  websiteAccessRequests,
   websiteRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -44,7 +44,7 @@ async function reply() {
     org: place.org,
     body: { title: 'Study website', siteId: place.site },
   });
-  const { id: runId } = await ana.ask(runRequests.createProjectRun, {
+  const { id: runId } = await ana.ask(websiteAccessRequests.open, {
     org: place.org,
     chat,
     body: {},

@@ -8,7 +8,7 @@ import {
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { openRepository, type RepositoryStore } from '../repositories/index.ts';
-import { liveProjectRun } from '../website-server/index.ts';
+import { liveAccess } from '../website-server/index.ts';
 import { located, newManifest, type StudyDocument } from './manifest.ts';
 
 export interface StudyPlace {
@@ -206,7 +206,7 @@ async function tellWebsite(open: Database, siteId: string, depth: Recording['dep
 }
 
 async function assertRun(database: Database, { siteId, userId }: StudyPlace, runId: string) {
-  const run = await liveProjectRun(database, runId, userId);
+  const run = await liveAccess(database, runId, userId);
   if (run?.site_id !== siteId)
     throw new Refusal(403, 'This reply’s access to the website has ended. Go on in a new one.');
 }

@@ -6,8 +6,9 @@ import {
   attemptRequests,
   chatRequests,
   handOverRequests,
-  runRequests,
+  replyRequests,
   teamRequests,
+  websiteAccessRequests,
   websiteSourceRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -104,7 +105,7 @@ test('nobody has work done on a handed-over website before their account may wri
     org,
     body: { title: 'Shop', siteId: site },
   });
-  const reply = () => member.send(runRequests.admit, { org, chat });
+  const reply = () => member.send(replyRequests.admit, { org, chat });
   expect((await reply()).status).toBe(200);
   expect(await handedOver(member)).toEqual([]);
 
@@ -136,8 +137,8 @@ test('nobody has work done on a handed-over website before their account may wri
     ).task;
   const everyWay = async () => [
     await reply(),
-    await member.send(runRequests.createProjectRun, { org, chat, body: {} }),
-    await member.send(runRequests.generalAccess, {
+    await member.send(websiteAccessRequests.open, { org, chat, body: {} }),
+    await member.send(websiteAccessRequests.generalAccess, {
       ...place,
       body: { sourceChatId: chat, incidentId: randomUUID(), requestId: randomUUID() },
     }),
@@ -188,7 +189,7 @@ test('support is led through nothing, and whoever chooses a repository has shown
     .set({ support_until: new Date(Date.now() + 60_000) })
     .execute();
   expect(await handedOver(support)).toEqual([]);
-  expect((await support.send(runRequests.terminalAccess, place)).status).toBe(200);
+  expect((await support.send(websiteAccessRequests.terminalAccess, place)).status).toBe(200);
 
   await cloud.database
     .insertInto('github_repositories')

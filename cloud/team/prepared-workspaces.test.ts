@@ -5,8 +5,8 @@ import {
   type InputOf,
   invitationRequests,
   preparedWorkspaceRequests,
-  runRequests,
   teamRequests,
+  websiteAccessRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
@@ -101,7 +101,7 @@ test('support prepares a workspace once, its client claims it, and lets support 
     .executeTakeFirstOrThrow();
   const conversation = { org, body: { title: 'Shop', siteId: site.id } };
   const { id: chat } = await support.ask(chatRequests.create, conversation);
-  await support.ask(runRequests.createProjectRun, { org, chat, body: {} });
+  await support.ask(websiteAccessRequests.open, { org, chat, body: {} });
   expect((await stateFor(client)).activity?.[0]).toMatchObject({
     action: 'support.worked on website',
     target_id: site.id,

@@ -1,4 +1,4 @@
-import type { AnswerOf, runRequests, User } from '../../shared/cloud/index.ts';
+import type { AnswerOf, User, websiteAccessRequests } from '../../shared/cloud/index.ts';
 import { settingOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { branchesOf } from '../github/index.ts';
@@ -6,7 +6,7 @@ import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, atLeast, noteSupportActivity, visibleSite } from '../rights/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
-import { endExpiredRuns, type ServerPlace, serverOf } from '../website-server/index.ts';
+import { endExpiredAccesses, type ServerPlace, serverOf } from '../website-server/index.ts';
 import { ONBOARDING_SKILL } from '../workspace/get-started.ts';
 import { deliveryRecord } from './delivery-record.ts';
 
@@ -23,7 +23,7 @@ interface Request {
 export async function grantWebsiteAccess(
   services: Services,
   request: Request,
-): Promise<AnswerOf<typeof runRequests.createProjectRun>> {
+): Promise<AnswerOf<typeof websiteAccessRequests.open>> {
   const { database } = services;
   const { access, siteId } = request;
   const site = await visibleSite(database, access, siteId);
@@ -88,7 +88,7 @@ export const connectionRecord = ({ folder, php, isOwn }: ServerPlace) => ({
 async function begin({ database }: Services, { access, user, siteId, chatId, requestId }: Request) {
   const { workspaceId } = access;
   await demandRepositoryAccess(database, { workspaceId, siteId, userId: user.id });
-  await endExpiredRuns(database);
+  await endExpiredAccesses(database);
   const begun = await database
     .insertInto('project_runs')
     .values({

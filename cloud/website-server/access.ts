@@ -22,9 +22,9 @@ import {
   transferCommand,
 } from './commands.ts';
 import { NothingStarted, ServerConnections } from './connections.ts';
+import { liveAccess } from './live-access.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
 import { type ServerPlace, serverOf } from './place.ts';
-import { liveProjectRun } from './project-runs.ts';
 import { type CommandResult, runShort, type ShortCommand } from './short-command.ts';
 
 interface Options {
@@ -286,7 +286,7 @@ export class WebsiteServers {
 
   /** The website of an access that is still renewed. */
   async #siteOf(userId: string, { org, run }: Parts): Promise<string | undefined> {
-    const live = await liveProjectRun(this.#options.database, run, userId);
+    const live = await liveAccess(this.#options.database, run, userId);
     return live?.workspace_id === org ? live.site_id : undefined;
   }
 

@@ -2,6 +2,12 @@ export { WebsiteServers } from './access.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
 export { NothingStarted } from './connections.ts';
 export { identityOf } from './identity.ts';
+export {
+  endExpiredAccesses,
+  liveAccess,
+  liveAccesses,
+  renewAccessOfTask,
+} from './live-access.ts';
 export type { LongCommand, RunningCommand } from './long-command.ts';
 export {
   fingerprintOf,
@@ -14,10 +20,4 @@ export {
   serverSecretOf,
   sharedServerOf,
 } from './place.ts';
-export {
-  endExpiredRuns,
-  liveProjectRun,
-  liveProjectRuns,
-  renewRunsOfTask,
-} from './project-runs.ts';
 export type { CommandResult, ShortCommand } from './short-command.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { chatRequests, filled, type NewMessage, runRequests } from '../../shared/cloud/index.ts';
+import { chatRequests, filled, type NewMessage, replyRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
@@ -35,7 +35,7 @@ interface EndingOptions {
 export function settleTurn({ options, input, reservation, reporter }: Run, stopped: boolean) {
   return tell(
     options.api,
-    runRequests.settle,
+    replyRequests.settle,
     {
       org: input.orgId,
       chat: input.chatId,

@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { chatRequests, type NewMessage, runRequests } from '../../shared/cloud/index.ts';
+import { chatRequests, type NewMessage, replyRequests } from '../../shared/cloud/index.ts';
 import { isFinalRefusal } from '../base/errors/index.ts';
 import { createRepetition } from '../base/repetition/index.ts';
 import type { AppState } from '../base/state.ts';
@@ -81,9 +81,10 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
         await tell(api, chatRequests.saveMessage, { ...conversation, body: reply.message });
         if (reply.interrupted)
           // Before the next reply takes up its Actions again.
-          await tell(api, runRequests.settle, { ...conversation, body: { canceled: true } }).catch(
-            () => {},
-          );
+          await tell(api, replyRequests.settle, {
+            ...conversation,
+            body: { canceled: true },
+          }).catch(() => {});
       }
     } catch (error) {
       // Its conversation is gone, or closed to the person. The next start asks once more.

@@ -1,6 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { chatRequests, reading, runRequests, type SavedMessage } from '../../shared/cloud/index.ts';
+import {
+  chatRequests,
+  reading,
+  replyRequests,
+  type SavedMessage,
+} from '../../shared/cloud/index.ts';
 import { isObject } from '../../shared/parsed.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
@@ -43,7 +48,7 @@ export async function prepareReply(run: Run, api: CloudCall) {
   // The tool takes as long to tell its state as the rest to be prepared, and the person waits for both.
   const toolReady = usableTool(run);
   toolReady.catch(() => {});
-  const admission = await ask(api, runRequests.admit, conversation);
+  const admission = await ask(api, replyRequests.admit, conversation);
   reservation.assertCurrent();
   const { chat, messages } = await ask(api, savedConversation, conversation);
   const turn = savedChatTurn(messages, input.messageId);

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { runRequests } from '../../shared/cloud/index.ts';
+import { websiteAccessRequests } from '../../shared/cloud/index.ts';
 import { CloudRequestError } from '../base/errors/index.ts';
 import { atomicFile, atomicLink } from '../base/files/index.ts';
 import { ask, tell } from '../cloud/call/index.ts';
@@ -64,7 +64,7 @@ export async function attachSavedSsh(options: SavedSshOptions, attachment: Attac
   await rm(config, { force: true });
   limit.throwIfAborted();
 
-  const access = await ask(options.api(scope, limit), runRequests.terminalAccess, {
+  const access = await ask(options.api(scope, limit), websiteAccessRequests.terminalAccess, {
     org: scope.orgId,
     site: scope.siteId,
   }).catch((error) => {
@@ -81,7 +81,7 @@ export async function attachSavedSsh(options: SavedSshOptions, attachment: Attac
     if (relay.signal.aborted) return;
     relay.abort(lifetime.reason);
     lifetime.removeEventListener('abort', close);
-    if (cookie()) void tell(options.api(scope), runRequests.endProjectRun, run).catch(() => {});
+    if (cookie()) void tell(options.api(scope), websiteAccessRequests.end, run).catch(() => {});
   };
   lifetime.addEventListener('abort', close, { once: true });
   if (lifetime.aborted) close();
@@ -107,7 +107,7 @@ export async function attachSavedSsh(options: SavedSshOptions, attachment: Attac
   }
   const renewing = options.api(scope, relay.signal);
   keepProjectRunAlive({
-    renew: () => tell(renewing, runRequests.renewProjectRun, run),
+    renew: () => tell(renewing, websiteAccessRequests.renew, run),
     signal: relay.signal,
     lost(message) {
       close();

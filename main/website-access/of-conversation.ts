@@ -1,14 +1,14 @@
-import { asSent, runRequests } from '../../shared/cloud/index.ts';
+import { asSent, websiteAccessRequests } from '../../shared/cloud/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall, tell } from '../cloud/call/index.ts';
-import { chatProject, type ProjectRun } from '../context/working-folder/index.ts';
+import { chatProject, type GrantedAccess } from '../context/working-folder/index.ts';
 import type { SshRelay, SshRelayOptions } from './relay/index.ts';
 import { keepProjectRunAlive } from './renewal/index.ts';
 
 export type StartRelay = (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
 
 export interface WebsiteAccess {
-  project: ProjectRun;
+  project: GrantedAccess;
   /** What the agent has to know of the website's server; nothing when the reply may not use it. */
   connection(): Promise<unknown>;
   /** Lets the agent's commands in this folder reach the server. Answers whether they do. */
@@ -39,13 +39,13 @@ export async function openWebsiteAccess(
 ): Promise<WebsiteAccess | undefined> {
   const { api, orgId, signal, lost } = options;
   const end = (run: string) =>
-    void tell(api, runRequests.endProjectRun, { org: orgId, run }).catch(() => {});
+    void tell(api, websiteAccessRequests.end, { org: orgId, run }).catch(() => {});
   const project = await admittedProject(options, end);
   if (!project) return undefined;
 
   const run = { org: orgId, run: project.id };
   const stopRenewal = keepProjectRunAlive({
-    renew: () => tell(api, runRequests.renewProjectRun, run, { signal }),
+    renew: () => tell(api, websiteAccessRequests.renew, run, { signal }),
     signal,
     lost,
   });
@@ -56,7 +56,7 @@ export async function openWebsiteAccess(
     async connection() {
       if (!offersSsh(project)) return undefined;
       return optionalContext(
-        (limit) => ask(api, asSent(runRequests.openSsh), run, { signal: limit }),
+        (limit) => ask(api, asSent(websiteAccessRequests.openSsh), run, { signal: limit }),
         signal,
       );
     },
@@ -88,14 +88,14 @@ export async function openWebsiteAccess(
   };
 }
 
-const offersSsh = ({ context }: ProjectRun) =>
+const offersSsh = ({ context }: GrantedAccess) =>
   context.websiteWritesAvailable === true &&
   (context.website.connection as { sshAvailable?: unknown } | undefined)?.sshAvailable === true;
 
 async function admittedProject(
   { api, orgId, chat, incidentId, signal }: AccessOptions,
   end: (id: string) => void,
-): Promise<ProjectRun | undefined> {
+): Promise<GrantedAccess | undefined> {
   // Not bound to the reply's cancellation: an access that is granted late has to be given back.
   const create: typeof api = async (path, method, body) => {
     const answer = await api(path, method, { ...(body as object), incidentId });
@@ -105,7 +105,7 @@ async function admittedProject(
   };
   let granted: string | undefined;
   const admitting = chatProject(create, orgId, chat.id, chat);
-  let project: ProjectRun | null | undefined;
+  let project: GrantedAccess | null | undefined;
   try {
     project = await optionalContext(() => admitting, signal);
     return project ?? undefined;

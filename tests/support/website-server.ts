@@ -6,7 +6,7 @@ import { buffer, text } from 'node:stream/consumers';
 import { connectExampleServers, EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
 import { type SshRelayOptions, startNativeSsh } from '../../main/website-access/relay/index.ts';
-import { runRequests } from '../../shared/cloud/index.ts';
+import { websiteAccessRequests } from '../../shared/cloud/index.ts';
 import {
   leadNames,
   type Names,
@@ -64,7 +64,7 @@ export async function startServedWebsites(options: Parameters<typeof startTestCl
     carried: road.carried,
     /** An access to the website, and a relay in a new working folder that uses it. */
     async openRelay(options: Partial<SshRelayOptions> = {}, siteId = site.id) {
-      const access = await person.ask(runRequests.terminalAccess, { org, site: siteId });
+      const access = await person.ask(websiteAccessRequests.terminalAccess, { org, site: siteId });
       if (!access.id) throw new Error('The website has no server.');
       const activity: string[] = [];
       const cwd = mkdtempSync(join(tmpdir(), 'work-'));

@@ -4,7 +4,7 @@ import {
   type AnswerOf,
   asSent,
   attemptRequests,
-  runRequests,
+  websiteAccessRequests,
 } from '../../../shared/cloud/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import { createContextSave } from '../../context/save/index.ts';
@@ -36,7 +36,7 @@ export async function conversationFolder(
   const siteId = targetOf(task);
   const identity = { userId: session.userId, orgId, chatId: session.chatId };
   const run = { org: orgId, run: session.id };
-  const connection = await ask(api, asSent(runRequests.openSsh), run);
+  const connection = await ask(api, asSent(websiteAccessRequests.openSsh), run);
   const documents = await workspaces.readWebsiteDocuments(root, identity, { siteId, api }, signal);
   const folder = await workspaces.prepareWebsiteWorkspace(root, identity, {
     website: session.context.website,

@@ -3,7 +3,7 @@ import {
   attemptRequests,
   type CloudRequest,
   type InputOf,
-  runRequests,
+  websiteAccessRequests,
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { boundTo, tell } from '../../cloud/call/index.ts';
@@ -59,7 +59,7 @@ export async function runAttempt(
         await tell(api, attemptRequests.heartbeat, { ...place, body }, { signal });
         const { run } = attempt;
         if (run && task.phase === 'execute')
-          await tell(api, runRequests.renewProjectRun, { org: orgId, run: run.id }, { signal });
+          await tell(api, websiteAccessRequests.renew, { org: orgId, run: run.id }, { signal });
       },
       lost: () => end(new Error(LEASE_LOST)),
     }),
@@ -106,6 +106,6 @@ export async function runAttempt(
     const error = failure.slice(0, 1000);
     await lastly(attemptRequests.fail, { ...place, body: { ...body, error, canceled: stopped } });
   }
-  if (attempt.run) await lastly(runRequests.endProjectRun, { org: orgId, run: attempt.run.id });
+  if (attempt.run) await lastly(websiteAccessRequests.end, { org: orgId, run: attempt.run.id });
   return failure;
 }

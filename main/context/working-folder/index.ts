@@ -6,7 +6,7 @@ export { studyDocumentHashes } from './study-documents.ts';
 export {
   chatProject,
   chatProviderPrompts,
-  type ProjectRun,
+  type GrantedAccess,
   websiteProviderContext,
 } from './turn-context.ts';
 export { terminalWebsite } from './website.ts';

@@ -2,22 +2,22 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { bundle } from '../../../content/index.ts';
-import { localDocumentPath, reading, runRequests } from '../../../shared/cloud/index.ts';
+import { localDocumentPath, reading, websiteAccessRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import { brightfenProfile, coreIdentity } from '../runtime-content/index.ts';
 import { contextDocument, isTrellaneEntry, type WorkspaceApi } from './documents.ts';
 import { websiteSshGuidance } from './entry-documents.ts';
 
 /** What the agent may know of its website; it is told all of it, so nothing is left out here. */
-const projectRun = z.looseObject({
+const grantedAccess = z.looseObject({
   id: z.string(),
   context: z.looseObject({ website: z.looseObject({ id: z.string() }) }),
   tools: z.array(z.unknown()),
 });
-export type ProjectRun = z.infer<typeof projectRun>;
+export type GrantedAccess = z.infer<typeof grantedAccess>;
 const admittedProject = reading(
-  runRequests.createProjectRun,
-  projectRun.optional().catch(undefined),
+  websiteAccessRequests.open,
+  grantedAccess.optional().catch(undefined),
 );
 
 /** Admits a conversation's access to its website; a General conversation has none. */
@@ -26,7 +26,7 @@ export async function chatProject(
   orgId: string,
   chatId: string,
   chat: { site_id: string | null },
-): Promise<ProjectRun | null> {
+): Promise<GrantedAccess | null> {
   if (!chat.site_id) return null;
   const project = await ask(api, admittedProject, { org: orgId, chat: chatId, body: {} });
   if (project?.context.website.id !== chat.site_id)

@@ -3,8 +3,8 @@ import {
   accountRequests,
   asSent,
   reading,
-  runRequests,
   user,
+  websiteAccessRequests,
 } from '../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
@@ -117,7 +117,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
     await returning.get(key);
     const { incidentId, parentRunId } = options;
     const answer = Object(
-      await ask(api, asSent(runRequests.generalAccess), {
+      await ask(api, asSent(websiteAccessRequests.generalAccess), {
         org: workspaceId,
         site: siteId,
         body: {
@@ -144,7 +144,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
       if (attached.get(key) === attachment) attached.delete(key);
       returning.set(
         key,
-        tell(cleanupApi, runRequests.endProjectRun, run).catch(() => {}),
+        tell(cleanupApi, websiteAccessRequests.end, run).catch(() => {}),
       );
       stops.delete(stop);
     };
@@ -163,7 +163,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
           'The current website grant does not permit native server access. Check its saved setup or request access.',
         );
       stopRenewal = keepProjectRunAlive({
-        renew: () => tell(api, runRequests.renewProjectRun, run),
+        renew: () => tell(api, websiteAccessRequests.renew, run),
         signal,
         lost(message) {
           stop();
@@ -171,7 +171,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         },
       });
 
-      const connection = await ask(api, asSent(runRequests.openSsh), run);
+      const connection = await ask(api, asSent(websiteAccessRequests.openSsh), run);
       const identity = { userId, orgId: workspaceId, chatId: `${sourceChatId}:${siteId}` };
       const { workspace } = options;
       const documents = await services.readWebsiteDocuments(

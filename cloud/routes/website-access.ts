@@ -1,47 +1,16 @@
-import type { runRequests } from '../../shared/cloud/index.ts';
-import { taskOfChat } from '../actions/index.ts';
-import { settleChat } from '../agent-tools/index.ts';
-import { setupOfChat } from '../delivery/index.ts';
+import type { websiteAccessRequests } from '../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
-import { demandRepositoryAccess } from '../team/handed-over.ts';
 import {
   connectionRecord,
   grantTerminalAccess,
   grantWebsiteAccess,
 } from '../website-access/index.ts';
-import { liveProjectRun, serverOf } from '../website-server/index.ts';
+import { liveAccess, serverOf } from '../website-server/index.ts';
 
-export const runRoutes: Routes<typeof runRequests> = {
-  admit: inWorkspace('see', async ({ database, parts, user }) => {
-    const { drafts_skill, site_id } = await database
-      .selectFrom('chats')
-      .select(['drafts_skill', 'site_id'])
-      .where('id', '=', parts.chat)
-      .executeTakeFirstOrThrow();
-    if (site_id)
-      await demandRepositoryAccess(database, {
-        workspaceId: parts.org,
-        siteId: site_id,
-        userId: user.id,
-      });
-    return {
-      userId: user.id,
-      task: await taskOfChat(database, parts.chat),
-      skillDraft: drafts_skill,
-      studyWarning: null,
-      workflowSetup: await setupOfChat(database, parts.chat),
-    };
-  }),
-
-  settle: inWorkspace('see', async ({ database, servers, parts }) => {
-    servers.endOfReply(parts.chat);
-    await settleChat(database, parts.chat);
-    return {};
-  }),
-
-  createProjectRun: inWorkspace('see', async (request) => {
+export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
+  open: inWorkspace('see', async (request) => {
     const { database, parts, user, access } = request;
     const { site_id } = await database
       .selectFrom('chats')
@@ -52,8 +21,8 @@ export const runRoutes: Routes<typeof runRequests> = {
     return grantWebsiteAccess(request, { access, user, siteId: site_id, chatId: parts.chat });
   }),
 
-  renewProjectRun: inWorkspace('see', async ({ database, parts, user, access }) => {
-    const run = await liveProjectRun(database, parts.run, user.id);
+  renew: inWorkspace('see', async ({ database, parts, user, access }) => {
+    const run = await liveAccess(database, parts.run, user.id);
     if (!run) throw notFound('website access');
     await visibleSite(database, access, run.site_id);
     await database
@@ -64,7 +33,7 @@ export const runRoutes: Routes<typeof runRequests> = {
     return {};
   }),
 
-  endProjectRun: inWorkspace('see', async ({ database, servers, parts, user }) => {
+  end: inWorkspace('see', async ({ database, servers, parts, user }) => {
     const ended = await database
       .deleteFrom('project_runs')
       .where('id', '=', parts.run)
@@ -77,7 +46,7 @@ export const runRoutes: Routes<typeof runRequests> = {
 
   openSsh: inWorkspace('see', async (request) => {
     const { database, parts, user, access } = request;
-    const run = await liveProjectRun(database, parts.run, user.id);
+    const run = await liveAccess(database, parts.run, user.id);
     if (!run) throw notFound('website access');
     const level = access.toSite(await visibleSite(database, access, run.site_id));
     const server = await serverOf(request, run.site_id);

@@ -6,19 +6,19 @@ const LEASE = 15 * 60_000;
 const leaseStart = () => new Date(Date.now() - LEASE);
 
 /** Accesses to websites that are still renewed. */
-export const liveProjectRuns = (database: Database) =>
+export const liveAccesses = (database: Database) =>
   database.selectFrom('project_runs').selectAll().where('renewed_at', '>', leaseStart());
 
 /** The person's own access to a website. */
-export const liveProjectRun = (database: Database, id: string, userId: string) =>
-  liveProjectRuns(database).where('id', '=', id).where('user_id', '=', userId).executeTakeFirst();
+export const liveAccess = (database: Database, id: string, userId: string) =>
+  liveAccesses(database).where('id', '=', id).where('user_id', '=', userId).executeTakeFirst();
 
 /** Work that ended without a word leaves its access behind. */
-export const endExpiredRuns = (database: Database) =>
+export const endExpiredAccesses = (database: Database) =>
   database.deleteFrom('project_runs').where('renewed_at', '<=', leaseStart()).execute();
 
 /** An attempt that only looks at its website keeps its access for as long as it gives signs of life. */
-export const renewRunsOfTask = (
+export const renewAccessOfTask = (
   database: Database,
   { taskId, userId }: { taskId: string; userId: string },
 ) =>

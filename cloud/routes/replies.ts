@@ -1,0 +1,36 @@
+import type { replyRequests } from '../../shared/cloud/index.ts';
+import { taskOfChat } from '../actions/index.ts';
+import { settleChat } from '../agent-tools/index.ts';
+import { setupOfChat } from '../delivery/index.ts';
+import type { Routes } from '../http/route.ts';
+import { inWorkspace } from '../rights/index.ts';
+import { demandRepositoryAccess } from '../team/handed-over.ts';
+
+export const replyRoutes: Routes<typeof replyRequests> = {
+  admit: inWorkspace('see', async ({ database, parts, user }) => {
+    const { drafts_skill, site_id } = await database
+      .selectFrom('chats')
+      .select(['drafts_skill', 'site_id'])
+      .where('id', '=', parts.chat)
+      .executeTakeFirstOrThrow();
+    if (site_id)
+      await demandRepositoryAccess(database, {
+        workspaceId: parts.org,
+        siteId: site_id,
+        userId: user.id,
+      });
+    return {
+      userId: user.id,
+      task: await taskOfChat(database, parts.chat),
+      skillDraft: drafts_skill,
+      studyWarning: null,
+      workflowSetup: await setupOfChat(database, parts.chat),
+    };
+  }),
+
+  settle: inWorkspace('see', async ({ database, servers, parts }) => {
+    servers.endOfReply(parts.chat);
+    await settleChat(database, parts.chat);
+    return {};
+  }),
+};
