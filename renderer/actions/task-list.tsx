@@ -3,12 +3,10 @@ import {
   ACTION_STATUSES,
   type ActionDecision,
   type ActionFields,
-  type AnswerOf,
   actionRequests,
-  filled,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
-import { ask, useRemote } from '../cloud/index.ts';
+import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
 import { Alert, AlertDescription, Button, Tabs, TabsList, TabsTrigger } from '../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { useWindowState, useWorkspace } from '../window/index.ts';
@@ -18,9 +16,7 @@ import { TaskParameters } from './task-parameters.tsx';
 /** The Actions and settings of the whole workspace, or of one website. */
 export function useActions(orgId: string, siteId: string | undefined) {
   const query = { agentSources: '1' as const, ...(siteId && { siteId }) };
-  return useRemote<AnswerOf<typeof actionRequests.list>>(
-    filled(actionRequests.list, { org: orgId, query }).path,
-  );
+  return useRemote(actionRequests.list, { org: orgId, query }, asActionsChange);
 }
 
 type TaskListProps = {

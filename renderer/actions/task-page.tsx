@@ -3,15 +3,13 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import {
   type ActionDecision,
   type ActionFields,
-  type AnswerOf,
   actionRequests,
   type Chat,
   chatRequests,
-  filled,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import { ChatPanel, proposalApplied, type TaskProposal, taskProposal } from '../chat/index.tsx';
-import { ask, useRemote } from '../cloud/index.ts';
+import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
 import {
   Alert,
   AlertDescription,
@@ -32,7 +30,6 @@ import { TaskHistory } from './task-history.tsx';
 import { TaskParameters } from './task-parameters.tsx';
 
 export type Draft = ActionFields & { revision: number };
-type TaskAnswer = AnswerOf<typeof actionRequests.read>;
 
 type TaskPageProps = { taskId: string; onBack: () => void };
 
@@ -43,9 +40,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const store = useWindowStore();
   const { selection } = useAi();
   const isWindowBusy = useWindowState(({ busy }) => busy);
-  const remote = useRemote<TaskAnswer>(
-    filled(actionRequests.read, { org: orgId, task: taskId }).path,
-  );
+  const remote = useRemote(actionRequests.read, { org: orgId, task: taskId }, asActionsChange);
   const { task, events = [] } = remote.value ?? {};
   const [draft, setDraft] = useState<Draft>();
   const [isPending, setPending] = useState(false);

@@ -2,7 +2,9 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { z } from 'zod';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
+import { request } from '../../shared/cloud/index.ts';
 import {
   accountApi,
   api,
@@ -11,7 +13,7 @@ import {
   invalidateApiReads,
   sessionEndedEvent,
 } from './api.ts';
-import { taskChangedEvent, useRemote } from './use-remote.ts';
+import { asActionsChange, taskChangedEvent, useRemote } from './use-remote.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -75,16 +77,21 @@ test.each([
   window.removeEventListener(event, announced);
 });
 
-function List({ path }: { path: string }) {
-  const { value, error } = useRemote<string>(path);
+const list = (path: string) =>
+  request('GET', `/api/workspaces/{org}/${path}`, { answer: z.string() });
+
+type ListProps = { of: ReturnType<typeof list>; repeated?: typeof asActionsChange };
+
+function List({ of, repeated }: ListProps) {
+  const { value, error } = useRemote(of, { org: 'w1' }, repeated);
   return `${value ?? '-'} ${error ?? '-'}`;
 }
 
-test('a list of tasks is read again as time goes by and keeps its value after a failure', async () => {
+test('a list that others change is read again as time goes by, and keeps its value after a failure', async () => {
   vi.useFakeTimers();
   const container = document.createElement('div');
   const root = createRoot(container);
-  const show = (path: string) => act(async () => root.render(<List path={path} />));
+  const show = (props: ListProps) => act(async () => root.render(<List {...props} />));
   const happens = (event: () => unknown) =>
     act(async () => {
       event();
@@ -94,7 +101,7 @@ test('a list of tasks is read again as time goes by and keeps its value after a 
   bridge.mockImplementation(
     async ({ path }) => `${path.split('/').at(-1)}${bridge.mock.calls.length}`,
   );
-  await show('/api/workspaces/w1/workflow/tasks');
+  await show({ of: list('tasks'), repeated: asActionsChange });
   expect(container.textContent).toBe('tasks1 -');
   await happens(() => vi.advanceTimersByTime(15_000));
   await happens(() => window.dispatchEvent(new Event('focus')));
@@ -110,7 +117,7 @@ test('a list of tasks is read again as time goes by and keeps its value after a 
       answer = resolve;
     }),
   );
-  await show('/api/workspaces/w1/skills');
+  await show({ of: list('skills') });
   expect(container.textContent).toBe('- -');
   await happens(() => answer('skills'));
   await happens(() => window.dispatchEvent(new Event('focus')));
@@ -135,7 +142,7 @@ test('what was read shows at once the next time, until the cloud refuses it or a
         }),
     );
     const root = createRoot(container);
-    await act(async () => root.render(<List path="/api/workspaces/w1/documents" />));
+    await act(async () => root.render(<List of={list('documents')} />));
     const before = container.textContent;
     await act(async () => send());
     const after = container.textContent;

@@ -12,5 +12,5 @@ export { isSuperseded, transientApiError } from './api-error.ts';
 export { keepAnswer, keptAnswer } from './kept-answers.ts';
 export { retryRequest } from './retry-request.ts';
 export { thisDevice } from './this-device.ts';
-export { taskChangedEvent, useRemote } from './use-remote.ts';
+export { asActionsChange, type Remote, taskChangedEvent, useRemote } from './use-remote.ts';
 export { useSupportSubmissions } from './use-support-submissions.ts';

@@ -1,19 +1,37 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import {
+  type AnswerOf,
+  type CloudRequest,
+  filled,
+  type InputOf,
+} from '../../shared/cloud/index.ts';
 import { api } from './api.ts';
 import { forgetRefused, keepAnswer, keptAnswer } from './kept-answers.ts';
 
 /** Raised on the window when a task or an agent may have changed. */
 export const taskChangedEvent = 'trellane:task-changed';
 
-const POLL_EVERY = 15_000;
+/** When a read is repeated while it is shown: after so many milliseconds, and at these events of the window. */
+type Repetition = { every: number; at?: readonly string[] };
+
+/** For Actions and agents, which computers and teammates change at any time. */
+export const asActionsChange: Repetition = { every: 15_000, at: ['focus', taskChangedEvent] };
 
 type Outcome<Value> = { path: string; value?: Value; error?: string };
 
+export type Remote<Row extends CloudRequest> = ReturnType<typeof useRemote<Row>>;
+
 /**
- * What the cloud answers for a path: at first what it answered the last time. Lists of tasks and agents are
- * read again as time goes by.
+ * What the cloud answers to a read of its table, at first what it answered the last time:
+ * `useRemote(scheduleRequests.list, { org, query })`. It is asked once, unless the caller says how it is repeated.
  */
-export function useRemote<Value>(path: string) {
+export function useRemote<Row extends CloudRequest>(
+  row: Row,
+  input: InputOf<Row>,
+  { every, at }: Partial<Repetition> = {},
+) {
+  type Value = AnswerOf<Row>;
+  const { path } = filled(row, input);
   const [latest, setLatest] = useState<Outcome<Value>>({ path });
   const request = useRef(0);
 
@@ -47,16 +65,14 @@ export function useRemote<Value>(path: string) {
   }, [reload]);
 
   useEffect(() => {
-    if (!isPolled(path)) return;
-    const timer = setInterval(reload, POLL_EVERY);
-    window.addEventListener('focus', reload);
-    window.addEventListener(taskChangedEvent, reload);
+    if (!every) return;
+    const timer = setInterval(reload, every);
+    for (const event of at ?? []) window.addEventListener(event, reload);
     return () => {
       clearInterval(timer);
-      window.removeEventListener('focus', reload);
-      window.removeEventListener(taskChangedEvent, reload);
+      for (const event of at ?? []) window.removeEventListener(event, reload);
     };
-  }, [path, reload]);
+  }, [every, at, reload]);
 
   const { value, error } = outcomeOf(path, latest);
   return { value, error, reload };
@@ -67,6 +83,3 @@ const outcomeOf = <Value>(path: string, latest: Outcome<Value>): Outcome<Value> 
   latest.path === path && ('value' in latest || latest.error !== undefined)
     ? latest
     : { path, value: keptAnswer(path) as Value | undefined };
-
-const isPolled = (path: string) =>
-  path.includes('/workflow/tasks') || path.endsWith('/workflow/agents');

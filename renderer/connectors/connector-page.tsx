@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import type { WorkspaceAccountCatalogue } from '../../shared/cloud/index.ts';
-import type { useRemote } from '../cloud/index.ts';
+import type { connectorRequests } from '../../shared/cloud/index.ts';
+import type { Remote } from '../cloud/index.ts';
 import { Badge, Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import type { CatalogueEntry } from './catalogue.ts';
@@ -15,7 +15,7 @@ import { WorkspaceAccounts } from './workspace-accounts.tsx';
 
 type ConnectorPageProps = {
   connector: CatalogueEntry;
-  accounts: ReturnType<typeof useRemote<WorkspaceAccountCatalogue>>;
+  accounts: Remote<typeof connectorRequests.accounts>;
   figma: PersonalConnection;
   contentsquare: PersonalConnection;
 };

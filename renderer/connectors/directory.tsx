@@ -1,10 +1,7 @@
 import { Check } from 'lucide-react';
-import type {
-  PersonalConnectionStatus,
-  WorkspaceAccountCatalogue,
-} from '../../shared/cloud/index.ts';
+import type { connectorRequests, PersonalConnectionStatus } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import type { useRemote } from '../cloud/index.ts';
+import type { Remote } from '../cloud/index.ts';
 import {
   Badge,
   Button,
@@ -22,14 +19,13 @@ import { type CatalogueEntry, catalog } from './catalogue.ts';
 import { ConnectorLink } from './connector-link.tsx';
 import type { PersonalConnection } from './personal-connection.ts';
 
-type Remote<Value> = ReturnType<typeof useRemote<Value>>;
 /** What of the directory is shown. */
 export type Choice = { query: string; onlyConnected: boolean };
 
 type DirectoryProps = {
   choice: Choice;
   onChoose: (choice: Choice) => void;
-  accounts: Remote<WorkspaceAccountCatalogue>;
+  accounts: Remote<typeof connectorRequests.accounts>;
   figma: PersonalConnection;
   contentsquare: PersonalConnection;
 };

@@ -1,9 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import {
-  connectorRequests,
-  filled,
-  type WorkspaceAccountCatalogue,
-} from '../../shared/cloud/index.ts';
+import { connectorRequests } from '../../shared/cloud/index.ts';
 import { useRemote } from '../cloud/index.ts';
 import { useNavigation, useWorkspace } from '../window/index.ts';
 import { catalog } from './catalogue.ts';
@@ -23,9 +19,7 @@ export function Connectors() {
 function ConnectorsPanel() {
   const { orgId: org } = useWorkspace();
   const { route } = useNavigation();
-  const accounts = useRemote<WorkspaceAccountCatalogue>(
-    filled(connectorRequests.accounts, { org }).path,
-  );
+  const accounts = useRemote(connectorRequests.accounts, { org });
   const figma = usePersonalConnection(org, 'figma');
   const contentsquare = usePersonalConnection(org, 'hotjar');
   const [choice, setChoice] = useState(EVERYTHING);

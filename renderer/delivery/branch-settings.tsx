@@ -1,5 +1,5 @@
 import { type FormEvent, useId, useState } from 'react';
-import { type AnswerOf, filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import { type AnswerOf, websiteSourceRequests } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
 import { BusyText, Button, Failure, Modal, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -28,8 +28,10 @@ export function BranchSettings({
   const t = useT();
   const { orgId } = useWorkspace();
   const source = useId();
-  const { path } = filled(websiteSourceRequests.branches, { org: orgId, site: siteId });
-  const { value, error, reload } = useRemote<Branches>(path);
+  const { value, error, reload } = useRemote(websiteSourceRequests.branches, {
+    org: orgId,
+    site: siteId,
+  });
   const [isOpen, setOpen] = useState(false);
   useWindowEvent(BRANCHES_CHANGED, (changed: { orgId: string; source: string }) => {
     if (changed.orgId === orgId && changed.source !== source) reload();

@@ -1,13 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
 import {
-  type AnswerOf,
   actionRequests,
   type Delivery,
   type DeliveryMode,
-  filled,
   localRoute,
 } from '../../shared/cloud/index.ts';
-import { useRemote } from '../cloud/index.ts';
+import { asActionsChange, useRemote } from '../cloud/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { sameDelivery, workflowRoute } from './routes.ts';
 import { useDeliverySetup } from './use-delivery-setup.ts';
@@ -30,8 +28,10 @@ export type WebsiteDelivery = ReturnType<typeof useDelivery>;
 export function useDelivery(siteId: string, options: Options = {}) {
   const { wantsStaging = false, suggested, recommends = false } = options;
   const { orgId, data } = useWorkspace();
-  const { value, error, reload } = useRemote<AnswerOf<typeof actionRequests.list>>(
-    filled(actionRequests.list, { org: orgId, query: { siteId } }).path,
+  const { value, error, reload } = useRemote(
+    actionRequests.list,
+    { org: orgId, query: { siteId } },
+    asActionsChange,
   );
   const isLoaded = value !== undefined && error === undefined;
   const mayManage = !data.shared && MANAGERS.includes(data.role) && isLoaded;

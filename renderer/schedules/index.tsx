@@ -1,7 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
 import {
-  type AnswerOf,
-  filled,
   type ScheduleAction,
   scheduleRequests,
   type WorkflowSchedule,
@@ -38,10 +36,12 @@ export function Schedules() {
 function ScheduleList({ siteId }: { siteId: string | undefined }) {
   const t = useT();
   const { orgId, data } = useWorkspace();
-  const { value, error, reload } = useRemote<AnswerOf<typeof scheduleRequests.list>>(
-    filled(scheduleRequests.list, { org: orgId, query: { siteId } }).path,
+  const { value, error, reload } = useRemote(
+    scheduleRequests.list,
+    { org: orgId, query: { siteId } },
+    { every: READ_EVERY },
   );
-  const now = useClock(reload);
+  const now = useClock();
   const [editing, setEditing] = useState<Editing>();
   const [notice, setNotice] = useState('');
   const { isBusy, failure, setFailure, operate } = useOperation();
@@ -125,16 +125,12 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   );
 }
 
-/** The time by which a computer counts as on. The list is read again as time goes by. */
-function useClock(reload: () => unknown) {
+/** The time by which a computer counts as on. */
+function useClock() {
   const [now, setNow] = useState(() => Date.now());
   useEffect(() => {
-    const reading = setInterval(reload, READ_EVERY);
     const clock = setInterval(() => setNow(Date.now()), CLOCK_EVERY);
-    return () => {
-      clearInterval(reading);
-      clearInterval(clock);
-    };
-  }, [reload]);
+    return () => clearInterval(clock);
+  }, []);
   return now;
 }

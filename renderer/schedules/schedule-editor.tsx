@@ -3,14 +3,11 @@ import {
   actionRequests,
   CADENCES,
   type Cadence,
-  filled,
   scheduleRequests,
   skillRequests,
   type WorkflowSchedule,
-  type WorkflowSkill,
-  type WorkflowTask,
 } from '../../shared/cloud/index.ts';
-import { ask, retryRequest, thisDevice, useRemote } from '../cloud/index.ts';
+import { asActionsChange, ask, retryRequest, thisDevice, useRemote } from '../cloud/index.ts';
 import { Button, Failure, Label, Modal, SelectField, Switch, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useAi, useOperation, useWorkspace } from '../window/index.ts';
@@ -176,19 +173,22 @@ function readClock(value: string) {
 
 /** What may be scheduled for a website: its skills, or the Actions that people have written. */
 function useChoices(kind: ScheduleTarget, org: string, site: string) {
-  const query = { siteId: site || undefined };
-  const path =
-    kind === 'skill'
-      ? filled(skillRequests.library, { org, query }).path
-      : filled(actionRequests.list, { org, query }).path;
-  const { value, error } = useRemote<{ skills?: WorkflowSkill[]; tasks?: WorkflowTask[] }>(path);
-  const skills = value?.skills
-    ?.filter(({ site_id, active }) => (site_id ? site_id === site : active))
-    .map(({ id, name }) => ({ value: id, label: name }));
-  const tasks = value?.tasks
-    ?.filter(({ site_id, origin, status }) => site_id === site && isRepeatable(origin, status))
-    .map(({ id, title }) => ({ value: id, label: title }));
-  return { value: kind === 'skill' ? skills : tasks, error };
+  const input = { org, query: { siteId: site || undefined } };
+  const { value, error } = useRemote(
+    kind === 'skill' ? skillRequests.library : actionRequests.list,
+    input,
+    kind === 'skill' ? undefined : asActionsChange,
+  );
+  if (!value) return { error };
+  const choices =
+    'skills' in value
+      ? value.skills
+          .filter(({ site_id, active }) => (site_id ? site_id === site : active))
+          .map(({ id, name }) => ({ value: id, label: name }))
+      : value.tasks
+          .filter(({ site_id, origin, status }) => site_id === site && isRepeatable(origin, status))
+          .map(({ id, title }) => ({ value: id, label: title }));
+  return { value: choices, error };
 }
 
 const isRepeatable = (origin: string, status: string) =>

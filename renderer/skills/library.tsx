@@ -2,7 +2,6 @@ import { useState } from 'react';
 import {
   type AnswerOf,
   type CatalogSkill,
-  filled,
   skillRequests,
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
@@ -25,9 +24,7 @@ export function SkillLibrary() {
   const t = useT();
   const { orgId } = useWorkspace();
   const { selection = null } = useAi();
-  const { value, error, reload } = useRemote<Library>(
-    filled(skillRequests.library, { org: orgId, query: {} }).path,
-  );
+  const { value, error, reload } = useRemote(skillRequests.library, { org: orgId, query: {} });
   const [tab, setTab] = useState<Tab>('active');
   const [query, setQuery] = useState('');
   const [skillId, setSkillId] = useState('');

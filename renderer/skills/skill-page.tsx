@@ -2,7 +2,6 @@ import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
 import type { AiSelection } from '../../shared/bridge/index.ts';
 import {
-  filled,
   type SiteSkillBinding,
   type SkillPageView,
   skillRequests,
@@ -33,10 +32,9 @@ export function SkillPage(props: SkillPageProps) {
   const { orgId, skillId, siteId, selection = null, onBack } = props;
   const t = useT();
   const place = { org: orgId, skill: skillId };
-  const { value, error, reload } = useRemote<SkillPageView>(
-    siteId
-      ? filled(skillRequests.pageOfWebsite, { ...place, site: siteId }).path
-      : filled(skillRequests.page, place).path,
+  const { value, error, reload } = useRemote(
+    siteId ? skillRequests.pageOfWebsite : skillRequests.page,
+    { ...place, site: siteId ?? '' },
   );
   const { isBusy, failure, operate: run } = useOperation();
   const [configured, setConfigured] = useState<SiteSkillBinding>();

@@ -1,7 +1,5 @@
-import { useEffect, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import {
-  type AnswerOf,
-  filled,
   gitHubRequests,
   type SkillSourceLink,
   skillRequests,
@@ -20,17 +18,10 @@ const READ_EVERY = 30_000;
 export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
   useLocale();
   const place = { org: orgId, skill: skill.id };
-  const { value, error, reload } = useRemote<AnswerOf<typeof skillRequests.source>>(
-    filled(skillRequests.source, place).path,
-  );
+  const { value, error, reload } = useRemote(skillRequests.source, place, { every: READ_EVERY });
   const { isBusy, failure, operate: run } = useOperation();
   const [repositories, setRepositories] = useState<Repository[]>();
   const isLocked = isBusy || !value?.canManage;
-
-  useEffect(() => {
-    const timer = setInterval(reload, READ_EVERY);
-    return () => clearInterval(timer);
-  }, [reload]);
 
   async function refresh() {
     await reload();

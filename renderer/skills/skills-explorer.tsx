@@ -1,7 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import {
-  filled,
   type SkillInspection,
   skillRequests,
   type WorkspaceSnapshot,
@@ -16,10 +15,9 @@ type Binding = SkillInspection['bindings'][number];
 
 /** The skills that apply here, read again whenever the workspace or its skills have changed. */
 function useSkillInspector(orgId: string, siteId: string | null, snapshot: WorkspaceSnapshot) {
-  const { value, error, reload } = useRemote<SkillInspection>(
-    siteId
-      ? filled(skillRequests.ofWebsite, { org: orgId, site: siteId }).path
-      : filled(skillRequests.ofWorkspace, { org: orgId }).path,
+  const { value, error, reload } = useRemote(
+    siteId ? skillRequests.ofWebsite : skillRequests.ofWorkspace,
+    { org: orgId, site: siteId ?? '' },
   );
   const known = useRef(snapshot);
   useEffect(() => {

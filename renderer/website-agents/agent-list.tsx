@@ -1,13 +1,12 @@
 import { useState } from 'react';
 import {
-  type AgentCatalog,
   type AgentInstance,
   filled,
   type WebsiteAgent,
   websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
 import { queueConversationLaunch } from '../chat/index.tsx';
-import { ask, transientApiError, useRemote } from '../cloud/index.ts';
+import { asActionsChange, ask, transientApiError, useRemote } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { openChat, useAi, useOperation, useWorkspace } from '../window/index.ts';
@@ -27,8 +26,11 @@ export function AgentList({ siteId, initialAgent, mayManage }: AgentListProps) {
   const { orgId } = useWorkspace();
   const { selection } = useAi();
   const place = { org: orgId, site: siteId };
-  const path = filled(websiteAgentRequests.ofWebsite, place).path;
-  const { value, error, reload } = useRemote<AgentCatalog>(path);
+  const { value, error, reload } = useRemote(
+    websiteAgentRequests.ofWebsite,
+    place,
+    asActionsChange,
+  );
   const [openAgent, setOpenAgent] = useState(initialAgent);
   const [notice, setNotice] = useState('');
   const { isBusy, failure, operate } = useOperation();
@@ -44,6 +46,7 @@ export function AgentList({ siteId, initialAgent, mayManage }: AgentListProps) {
     change(async () => {
       if (!selection) return;
       // Kept until the outcome is known, so that pressing again after a lost answer makes no second run.
+      const { path } = filled(websiteAgentRequests.ofWebsite, place);
       const key = `agent-run:${value?.currentUserId}:${path}:${id}`;
       const requestId = sessionStorage.getItem(key) ?? crypto.randomUUID();
       sessionStorage.setItem(key, requestId);

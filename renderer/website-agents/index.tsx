@@ -1,11 +1,6 @@
 import { useState } from 'react';
-import {
-  type AnswerOf,
-  filled,
-  type WebsiteAgent,
-  websiteAgentRequests,
-} from '../../shared/cloud/index.ts';
-import { useRemote } from '../cloud/index.ts';
+import { type WebsiteAgent, websiteAgentRequests } from '../../shared/cloud/index.ts';
+import { asActionsChange, useRemote } from '../cloud/index.ts';
 import { Button, Input } from '../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
@@ -37,8 +32,10 @@ export function WebsiteAgents() {
 function AgentChooser({ mayManage }: { mayManage: boolean }) {
   const t = useT();
   const { orgId, data } = useWorkspace();
-  const { value, error, reload } = useRemote<AnswerOf<typeof websiteAgentRequests.list>>(
-    filled(websiteAgentRequests.list, { org: orgId }).path,
+  const { value, error, reload } = useRemote(
+    websiteAgentRequests.list,
+    { org: orgId },
+    asActionsChange,
   );
   const [agent, setAgent] = useState<WebsiteAgent>();
   const [siteId, setSiteId] = useState('');

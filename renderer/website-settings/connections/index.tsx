@@ -1,11 +1,6 @@
 import { Fragment } from 'react';
-import {
-  type AnswerOf,
-  actionRequests,
-  filled,
-  type Website,
-} from '../../../shared/cloud/index.ts';
-import { useRemote } from '../../cloud/index.ts';
+import { actionRequests, type Website } from '../../../shared/cloud/index.ts';
+import { asActionsChange, useRemote } from '../../cloud/index.ts';
 import { stagingWebsite } from '../../delivery/index.ts';
 import { Button, Failure } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
@@ -112,9 +107,7 @@ function usePartners(site: Website) {
   )?.environment;
   const isStaging = attachedTo !== null || environment === 'staging';
   const query = isStaging ? {} : { siteId: site.id };
-  const { value, error } = useRemote<AnswerOf<typeof actionRequests.list>>(
-    filled(actionRequests.list, { org: orgId, query }).path,
-  );
+  const { value, error } = useRemote(actionRequests.list, { org: orgId, query }, asActionsChange);
   const settings = value?.settings ?? [];
   const siteOf = (id: string | null | undefined) => data.sites.filter((other) => other.id === id);
   const named = settings.find(({ site_id }) => site_id === site.id)?.delivery.stagingSiteId;
