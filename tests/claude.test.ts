@@ -1,8 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { createClaude, type ProviderRunOptions } from '../main/ai/providers/index.ts';
+import {
+  type BackgroundWords,
+  createClaude,
+  type ProviderRunOptions,
+} from '../main/ai/providers/index.ts';
 import type { ToolGroup } from '../main/ai/tool-group/index.ts';
 import {
   canHide,
@@ -131,6 +136,41 @@ test('where the automatic mode cannot check commands, the person is asked', asyn
   await answered('#command echo again', { onInteraction });
   expect(onInteraction).toHaveBeenCalledTimes(2);
   settings.autoPermissions = false;
+  await nothingLeft();
+});
+
+test('what Claude says by itself, once work in its background has ended, answers no question', async () => {
+  const said: BackgroundWords[] = [];
+  const ask = async (prompt: string, previous: string, next: string) => {
+    const onBackgroundWork = (words: BackgroundWords) => void said.push(words);
+    const options = { session: session(previous, next, prompt), onBackgroundWork };
+    return (await answered(prompt, options)).text;
+  };
+  const begun = 'It runs in the background.\n';
+  const latest = async (count: number) => {
+    await expect.poll(() => said.length).toBe(count);
+    return said.at(-1) ?? { id: '', text: '' };
+  };
+
+  expect(await ask('#background 1 #say Twelve images are broken.', '', 'm1')).toBe(begun);
+  const [process] = running();
+  const before = await latest(1);
+  expect(before.text).toBe('Twelve images are broken.');
+
+  // The next question comes while Claude speaks.
+  expect(await ask('#background 0 #time 2', before.id, 'm2')).toBe(begun);
+  await pause(500);
+  expect(await ask('#say At nine.', 'm2', 'm3')).toBe('At nine.');
+  expect((await latest(2)).text).toMatch(/^(\d+\n)+$/);
+
+  // Nobody is there to permit anything, and the next question does not wait for it.
+  expect(await ask('#background 0 #permission touch refused.txt', 'm3', 'm4')).toBe(begun);
+  const refused = await latest(3);
+  expect(refused.text).toBe('You refused the command.\n');
+  expect(await ask('#say At ten.', refused.id, 'm5')).toBe('At ten.');
+
+  expect(running()).toEqual([process]);
+  parts.sessions.clearProviderSessions();
   await nothingLeft();
 });
 

@@ -48,6 +48,8 @@ export interface Turn {
   ask(question: string, answers: string[]): Promise<string | undefined>;
   /** Only Claude Code checks commands itself. */
   loseSafetyCheck?(): void;
+  /** Only Claude Code speaks again by itself, to this prompt, when what it has left running ends. */
+  leaveRunning?(seconds: number, prompt: string): Promise<unknown>;
   /** Only Codex draws. */
   draw?(words: string): Promise<unknown>;
 }
@@ -134,6 +136,12 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
       return closeInput();
     case 'unchecked':
       return turn.loseSafetyCheck?.();
+    case 'background': {
+      const [, seconds, prompt = ''] = /^(\d*)\s*(.*)$/.exec(rest) ?? [];
+      if (!turn.leaveRunning) return write(turn, `${turn.tool} leaves nothing running.\n`);
+      await turn.leaveRunning(Number(seconds), prompt);
+      return write(turn, 'It runs in the background.\n');
+    }
     case 'crash':
       await write(turn, 'This answer ends in the mid');
       return process.exit(3);

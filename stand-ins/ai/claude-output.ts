@@ -58,11 +58,12 @@ export function messageStream(promptLength: number) {
       ];
       print({ type: 'user', message: { role: 'user', content } });
     },
-    end() {
+    /** With what says more about the end, such as what has caused the turn. */
+    end(more: Json = {}) {
       endText();
       endMessage();
       const ending = { subtype: 'success', is_error: false, result: lastWords };
-      print({ type: 'result', ...ending, usage: tokens(written) });
+      print({ type: 'result', ...ending, usage: tokens(written), ...more });
     },
     fail(reason: string) {
       print({ type: 'result', subtype: 'error', is_error: true, result: reason, errors: [] });

@@ -20,6 +20,17 @@ interface ClaudeRun {
 
 const UNCHECKED =
   'Auto mode is unavailable: its safety check does not run for this session, so Bash was not run.';
+/** How a turn ends in which that has happened: as an error, though nothing is wrong with the account. */
+const uncheckedEnd = (denials: Json[]) => ({
+  is_error: true,
+  permission_denials: denials.map((denial) => ({
+    ...denial,
+    auto_mode_unchecked: 'no_check_in_session',
+  })),
+  errors: [
+    'Auto mode could not check some actions Claude tried, so they did not run: Bash. To run them, use another permission mode. [auto_mode_unchecked]',
+  ],
+});
 
 /** Answers one prompt after another, and remembers what was written before. */
 export async function runClaude({ option, allowedCommands }: ClaudeRun) {
@@ -65,7 +76,27 @@ export async function runClaude({ option, allowedCommands }: ClaudeRun) {
     return answer.behavior === 'allow';
   }
 
-  async function turn(given: string) {
+  let last = Promise.resolve();
+  const sessionId = option('--session-id') ?? randomUUID();
+
+  /** What ends in the background is told at once, and spoken of when nothing else is said: in a turn of its own. */
+  async function leaveRunning(toolId: string, seconds: number, prompt: string) {
+    const task = { task_id: randomUUID().slice(0, 8), tool_use_id: toolId };
+    print({ type: 'system', subtype: 'background_tasks_changed', tasks: [task] });
+    setTimeout(() => {
+      const status = 'completed';
+      print({ type: 'system', subtype: 'task_updated', ...task, patch: { status } });
+      print({ type: 'system', subtype: 'task_notification', ...task, status, summary: 'It ended' });
+      print({ type: 'system', subtype: 'background_tasks_changed', tasks: [] });
+      const origin = { kind: 'task-notification', producer: 'background', runId: randomUUID() };
+      last = last.then(() => turn(prompt, { origin }));
+    }, seconds * 1_000);
+    return { failed: false, text: `Command running in background with ID: ${task.task_id}` };
+  }
+
+  async function turn(given: string, cause?: { origin: Json }) {
+    print({ type: 'system', subtype: 'init', session_id: sessionId });
+    const denials: Json[] = [];
     const again = refused.map((command) => `#command ${command}`);
     refused = [];
     const prompt = again.length ? again.join('\n') : given;
@@ -97,6 +128,14 @@ export async function runClaude({ option, allowedCommands }: ClaudeRun) {
         const result = await asStep(name, input, async (id) => {
           if (work.kind === 'command' && auto && !checks) {
             refused.push(work.command);
+            denials.push({ tool_name: name, tool_use_id: id, tool_input: input });
+            print({
+              type: 'system',
+              subtype: 'permission_denied',
+              tool_name: name,
+              decision_reason_type: 'classifier',
+              decision_reason_code: 'auto_mode_no_check_in_session',
+            });
             return { failed: true, text: UNCHECKED };
           }
           return (await permitted(work, id, asks))
@@ -123,17 +162,20 @@ export async function runClaude({ option, allowedCommands }: ClaudeRun) {
       loseSafetyCheck() {
         checks = false;
       },
+      leaveRunning: (seconds, next) =>
+        asStep('Bash', { command: `sleep ${seconds}`, run_in_background: true }, (id) =>
+          leaveRunning(id, seconds, next),
+        ),
     });
-    earlier.push(readPrompt(prompt).message);
-    if (outcome === 'complete') stream.end();
+    if (!cause) earlier.push(readPrompt(prompt).message);
+    if (outcome === 'complete')
+      stream.end({ ...cause, ...(denials.length && uncheckedEnd(denials)) });
     else stream.fail('You have hit your weekly limit.');
   }
 
   await tools.started();
-  print({ type: 'system', subtype: 'init', session_id: option('--session-id') ?? randomUUID() });
   if (option('--input-format') !== 'stream-json') return turn(await text(process.stdin));
 
-  let last = Promise.resolve();
   for await (const line of createInterface({ input: process.stdin })) {
     const frame = JSON.parse(line);
     if (frame.type === 'control_response') person.answers(frame.response);

@@ -102,8 +102,10 @@ export function runCodexServer() {
       },
       'turn/start'(params) {
         const thread = threadOf(params);
+        // Nobody has asked for these.
+        for (const method of ['configWarning', 'deprecationNotice', 'account/rateLimits/updated'])
+          lines.notify(method, { summary: 'A word on the side.' });
         // Others may use the same Codex: what they write is not for this conversation.
-        lines.notify('account/rateLimits/updated', {});
         lines.notify('item/agentMessage/delta', {
           threadId: 'another',
           itemId: 'another',

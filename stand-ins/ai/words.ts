@@ -11,6 +11,8 @@ const WORDS = {
   repeats: 'repeats a failed request, and does not notice that the app has gone',
   deaf: 'takes no further message after this answer',
   unchecked: 'has the automatic mode refuse every command, as where its safety check cannot run',
+  background:
+    'leaves something running, and says the rest once it has ended: #background 5 #say Done',
   crash: 'ends in the middle of the answer',
   limit: 'reports that the usage limit is reached',
   tools: 'lists the app’s tools that this reply may use',

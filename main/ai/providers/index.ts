@@ -5,6 +5,7 @@ export { createProviderQuestions } from './interactions.ts';
 export { createToolPrograms, type ToolPrograms } from './programs.ts';
 export { createProviderSessions } from './sessions.ts';
 export type {
+  BackgroundWords,
   ProviderAdapter,
   ProviderEvent,
   ProviderImage,

@@ -15,6 +15,8 @@ interface Entry {
   busy: boolean;
   /** The message after which the session may go on. */
   anchor: string | undefined;
+  /** What the tool has said by itself since. */
+  laterAnchors: string[];
   expiry: NodeJS.Timeout | undefined;
   /** The person allowed something for as long as this session lives. */
   permissionScope: boolean;
@@ -49,7 +51,8 @@ export function createProviderSessions() {
       const entry = sessions.get(key);
       if (!entry) return undefined;
       if (entry.busy) throw new Error(BUSY);
-      if (previousMessageId !== undefined && previousMessageId !== entry.anchor) {
+      const anchors = [entry.anchor, ...entry.laterAnchors];
+      if (previousMessageId !== undefined && !anchors.includes(previousMessageId)) {
         forgetProviderSession(key);
         return undefined;
       }
@@ -74,6 +77,7 @@ export function createProviderSessions() {
         session,
         busy: true,
         anchor: undefined,
+        laterAnchors: [],
         expiry: undefined,
         permissionScope: false,
       });
@@ -85,6 +89,7 @@ export function createProviderSessions() {
       if (!entry) return;
       clearTimeout(entry.expiry);
       entry.busy = false;
+      if (entry.anchor !== nextMessageId) entry.laterAnchors = [];
       entry.anchor = nextMessageId;
       entry.expiry = entry.permissionScope
         ? undefined
@@ -93,6 +98,11 @@ export function createProviderSessions() {
       sessions.set(key, entry);
       const idle = [...sessions].filter(([, other]) => !other.busy && !other.permissionScope);
       for (const [oldest] of idle.slice(0, -MOST_IDLE)) forgetProviderSession(oldest);
+    },
+
+    /** The session may go on after this message as well. */
+    alsoGoesOnAfter(key: string, messageId: string) {
+      sessions.get(key)?.laterAnchors.push(messageId);
     },
 
     /** From now on the session neither expires nor makes room for others. */

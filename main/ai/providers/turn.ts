@@ -51,6 +51,14 @@ export interface ProviderRunOptions {
   onEvent(event: ProviderEvent): void;
   /** Answers the tool's questions and requests for permission; without it they are refused. */
   onInteraction?(method: string, params: unknown): Promise<unknown>;
+  /** Gets what the AI tool says by itself after this turn, when work that it has left in the background ends. */
+  onBackgroundWork?(said: BackgroundWords): void;
+}
+
+export interface BackgroundWords {
+  /** To be saved under: the session goes on after this message, too. */
+  id: string;
+  text: string;
 }
 
 export type ProviderEvent =

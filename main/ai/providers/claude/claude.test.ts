@@ -6,7 +6,7 @@ import { CLAUDE_SUBSCRIPTION } from '../../../../shared/ai-tools.ts';
 import { absoluteRulePath, nativeAllowedTools } from './allowed-tools.ts';
 import { claudeEffortArguments, offersEffort } from './effort.ts';
 import { claudeImageContent } from './input.ts';
-import { claudeHookActivity, claudeResponseError } from './output.ts';
+import { claudeActivity, claudeResponseError } from './output.ts';
 import { claudeAuthState } from './status.ts';
 import { claudeTokenCounter } from './token-counter.ts';
 
@@ -45,7 +45,7 @@ test.each([
 test('the person’s own hooks are named while they run', () => {
   const hook = { type: 'system', hook_id: 'h', hook_event: 'SessionStart' };
   const activity = { type: 'activity', id: 'h', name: 'Run your Claude start hook' };
-  const seen = (line: object) => claudeHookActivity({ ...hook, ...line });
+  const seen = (line: object) => claudeActivity({ ...hook, ...line })[0];
   expect(seen({ subtype: 'hook_started' })).toEqual({ ...activity, state: 'running' });
   expect(seen({ subtype: 'hook_response', exit_code: 0 })).toEqual({
     ...activity,

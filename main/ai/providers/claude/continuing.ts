@@ -99,6 +99,7 @@ async function openSession(
         lifetime.abort();
       },
       retain: ({ key, nextMessageId }) => sessions.retainProviderSession(key, nextMessageId),
+      goesOnAfter: (messageId) => sessions.alsoGoesOnAfter(descriptor.key, messageId),
       forget: (closing) => sessions.forgetProviderSession(descriptor.key, closing),
       automaticModeFailed() {
         automaticMode.works = false;

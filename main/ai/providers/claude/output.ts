@@ -1,14 +1,16 @@
+import { randomUUID } from 'node:crypto';
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
 import { replyText } from '../reply-text.ts';
 import type { ProviderEvent } from '../turn.ts';
 
+const NATIVE = 'native command';
 const HOOKS: Readonly<Record<string, string>> = {
   SessionStart: 'Run your Claude start hook',
   UserPromptSubmit: 'Run your Claude prompt hook',
 };
 
 /** The person's own hooks delay a reply, so the activity view names them while they run. */
-export function claudeHookActivity(line: JsonObject): ProviderEvent | undefined {
+function hookActivity(line: JsonObject): ProviderEvent | undefined {
   const { type, subtype, hook_id: id, hook_event: event, exit_code: code } = line;
   const known = typeof event === 'string' && Object.hasOwn(HOOKS, event);
   const name = known ? HOOKS[event] : undefined;
@@ -16,6 +18,28 @@ export function claudeHookActivity(line: JsonObject): ProviderEvent | undefined 
   if (subtype === 'hook_started') return { type: 'activity', id, name, state: 'running' };
   if (subtype === 'hook_response')
     return { type: 'activity', id, name, state: code === 0 ? 'complete' : 'failed' };
+}
+
+/** What Claude does: the steps that a line begins or ends. */
+export function claudeActivity(line: JsonObject): ProviderEvent[] {
+  const hook = hookActivity(line);
+  const ended = contentBlocks(line, 'user').flatMap((block): ProviderEvent[] => {
+    const { type, tool_use_id: id, is_error: failed } = block;
+    if (type !== 'tool_result' || typeof id !== 'string') return [];
+    const state = failed === true ? 'failed' : 'complete';
+    return [{ type: 'activity', id, name: NATIVE, state }];
+  });
+  const begun = contentBlocks(line, 'assistant')
+    .filter(({ type }) => type === 'tool_use')
+    .map(
+      ({ id, name }): ProviderEvent => ({
+        type: 'activity',
+        id: typeof id === 'string' ? id : randomUUID(),
+        name: typeof name === 'string' ? name : NATIVE,
+        state: 'running',
+      }),
+    );
+  return [...(hook ? [hook] : []), ...ended, ...begun];
 }
 
 /** Collects what Claude says to the person. Its helpers speak to Claude itself, and are left out. */
@@ -63,12 +87,18 @@ export function contentBlocks(line: JsonObject, sender: 'assistant' | 'user'): J
   return Array.isArray(content) ? content.filter(isObject) : [];
 }
 
-/** Whether Claude has refused a command because its automatic mode cannot check any. */
+/** Whether Claude has refused a command because its automatic mode cannot check any. The turn's end says so again. */
 export const automaticModeFails = (line: JsonObject) =>
   contentBlocks(line, 'user').some(
     ({ type, content }) =>
       type === 'tool_result' && /^"?Auto mode is unavailable\b/.test(plainText(content)),
-  );
+  ) ||
+  (Array.isArray(line.permission_denials) &&
+    line.permission_denials.some((denial) => isObject(denial) && denial.auto_mode_unchecked));
+
+/** Every turn of the tool begins with this line, also one that nobody has asked for. */
+export const beginsTurn = ({ type, subtype }: JsonObject) =>
+  type === 'system' && subtype === 'init';
 
 const plainText = (content: unknown): string =>
   Array.isArray(content)

@@ -7,10 +7,10 @@ import type { ProviderRunOptions, SessionDescriptor } from '../turn.ts';
 import { controlAnswer, controlRefusal, ordinaryPermissions, userMessage } from './input.ts';
 import {
   automaticModeFails,
-  claudeHookActivity,
+  beginsTurn,
+  claudeActivity,
   claudeReply,
   claudeResponseError,
-  contentBlocks,
 } from './output.ts';
 import { claudeTokenCounter } from './token-counter.ts';
 
@@ -19,7 +19,10 @@ export type SessionRunOptions = ProviderRunOptions & { session: SessionDescripto
 interface ClaudeTurn {
   readonly options: SessionRunOptions;
   readonly tokens: ReturnType<typeof claudeTokenCounter>;
-  readonly reply: ReturnType<typeof claudeReply>;
+  /** What was said before Claude was told to go on. */
+  earlier: string;
+  /** Requests that wait for the person, by their ids. */
+  readonly asked: Set<string>;
   readonly cancel: () => void;
   /** Claude has refused commands that the person may still permit. */
   refused: boolean;
@@ -43,6 +46,7 @@ interface SessionParts {
   closed(): void;
   /** A completed turn leaves the session to the next one; any other end of a turn ends it. */
   retain(descriptor: SessionDescriptor): void;
+  goesOnAfter(messageId: string): void;
   forget(session: ClaudeSession): void;
   /** Claude's automatic mode does not work for this account. */
   automaticModeFailed(): void;
@@ -50,6 +54,9 @@ interface SessionParts {
 
 const RUN_AGAIN =
   'The automatic permission mode is not available here. It is off now, and the person is asked instead. Run the refused commands again where the request still needs them.';
+
+const NOBODY_THERE =
+  'The person is asked only while a reply to them is written. Say what is needed; it can be done after their next message.';
 
 const ENDS = {
   start: 'Claude Code could not be started.',
@@ -63,6 +70,12 @@ export class ClaudeSession implements RetainedSession {
   auto: boolean;
   /** The turn that runs now. */
   turn: ClaudeTurn | undefined;
+  /** What Claude says in the turn that it is in. */
+  #words = claudeReply();
+  /** It has begun that turn by itself, as work in its background has ended. */
+  #speaksUnasked = false;
+  /** Gets such words: they follow the reply before. */
+  #onBackgroundWork: ProviderRunOptions['onBackgroundWork'];
   readonly #parts: SessionParts;
   readonly #process: ToolProcess;
   #closed = false;
@@ -72,9 +85,7 @@ export class ClaudeSession implements RetainedSession {
     this.isolated = parts.setup.isolated;
     this.auto = parts.setup.auto;
     this.#process = startProcess(parts.launch, {
-      onOutput: jsonLineReader((line) => {
-        if (this.turn) this.#read(line, this.turn);
-      }),
+      onOutput: jsonLineReader((line) => this.#read(line)),
       onEnd: ({ cause }) => {
         const { turn } = this;
         if (turn) this.#end(turn, { error: ENDS[cause] });
@@ -92,12 +103,14 @@ export class ClaudeSession implements RetainedSession {
     const turn: ClaudeTurn = {
       options,
       tokens: claudeTokenCounter(),
-      reply: claudeReply(),
+      earlier: '',
+      asked: new Set(),
       cancel,
       refused: false,
       ranAgain: false,
     };
     this.turn = turn;
+    this.#onBackgroundWork ??= options.onBackgroundWork;
     signal.addEventListener('abort', cancel, { once: true });
     this.#process.write(
       continued
@@ -112,11 +125,30 @@ export class ClaudeSession implements RetainedSession {
   close() {
     if (this.#closed) return;
     this.#closed = true;
+    if (this.#speaksUnasked) this.#tellUnaskedWords();
     this.#parts.closed();
     this.#process.stop();
   }
 
-  #read(line: JsonObject, turn: ClaudeTurn) {
+  #read(line: JsonObject) {
+    if (this.#closed) return;
+    const { turn } = this;
+    const { type, request_id: id, request } = line;
+    if (type === 'control_request') {
+      if (typeof id === 'string' && isObject(request)) void this.#answer(id, request, turn);
+      return;
+    }
+    if (beginsTurn(line)) this.#speaksUnasked = !turn;
+    const hasSaidMore = this.#words.read(line);
+    // A message that is sent while Claude speaks unasked waits, and gets a turn of its own.
+    if (turn && !this.#speaksUnasked) {
+      this.#showWork(line, turn);
+      if (hasSaidMore) turn.options.onEvent({ type: 'text', text: this.#replyOf(turn) });
+    }
+    if (type === 'result') this.#endWords(line, turn);
+  }
+
+  #showWork(line: JsonObject, turn: ClaudeTurn) {
     const { onEvent } = turn.options;
     const usage = turn.tokens.take(line);
     if (usage) onEvent({ type: 'usage', usage });
@@ -127,76 +159,89 @@ export class ClaudeSession implements RetainedSession {
       turn.refused = true;
       this.#parts.automaticModeFailed();
     }
-    if (line.type === 'control_request') {
-      // Claude has tried again by itself.
-      turn.refused = false;
-      const { request_id: id, request } = line;
-      if (typeof id === 'string' && isObject(request)) void this.#answer(id, request, turn);
+    for (const step of claudeActivity(line)) onEvent(step);
+  }
+
+  /** Claude has ended a turn. Only the end tells for certain whether it was an answer. */
+  #endWords(line: JsonObject, turn: ClaudeTurn | undefined) {
+    this.#parts.started();
+    const wasShown = turn && !this.#speaksUnasked;
+    this.#speaksUnasked = false;
+    if (!turn || isObject(line.origin)) {
+      this.#tellUnaskedWords();
+      if (wasShown) turn.options.onEvent({ type: 'text', text: this.#replyOf(turn) });
       return;
     }
-    const hook = claudeHookActivity(line);
-    if (hook) onEvent(hook);
-    for (const { type, tool_use_id: id, is_error: failed } of contentBlocks(line, 'user'))
-      if (type === 'tool_result' && typeof id === 'string') {
-        const state = failed === true ? 'failed' : 'complete';
-        onEvent({ type: 'activity', id, name: 'native command', state });
-      }
-    for (const { type, id, name } of contentBlocks(line, 'assistant'))
-      if (type === 'tool_use')
-        onEvent({
-          type: 'activity',
-          id: typeof id === 'string' ? id : randomUUID(),
-          name: typeof name === 'string' ? name : 'native command',
-          state: 'running',
-        });
-
-    if (turn.reply.read(line)) onEvent({ type: 'text', text: turn.reply.whole() });
-    if (line.type !== 'result') return;
-    this.#parts.started();
-    const failed = line.is_error === true;
+    const text = this.#replyOf(turn);
+    const failed = line.is_error === true && !automaticModeFails(line);
     if (turn.refused && !turn.ranAgain && !failed) {
       turn.refused = false;
       turn.ranAgain = true;
+      turn.earlier = text;
+      this.#words = claudeReply();
       this.#process.write(userMessage(RUN_AGAIN));
       return;
     }
-    this.#end(turn, failed ? { error: claudeResponseError(line, turn.reply.whole()) } : {});
+    this.#end(turn, failed ? { error: claudeResponseError(line, text) } : {});
   }
 
-  /** Asks the person. What they answer after the turn's end is dropped. */
-  async #answer(id: string, request: JsonObject, turn: ClaudeTurn) {
+  #tellUnaskedWords() {
+    const text = this.#words.whole();
+    this.#words = claudeReply();
+    if (!text) return;
+    const id = randomUUID();
+    this.#parts.goesOnAfter(id);
+    this.#onBackgroundWork?.({ id, text });
+  }
+
+  #replyOf({ earlier }: ClaudeTurn): string {
+    const text = this.#speaksUnasked ? '' : this.#words.whole();
+    return earlier && text ? `${earlier}\n\n${text}` : earlier || text;
+  }
+
+  /** Asks the person, who is there only while a reply is written. Claude waits until it is answered. */
+  async #answer(id: string, request: JsonObject, turn: ClaudeTurn | undefined) {
+    if (!turn) return this.#process.write(controlRefusal(id, NOBODY_THERE));
+    // Claude has tried again by itself.
+    turn.refused = false;
+    turn.asked.add(id);
     const { onInteraction, signal } = turn.options;
+    let answer: string;
     try {
       if (!onInteraction) throw new Error('This run cannot show questions to the person yet.');
-      const answer = await onInteraction(`claude/${request.subtype}`, request);
-      if (this.turn !== turn || this.#closed) return;
-      if (switchesToAuto(answer)) this.auto = true;
-      this.#process.write(controlAnswer(id, answer));
+      const given = await onInteraction(`claude/${request.subtype}`, request);
+      if (switchesToAuto(given) && turn.asked.has(id)) this.auto = true;
+      answer = controlAnswer(id, given);
     } catch (error) {
-      if (this.#closed) return;
       const reason = error instanceof Error ? error.message : '';
-      this.#process.write(
-        controlRefusal(
-          id,
-          signal.aborted
-            ? 'The person stopped this response.'
-            : reason || 'Trellane could not answer this request.',
-        ),
+      answer = controlRefusal(
+        id,
+        signal.aborted
+          ? 'The person stopped this response.'
+          : reason || 'Trellane could not answer this request.',
       );
     }
+    if (turn.asked.delete(id) && !this.#closed) this.#process.write(answer);
   }
 
   #end(turn: ClaudeTurn, { error, canceled = false }: { error?: string; canceled?: boolean }) {
     if (this.turn !== turn) return;
-    const { signal, session, onEvent } = turn.options;
+    const { signal, session, onEvent, onBackgroundWork } = turn.options;
+    const text = this.#replyOf(turn);
     this.turn = undefined;
+    if (!this.#speaksUnasked) this.#words = claudeReply();
     signal.removeEventListener('abort', turn.cancel);
     const broken = canceled || error !== undefined;
     // A tool that refuses on in the ordinary mode makes room for a new one.
     if (broken || turn.refused) this.#drop();
-    else this.#parts.retain(session);
+    else {
+      for (const id of turn.asked) this.#process.write(controlRefusal(id, NOBODY_THERE));
+      turn.asked.clear();
+      this.#onBackgroundWork = onBackgroundWork;
+      this.#parts.retain(session);
+    }
     if (error !== undefined) onEvent({ type: 'error', message: error });
-    onEvent({ type: 'done', text: turn.reply.whole(), canceled: broken });
+    onEvent({ type: 'done', text, canceled: broken });
   }
 
   #drop() {
