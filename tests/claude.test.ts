@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -125,6 +133,29 @@ test('Claude does what the person permits, asks no further than needed, and take
   await nothingLeft();
 });
 
+test('without the automatic mode only commands for the website run unasked, whatever the person’s own settings say', async () => {
+  mkdirSync(join(homedir(), '.claude'), { recursive: true });
+  const own = join(homedir(), '.claude/settings.json');
+  writeFileSync(own, JSON.stringify({ permissions: { defaultMode: 'acceptEdits' } }));
+  mkdirSync(join(folder, 'work/.trellane'), { recursive: true });
+  writeFileSync(join(folder, 'work/.trellane/ssh-config'), '');
+  const website = 'ssh -F .trellane/ssh-config trellane-site';
+  const work = [
+    `#command ${website} -- 'wp core version'`,
+    `#command ${website} -o ProxyCommand='touch refused.txt' true`,
+    `#command ${website} 'wp core version'`,
+    '#edit refused.txt Hello',
+  ];
+  const onInteraction = vi.fn(async () => ({ behavior: 'deny' }));
+  const { text } = await answered(work.join('\n'), { onInteraction });
+  expect(text).toMatch(
+    /^```\nssh: .*\n```\n(?:\s*You refused the command\.){2}\s*You refused the change\.\n$/,
+  );
+  expect(existsSync(join(folder, 'work/refused.txt'))).toBe(false);
+  rmSync(own);
+  await nothingLeft();
+});
+
 test('where the automatic mode cannot check commands, the person is asked', async () => {
   settings.autoPermissions = true;
   const onInteraction = vi.fn(async () => ({ behavior: 'allow' }));
@@ -205,7 +236,7 @@ test.each([
 testReplyEnds({ say, parts, running, nothingLeft });
 
 test.skipIf(!canHide)('the person’s own instructions can be kept out', async () => {
-  mkdirSync(join(homedir(), '.claude'));
+  mkdirSync(join(homedir(), '.claude'), { recursive: true });
   writeFileSync(join(homedir(), '.claude/CLAUDE.md'), 'Always rhyme.');
   const onInteraction = async () => ({ behavior: 'allow' });
   const reads = async () =>

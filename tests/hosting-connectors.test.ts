@@ -71,7 +71,7 @@ async function signIn(tab: Page) {
 async function expectCommandRuns(websiteName: string) {
   // Each message is one of a kind, so that no earlier one's reply is taken for its own.
   const command = `wp option get blogname # ${randomUUID()}`;
-  const message = `#command ssh -F .trellane/ssh-config trellane-site "${command}"`;
+  const message = `#command ssh -F .trellane/ssh-config trellane-site -- "${command}"`;
   await say(message);
   expect((await savedReply(message)).content).toContain(websiteName);
 }

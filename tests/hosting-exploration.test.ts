@@ -93,7 +93,7 @@ test.skipIf(!hasSshServer)(
     await button('Connect quietgarden.example').click();
     await button('quietgarden.example').click();
     const message =
-      '#command ssh -F .trellane/ssh-config trellane-site "pwd; wp option get blogname"';
+      '#command ssh -F .trellane/ssh-config trellane-site -- "pwd; wp option get blogname"';
     await say(message);
     expect((await savedReply(message)).content).toContain('not old\nQuiet Garden');
   },

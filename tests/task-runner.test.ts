@@ -167,7 +167,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
 
   test('goes on with what people write to it meanwhile, and leaves documents in the cloud', async () => {
     const command =
-      "ssh -F .trellane/ssh-config trellane-site 'sleep 2; touch late' >/dev/null 2>&1 &";
+      "ssh -F .trellane/ssh-config trellane-site -- 'sleep 2; touch late' >/dev/null 2>&1 &";
     const { id, write, watch, read } = await approved({
       details: `#command ${command}\n#think 1\n#edit .trellane/context/notes/work.md Done on Monday`,
     });

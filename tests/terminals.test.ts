@@ -106,7 +106,7 @@ test('an AI tool has a folder of its own, and goes on with its conversation afte
 
 /** The accesses to websites' servers, as the cloud knows them. */
 const accesses = () => started.cloud.database.selectFrom('project_runs').select('id').execute();
-const onServer = (command: string) => `ssh -F .trellane/ssh-config trellane-site ${command}`;
+const onServer = (command: string) => `ssh -F .trellane/ssh-config trellane-site -- ${command}`;
 /** The folder that the terminals' way to the server has on this computer. */
 function relayFolder() {
   const websites = join(started.app.profile, 'provider-workspace/websites');

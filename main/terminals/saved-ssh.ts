@@ -40,7 +40,7 @@ interface Attachment {
 }
 
 const ATTACHED =
-  'Use `ssh -F .trellane/ssh-config trellane-site` for the verified website folder. Trellane checks this website’s current saved access on every remote execution.';
+  "Use `ssh -F .trellane/ssh-config trellane-site -- '<command>'` for the verified website folder. Trellane checks this website’s current saved access on every remote execution.";
 const NONE_SAVED =
   'There is no verified saved SSH connection available to this account for this website.';
 const NOT_ATTACHED =

@@ -80,7 +80,7 @@ function asInstructed({ instructions }: Turn, command: string): string {
 }
 
 const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
-const SSH = 'ssh -F .trellane/ssh-config trellane-site';
+const SSH = 'ssh -F .trellane/ssh-config trellane-site --';
 const onWebsite = (turn: Turn, command: string) =>
   turn.step({ kind: 'command', command: `${SSH} ${quoted(command)}` }, false);
 

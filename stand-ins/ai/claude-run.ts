@@ -14,8 +14,9 @@ type Json = Record<string, unknown>;
 interface ClaudeRun {
   /** The value of a switch on the command line. */
   option(name: string): string | undefined;
-  /** The commands that run without a question; a star stands for anything. */
+  /** The beginnings of commands that run without a question. */
   allowedCommands: string[];
+  permissionMode: string | undefined;
 }
 
 const UNCHECKED =
@@ -33,7 +34,7 @@ const uncheckedEnd = (denials: Json[]) => ({
 });
 
 /** Answers one prompt after another, and remembers what was written before. */
-export async function runClaude({ option, allowedCommands }: ClaudeRun) {
+export async function runClaude({ option, allowedCommands, permissionMode }: ClaudeRun) {
   const instructionsFile = option('--append-system-prompt-file');
   const instructions = instructionsFile ? readFileSync(instructionsFile, 'utf8') : '';
   const tools = toolServer(option('--mcp-config'));
@@ -41,14 +42,15 @@ export async function runClaude({ option, allowedCommands }: ClaudeRun) {
   const earlier: string[] = [];
   /** Commands that the person allowed for good. */
   const allowed = new Set<string>();
-  let auto = option('--permission-mode') === 'auto';
+  let auto = permissionMode === 'auto';
   let checks = true;
   /** The commands that the automatic mode has refused: told to, the model runs them again. */
   let refused: string[] = [];
   const runsUnasked = (work: LocalWork) =>
-    work.kind === 'command' &&
-    isOneCommand(work.command) &&
-    allowedCommands.some((start) => work.command.startsWith(start));
+    work.kind === 'command'
+      ? isOneCommand(work.command) &&
+        allowedCommands.some((start) => `${work.command} `.startsWith(`${start} `))
+      : permissionMode === 'acceptEdits';
 
   async function permitted(work: LocalWork, toolId: string, asks: boolean): Promise<boolean> {
     const { name, input } = described(work);

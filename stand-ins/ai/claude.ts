@@ -1,4 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { CLAUDE_SUBSCRIPTION } from '../../shared/ai-tools.ts';
 import { standInAccount } from './account.ts';
@@ -37,13 +40,22 @@ else if (args[0] === 'auth') await authenticate(args[1]);
 else if (!account.signedIn()) {
   console.error('Run "claude auth login" first.');
   process.exitCode = 1;
-} else if (args.includes('--print')) await runClaude({ option, allowedCommands });
+} else if (args.includes('--print'))
+  await runClaude({ option, allowedCommands, permissionMode: permissionMode() });
 else
   await talkInTerminal({
     tool: 'Claude Code',
     session: option('--resume') ?? option('--session-id') ?? randomUUID(),
     resumes: args.includes('--resume'),
   });
+
+/** Where the command line names none, the person's own settings decide. */
+function permissionMode(): string | undefined {
+  const named = option('--permission-mode');
+  const file = join(homedir(), '.claude/settings.json');
+  if (named || option('--setting-sources') === '' || !existsSync(file)) return named;
+  return JSON.parse(readFileSync(file, 'utf8')).permissions?.defaultMode;
+}
 
 async function authenticate(command: string | undefined) {
   switch (command) {

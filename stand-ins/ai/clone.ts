@@ -80,6 +80,6 @@ export async function cloneWebsite(turn: Turn) {
 }
 
 const SIZE =
-  "ssh -F .trellane/ssh-config trellane-site 'find . -type f | wc -l; du -sk . | cut -f1'";
+  "ssh -F .trellane/ssh-config trellane-site -- 'find . -type f | wc -l; du -sk . | cut -f1'";
 
 const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;

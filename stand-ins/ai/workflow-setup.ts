@@ -182,7 +182,7 @@ async function importTheme(turn: Turn, siteId: string) {
   const found = await onServer(turn, 'wp option get stylesheet');
   const theme = /^[\w-]+$/m.exec(found ?? '')?.[0];
   if (!theme) return;
-  const packed = `ssh -F .trellane/ssh-config trellane-site 'tar -czf - -C wp-content/themes ${theme}'`;
+  const packed = `ssh -F .trellane/ssh-config trellane-site -- 'tar -czf - -C wp-content/themes ${theme}'`;
   const command = `rm -rf theme-source && mkdir theme-source && ${packed} | tar -xzf - -C theme-source`;
   await turn.step({ kind: 'command', command }, false);
   const sourcePath = `theme-source/${theme}`;

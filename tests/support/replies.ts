@@ -76,7 +76,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
   });
 
   test.skipIf(!hasSshServer)('the agent runs commands on the website’s server', async () => {
-    const message = '#command ssh -F .trellane/ssh-config trellane-site wp core version';
+    const message = '#command ssh -F .trellane/ssh-config trellane-site -- wp core version';
     await say(message);
     await allow('Allow and don’t ask again');
     const { content, tool_activity } = await savedReply(message);
@@ -92,7 +92,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
   test.skipIf(!hasSshServer)(
     'a command that the AI gave up on is named, and Stop ends it on the server',
     async () => {
-      const website = 'ssh -F .trellane/ssh-config trellane-site';
+      const website = 'ssh -F .trellane/ssh-config trellane-site --';
       const message = `#command ${website} 'echo $$ > forgotten; sleep 600; true' < /dev/null & until ${website} test -s forgotten; do :; done; kill -9 $!`;
       await say(message);
       await conversation().getByText('Still running on the website’s server: “echo').waitFor();

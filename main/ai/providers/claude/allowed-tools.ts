@@ -2,7 +2,8 @@ import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { coreIdentity } from '../../../context/runtime-content/index.ts';
 
-const SSH_RULE = 'Bash(ssh -F .trellane/ssh-config trellane-site:*)';
+/** Behind the two dashes everything is the website's: before them OpenSSH takes options that run programs here. */
+const SSH_RULE = 'Bash(ssh -F .trellane/ssh-config trellane-site --:*)';
 const WORKING_FOLDERS = ['conversations', 'websites', 'fallbacks', 'terminal-conversations'];
 
 const isFolder = (path: string) =>

@@ -91,7 +91,7 @@ test('Claude may reach the website, read its own core, and use the app’s tools
   const [flag, ssh, read, tool, ...more] = await nativeAllowedTools(true, folder, ['trellane_ask']);
   expect([flag, ssh, tool, more]).toEqual([
     '--allowedTools',
-    'Bash(ssh -F .trellane/ssh-config trellane-site:*)',
+    'Bash(ssh -F .trellane/ssh-config trellane-site --:*)',
     'mcp__trellane__trellane_ask',
     [],
   ]);

@@ -83,7 +83,7 @@ async function openSession(
       ...['--input-format', 'stream-json', '--session-id', randomUUID()],
       ...(setup.isolated ? WITHOUT_PERSONAL_SETUP : []),
       ...['--permission-prompt-tool', 'stdio'],
-      ...(setup.auto ? ['--permission-mode', 'auto'] : []),
+      ...['--permission-mode', setup.auto ? 'auto' : 'default'],
       ...files.arguments.toolServers,
       ...(await nativeAllowedTools(true, cwd, toolNames(tools))),
       ...['--model', selection.model],
