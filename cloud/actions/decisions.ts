@@ -8,6 +8,7 @@ import {
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import { changesTo } from './approval.ts';
 import { firstPhase, sourcePathsOf } from './route.ts';
 import { changeTask, lockedTask, type Task, taskOf } from './tasks.ts';
 
@@ -96,17 +97,13 @@ const queuedFor = (userId: string) =>
 
 /** Another order needs a fresh approval; another priority does not. */
 async function edit(open: Database, task: Task, { chatId, ...given }: Decision) {
-  const changed = ACTION_FIELDS.filter(
-    (name) => given[name] !== undefined && given[name] !== task[name],
-  );
-  const changes: Partial<Task> = Object.fromEntries(changed.map((name) => [name, given[name]]));
-  const isAsked = changed.some((name) => name !== 'priority');
+  const { changes, isOrder } = changesTo(task, given);
+  const isChanged = Object.keys(changes).length > 0;
   const reopened =
     task.status === 'declined' && ACTION_FIELDS.every((name) => given[name] === undefined);
-  if (!changed.length && !reopened && !chatId) return task;
-  if (changed.length) changes.revision = task.revision + 1;
-  if (isAsked) changes.queued_at = null;
-  if ((isAsked && task.status !== 'backlog') || reopened)
+  if (!isChanged && !reopened && !chatId) return task;
+  if (isChanged) changes.revision = task.revision + 1;
+  if ((isOrder && task.status !== 'backlog') || reopened)
     Object.assign(changes, { status: 'needs_approval', waiting: false });
   if (chatId) changes.discussion = await discussionIn(open, task, chatId);
   return changeTask(open, task, changes, { kind: 'update' });

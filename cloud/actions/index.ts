@@ -1,3 +1,4 @@
+export { demandApproved, demandDecided, editAsAgent } from './approval.ts';
 export { acceptReport, claim, endLapsedAttempts, failAttempt, liveAttempt } from './attempts.ts';
 export { type Computer, computersOf, hasModel, isOnline, noteComputer } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';

@@ -1,6 +1,7 @@
 import type { ActionSource } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
+import { demandDecided } from './approval.ts';
 import { queue } from './decisions.ts';
 import { lockedTask, recordEvent } from './tasks.ts';
 
@@ -49,13 +50,14 @@ export async function repeat(
   { taskId, sourcePaths, ...worker }: Worker & { taskId: string; sourcePaths: ReadonlySet<string> },
 ): Promise<boolean> {
   const task = await lockedTask(open, taskId);
+  demandDecided(task, 'This run was left out: somebody has to approve its Action first.');
   if (task.waiting || (task.status === 'in_progress' && !task.error)) return false;
   await queue(open, task, worker.userId, { ...SCHEDULED, sourcePaths });
   await give(open, taskId, worker);
   return true;
 }
 
-const SCHEDULED = { kind: 'approve', note: 'Schedule' };
+const SCHEDULED = { kind: 'queued', note: 'Schedule' };
 
 async function create(open: Database, order: Order & Partial<Worker>, fields: object) {
   const task = await open

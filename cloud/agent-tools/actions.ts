@@ -1,9 +1,12 @@
 import { z } from 'zod';
-import { ACTION_STATUSES, actionFields, id } from '../../shared/cloud/index.ts';
+import { ACTION_STATUSES, type ActionFields, actionFields, id } from '../../shared/cloud/index.ts';
 import { selection } from '../../shared/runs/index.ts';
 import {
   CONVERSATION_SOURCE,
   changeTask,
+  demandApproved,
+  demandDecided,
+  editAsAgent,
   lockedTask,
   queue,
   recordEvent,
@@ -93,12 +96,7 @@ export const ACTION_OPERATIONS = {
     input: z.strictObject({ id, revision, changes: z.strictObject(actionFields.partial().shape) }),
     run: (place, { id, revision, changes }) =>
       changed(place, { id, revision }, (open, task) =>
-        changeTask(
-          open,
-          task,
-          { ...(changes as Partial<Task>), revision: task.revision + 1 },
-          { kind: 'update' },
-        ),
+        editAsAgent(open, task, changes as Partial<ActionFields>),
       ),
   }),
 
@@ -113,7 +111,12 @@ export const ACTION_OPERATIONS = {
       const { site_id } = await projectTask(place, id);
       const sourcePaths = await sourcePathsOf(place.services, site_id);
       return changed(place, { id, revision }, async (open, task) => {
+        demandDecided(
+          task,
+          'Only a person approves this Action or takes it up again, on its page.',
+        );
         const isQueued = status === 'queued' && task.status !== 'queued';
+        if (isQueued) await demandApproved(open, task);
         const progress = await changeTask(
           open,
           task,
@@ -125,7 +128,7 @@ export const ACTION_OPERATIONS = {
           { kind: 'progress', note },
         );
         // Now a worker shall do it, as when a person queues it.
-        if (isQueued) await queue(open, progress, place.user.id, { kind: 'approve', sourcePaths });
+        if (isQueued) await queue(open, progress, place.user.id, { kind: 'queued', sourcePaths });
       });
     },
   }),

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
+  actionRequests,
   attemptRequests,
   MODEL_UNAVAILABLE,
   scheduleRequests,
@@ -129,6 +130,37 @@ test('work that can’t be ordered is told, and its schedule goes on', async () 
   expect(await agent.instance()).toMatchObject({ last_error: 'This website is disabled.' });
   expect(await listed()).toMatchObject({
     last_error: 'This website is disabled.',
+    next_due: '2030-03-02T09:00:00.000Z',
+  });
+});
+
+test('an Action that was declined after it was scheduled is left out, and its schedule says so', async () => {
+  const { id } = await cloud.database
+    .insertInto('tasks')
+    .values({
+      workspace_id: org,
+      site_id: site,
+      title: 'Soup',
+      details: '',
+      priority: 'low',
+      acceptance: '',
+      risks: '',
+      status: 'backlog',
+      origin: 'human',
+      source: JSON.stringify({ kind: 'conversation' }),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const target = { kind: 'task' as const, id };
+  const startAt = '2030-03-01T09:00:00Z';
+  const body = { ...draft, siteId: site, requestId: randomUUID(), target, startAt };
+  await owner.ask(scheduleRequests.save, { org, body });
+  const decline = { action: 'decline' as const, revision: 1 };
+  await owner.ask(actionRequests.decide, { org, task: id, body: decline });
+  await lookAt('2030-03-01T09:00:01Z');
+  expect(await tasks()).toMatchObject([{ status: 'declined', waiting: false }]);
+  expect(await listed()).toMatchObject({
+    last_error: 'This run was left out: somebody has to approve its Action first.',
     next_due: '2030-03-02T09:00:00.000Z',
   });
 });

@@ -135,6 +135,7 @@ export default {
   chooseRunner: 'Choose a computer and an AI model before scheduling this skill.',
   chooseInterval: 'Choose an interval of 1 to 8760 whole hours.',
   agentFirst: 'Set up this agent and choose who runs it first.',
+  runNotApproved: 'This run was left out: somebody has to approve its Action first.',
   siteDisabled: 'This website is disabled.',
   runnerGone:
     'The person whose computer runs this can no longer work on the website. Remove this schedule and make it again.',

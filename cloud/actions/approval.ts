@@ -1,0 +1,73 @@
+import { ACTION_FIELDS, type ActionFields } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { changeTask, type Task } from './tasks.ts';
+
+// What people decide about Actions, nobody decides in their place: no agent and no schedule.
+
+/** What is to be done. Another priority changes nothing about it. */
+const ORDER: readonly (keyof ActionFields)[] = ACTION_FIELDS.filter((name) => name !== 'priority');
+
+/** Refuses to go on with what waits for a person's word, or was declined by it. */
+export function demandDecided({ status }: Pick<Task, 'status'>, refusal: string) {
+  if (status === 'needs_approval' || status === 'declined') throw new Refusal(409, refusal);
+}
+
+/** What differs from the Action as it stands. Nobody has queued another order yet. */
+export function changesTo(task: Task, given: Partial<ActionFields>) {
+  const changed = ACTION_FIELDS.filter(
+    (name) => given[name] !== undefined && given[name] !== task[name],
+  );
+  const isOrder = changed.some((name) => ORDER.includes(name));
+  const changes: Partial<Task> = Object.fromEntries(changed.map((name) => [name, given[name]]));
+  return { isOrder, changes: isOrder ? { ...changes, queued_at: null } : changes };
+}
+
+/** An agent's edit. Where a worker or a schedule would carry it out, a person has to approve it first. */
+export async function editAsAgent(open: Database, task: Task, given: Partial<ActionFields>) {
+  const { isOrder, changes } = changesTo(task, given);
+  const wouldRun = isOrder && (task.waiting || (await isScheduled(open, task)));
+  const held = wouldRun && task.status !== 'declined';
+  return changeTask(
+    open,
+    task,
+    {
+      ...changes,
+      revision: task.revision + 1,
+      ...(held && { status: 'needs_approval', waiting: false }),
+    },
+    { kind: 'update' },
+  );
+}
+
+const isScheduled = async (open: Database, { id }: Task) =>
+  (await open
+    .selectFrom('schedules')
+    .select('id')
+    .where('task_id', '=', id)
+    .where('status', '=', 'active')
+    .executeTakeFirst()) !== undefined;
+
+/**
+ * Refuses an agent that wants a worker to begin with what no person has approved word for word. Actions from
+ * conversations are what their person has asked for.
+ */
+export async function demandApproved(open: Database, task: Task) {
+  if (task.source.kind === 'conversation') return;
+  const approvals = await open
+    .selectFrom('task_events')
+    .select('details')
+    .where('task_id', '=', task.id)
+    .where('kind', 'in', ['approve', 'retry'])
+    .execute();
+  const isApproved = approvals.some(
+    ({ details: { note, current } }) =>
+      // With a note it was not a person.
+      !note && ORDER.every((name) => current?.[name] === task[name]),
+  );
+  if (!isApproved)
+    throw new Refusal(
+      409,
+      'Nobody has approved this Action as it stands. The person can approve it on its page.',
+    );
+}
