@@ -34,7 +34,7 @@ import { ask, createCloudCall, tell } from './cloud/call/index.ts';
 import { createCloudGate } from './cloud/gate/index.ts';
 import { ServiceMcp } from './connectors/index.ts';
 import { createBackgroundUploads, createWaitingEdits } from './context/save/index.ts';
-import { createWorkspacePreparation } from './context/working-folder/index.ts';
+import { createWorkingFolders } from './context/working-folder/index.ts';
 import { createCopyServices } from './copy-services.ts';
 import { createHostingBrowser } from './hostings/browser/index.ts';
 import { connectorsWith, createHostingConnectors } from './hostings/guided-connections/index.ts';
@@ -59,8 +59,8 @@ export function createServices(place: Place) {
   /** What only the start can read from the disk. */
   const profile: { developer?: DeveloperProfile; languages?: InterfaceLanguages } = {};
   const developerProfile = () => profile.developer;
-  /** The folder in which the AI tools work. */
-  const workspace = () => profile.developer?.workspace ?? profileFile('provider-workspace');
+  /** The folder in which the AI tools work: every conversation has its working folder there. */
+  const workingRoot = () => profile.developer?.workspace ?? profileFile('provider-workspace');
   /** What is kept on this computer for one person alone, also while they are signed out. */
   const personalFolder = (userId: string) => profileFile(join('people', hashOf(userId)));
 
@@ -86,7 +86,7 @@ export function createServices(place: Place) {
     platform,
     developerProfile,
     settings: deviceSettings,
-    workspace,
+    workingRoot,
     processFile: profileFile('ai-processes.json'),
     openBrowser: (address) => shell.openExternal(address),
     state,
@@ -100,12 +100,12 @@ export function createServices(place: Place) {
       await tell(cloudCall, connectorRequests.personalFigma, { org });
       return user?.id;
     },
-    open: () => aiTools.openCodex({ cwd: workspace() }),
+    open: () => aiTools.openCodex({ cwd: workingRoot() }),
     isolation: isolatedCodexConfig,
     openBrowser: (address) => shell.openExternal(address),
     logout: aiTools.forgetToolServer,
   });
-  const workspaces = createWorkspacePreparation(platform.bundledCore.prepare);
+  const workingFolders = createWorkingFolders(platform.bundledCore.prepare);
   const startRelay = (options: Omit<SshRelayOptions, 'localSsh'>) =>
     startNativeSsh({ ...options, localSsh: platform.localSsh });
   const contextUploads = createBackgroundUploads();
@@ -113,8 +113,8 @@ export function createServices(place: Place) {
     state,
     api: cloudCall,
     personalFolder,
-    workspace,
-    workspaces,
+    workingRoot,
+    workingFolders,
     uploads: contextUploads,
   });
   const websiteSources = createWebsiteSources({
@@ -127,7 +127,7 @@ export function createServices(place: Place) {
       checkoutGitHubSource({ cwd, endpoint, origin: apiOrigin, cookie, api: cloudCall, signal }),
     showInFolder: (path) => shell.showItemInFolder(path),
   });
-  const deviceId = () => studyDevice(workspace());
+  const deviceId = () => studyDevice(workingRoot());
   const isAnswering = (orgId: string, chatId: string) =>
     state.activeChatRuns.has(`${orgId}:${chatId}`);
   const aiProcesses = createAiProcesses({
@@ -194,8 +194,8 @@ export function createServices(place: Place) {
     aiTools,
     providerRequestWaits: aiTools.providerRequestWaits,
     personalFolder,
-    workspace,
-    workspaces,
+    workingRoot,
+    workingFolders,
     startRelay,
     sources: websiteSources,
     uploads: contextUploads,
@@ -220,14 +220,14 @@ export function createServices(place: Place) {
         origin: apiOrigin,
         cookie,
         aiTools,
-        workspaces,
+        workingFolders,
         startRelay,
-        root: workspace(),
+        root: workingRoot(),
         source: (siteId, signal) => websiteSources.status(orgId, siteId, signal),
       }),
     attachments: createReplyAttachments(
-      { origin: apiOrigin, cookie, workspace },
-      { ...workspaces, startNativeSsh: startRelay, waitingEdits },
+      { origin: apiOrigin, cookie, workingRoot },
+      { ...workingFolders, startNativeSsh: startRelay, waitingEdits },
     ),
   });
   const questions = createOpenQuestions(aiTools.providerRequestWaits);
@@ -236,8 +236,8 @@ export function createServices(place: Place) {
     state,
     api: cloudCall,
     aiTools,
-    workspace,
-    workspaces,
+    workingRoot,
+    workingFolders,
     prepareCore: platform.bundledCore.prepare,
   });
   const terminals = createTerminals({
@@ -247,8 +247,8 @@ export function createServices(place: Place) {
     origin: apiOrigin,
     terminalShell: platform.terminalShell,
     programs: aiTools.programs,
-    base: workspace,
-    preparation: workspaces,
+    base: workingRoot,
+    preparation: workingFolders,
     startRelay,
     directory: profileFile('local-terminals'),
     event: (event) => push(state.window?.webContents, 'onTerminalEvent', event),
@@ -335,7 +335,7 @@ export function createServices(place: Place) {
     record: diagnostics.record,
     verifyOwnerPreparation: copies.verifyOwnerPreparation,
     prepareWebsiteWorkspace: (identity, options) =>
-      workspaces.prepareWebsiteWorkspace(workspace(), identity, options),
+      workingFolders.prepareWebsiteWorkspace(workingRoot(), identity, options),
     clearProviderSessions: aiTools.clearProviderSessions,
     conversationWhole: chatRuns.conversationWhole,
   });
@@ -362,8 +362,8 @@ export function createServices(place: Place) {
     cookie,
     aiTools,
     questions,
-    workspace,
-    workspaces,
+    workingRoot,
+    workingFolders,
     startRelay,
     source: websiteSources.status,
     local: {
@@ -380,7 +380,7 @@ export function createServices(place: Place) {
     signedInPerson,
     api: cloudCall,
     browserBridge: platform.browserBridge,
-    workspace,
+    workingRoot,
     prepareCore: platform.bundledCore.prepare,
     connectors: connectorsWith(aiTools),
     chatBrowser: hostingBrowser,
@@ -401,14 +401,14 @@ export function createServices(place: Place) {
   return {
     state,
     profile,
-    workspace,
+    workingRoot,
     diagnostics,
     deviceSettings,
     authClient,
     signedInPerson,
     cloudCall,
     aiTools,
-    workspaces,
+    workingFolders,
     chatRuns,
     contextUpgrade,
     terminals,

@@ -77,8 +77,8 @@ export function serveWindow(
       contextAvailability: createContextAvailabilityRequest({
         actor: signedInPerson,
         api: services.cloudCall,
-        root: services.workspace,
-        preparation: services.workspaces,
+        root: services.workingRoot,
+        preparation: services.workingFolders,
       }),
       terminal: (request) => services.terminals.handle(request),
       siteCopy: {
@@ -125,7 +125,7 @@ export function serveWindow(
       respondToProvider: aiTools.answerProviderRequest,
       async workflow({ action, ...scope }) {
         if (action === 'tick') return services.taskTick(scope);
-        return { deviceId: await studyDevice(services.workspace()) };
+        return { deviceId: await studyDevice(services.workingRoot()) };
       },
       run: (input) => chatRuns.run(input, services.tellWindow),
       async cancel(runId) {

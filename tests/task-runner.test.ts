@@ -17,7 +17,7 @@ import {
 } from '../main/ai/providers/index.ts';
 import { createCloudCall } from '../main/cloud/call/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
-import { createWorkspacePreparation } from '../main/context/working-folder/index.ts';
+import { createWorkingFolders } from '../main/context/working-folder/index.ts';
 import { startNativeSsh } from '../main/website-access/relay/index.ts';
 import { actionRequests, skillRequests } from '../shared/cloud/index.ts';
 import type { ProviderId } from '../shared/runs/index.ts';
@@ -71,7 +71,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       root,
       signal: owner.signal,
       heartbeatInterval: 300,
-      workspaces: createWorkspacePreparation(prepareBrightfenCore),
+      workingFolders: createWorkingFolders(prepareBrightfenCore),
       startRelay: (relay) =>
         startNativeSsh({
           ...relay,

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { createCloudCall } from '../main/cloud/call/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
 import {
-  createWorkspacePreparation,
+  createWorkingFolders,
   loadWebsiteDocuments,
 } from '../main/context/working-folder/index.ts';
 import { createReplyAttachments } from '../main/website-access/attachments/index.ts';
@@ -57,10 +57,10 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       {
         origin: cloud.origin,
         cookie: () => person.cookie,
-        workspace: () => mkdtempSync(join(tmpdir(), 'workspace-')),
+        workingRoot: () => mkdtempSync(join(tmpdir(), 'workspace-')),
       },
       {
-        ...createWorkspacePreparation(prepareBrightfenCore),
+        ...createWorkingFolders(prepareBrightfenCore),
         waitingEdits: { begin: async () => async () => {} },
         startNativeSsh: (options) =>
           startNativeSsh({

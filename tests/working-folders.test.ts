@@ -14,7 +14,7 @@ import {
 } from '../main/context/save/index.ts';
 import {
   createContextAvailabilityRequest,
-  createWorkspacePreparation,
+  createWorkingFolders,
   loadWebsiteDocuments,
   syncWebsiteContext,
   type WorkspaceApi,
@@ -30,7 +30,7 @@ let userId: string;
 let orgId: string;
 let siteId: string;
 let root: string;
-const preparation = createWorkspacePreparation(prepareBrightfenCore);
+const preparation = createWorkingFolders(prepareBrightfenCore);
 
 beforeAll(async () => {
   example = await openExampleWebsite();
@@ -175,7 +175,7 @@ test('a question that follows an edit at once finds the context as the edit has 
   example.faults.next = (_method, path) =>
     path.endsWith('/files') ? { kind: 'late', milliseconds: 300 } : undefined;
   const identity = { userId, orgId, chatId };
-  const upload = preparation.holdWorkspace(root, identity, () =>
+  const upload = preparation.holdFolder(root, identity, () =>
     save.saveContext(new AbortController().signal),
   );
   const next = await preparation.readWebsiteDocuments(root, identity, { siteId, api });
@@ -277,8 +277,8 @@ function waitingEdits(through: CloudCall, activeChatRuns = new Map<string, never
     state: { repositoryUser: userId, signingOut: false, activeChatRuns },
     api: through,
     personalFolder: () => join(root, 'person'),
-    workspace: () => root,
-    workspaces: preparation,
+    workingRoot: () => root,
+    workingFolders: preparation,
     uploads,
   });
   return { edits, uploads };

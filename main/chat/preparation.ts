@@ -99,12 +99,12 @@ async function prepareFolder(
     reporter.send({ type: 'error', message });
     reservation.stop();
   };
-  const root = options.workspace();
+  const root = options.workingRoot();
   const identity = { userId, orgId, chatId };
   // Both are awaited below; a cancellation until then belongs to the preparation, which checks for it.
-  const core = options.workspaces.prepareCore(root, identity).catch(() => undefined);
+  const core = options.workingFolders.prepareCore(root, identity).catch(() => undefined);
   const documentsRead = siteId
-    ? options.workspaces.readWebsiteDocuments(root, identity, { siteId, api }, signal)
+    ? options.workingFolders.readWebsiteDocuments(root, identity, { siteId, api }, signal)
     : undefined;
   documentsRead?.catch(() => {});
   run.access = await openWebsiteAccess({
@@ -133,7 +133,7 @@ async function prepareFolder(
   const connection = await run.access?.connection();
 
   const indexWebsiteSkills = website !== undefined && hasSkills;
-  const folder = await options.workspaces.prepareWebsiteWorkspace(root, identity, {
+  const folder = await options.workingFolders.prepareWebsiteWorkspace(root, identity, {
     website: website ?? null,
     documents,
     connection: connection ?? null,
@@ -175,7 +175,7 @@ async function prepareFolder(
     studyReceipt: () => study?.current(),
   });
   const saveContext = (until: AbortSignal) =>
-    options.workspaces.holdWorkspace(root, identity, () => save.saveContext(until));
+    options.workingFolders.holdFolder(root, identity, () => save.saveContext(until));
   return {
     website,
     folder,
@@ -189,7 +189,7 @@ async function prepareFolder(
     /** Brings the agent's edits to the cloud, while nobody prepares the folder anew. */
     upload: (background: AbortSignal) =>
       Promise.all([
-        options.workspaces.holdWorkspace(root, identity, async () => {
+        options.workingFolders.holdFolder(root, identity, async () => {
           if (hasContext) await save.saveContext(background);
           await save.saveSkills(background);
           await editsArrived();

@@ -72,7 +72,7 @@ async function toolOptions(
     projectRunId: run.access?.project.id,
     userId,
     incidentId: turn.answered.id,
-    deviceId: await studyDevice(options.workspace()),
+    deviceId: await studyDevice(options.workingRoot()),
     selection,
     appVersion: options.appVersion,
     signal: reservation.signal,

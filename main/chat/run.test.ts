@@ -79,14 +79,14 @@ async function conversation(turns: Turn[], refused?: string) {
       return answers[name]?.(Object(body)) ?? {};
     },
     aiTools,
-    workspace: () => folder,
+    workingRoot: () => folder,
     personalFolder: () => folder,
     uploads: createBackgroundUploads(),
     waitingEdits: { begin: async () => async () => {} },
-    workspaces: {
+    workingFolders: {
       prepareCore: async () => folder,
       prepareWebsiteWorkspace: async () => folder,
-      holdWorkspace: (_root: string, _identity: object, work: () => unknown) => work(),
+      holdFolder: (_root: string, _identity: object, work: () => unknown) => work(),
     },
     hostingBrowser: { tools: () => ({ definitions: [] }) },
     attachments: ({ onCommand }: ReplyOptions) => {

@@ -12,7 +12,7 @@ import type {
 import type { ToolGroup } from '../ai/tool-group/index.ts';
 import { ask, boundTo, type CloudCall } from '../cloud/call/index.ts';
 import type { BackgroundUploads, WaitingEdits } from '../context/save/index.ts';
-import { chatProviderPrompts, type WorkspacePreparation } from '../context/working-folder/index.ts';
+import { chatProviderPrompts, type WorkingFolders } from '../context/working-folder/index.ts';
 import type { HostingBrowser } from '../hostings/browser/index.ts';
 import type { WebsiteSources } from '../repositories/website-source/index.ts';
 import type { OwnerPreparation, WebsiteClones } from '../setup/clones/index.ts';
@@ -37,8 +37,8 @@ export interface ChatRunOptions {
   api: CloudCall;
   aiTools: AgentTools & Pick<AiTools, 'clearProviderSessions'>;
   /** The folder in which the AI tools work. */
-  workspace: () => string;
-  workspaces: WorkspacePreparation;
+  workingRoot: () => string;
+  workingFolders: WorkingFolders;
   /** Carries the agent's commands to the website's server. */
   startRelay: StartRelay;
   attachments: (reply: ReplyOptions) => ReplyAttachments;

@@ -3,7 +3,7 @@ import { withTimeLimit } from '../base/time-limit/index.ts';
 import {
   loadWebsiteDocuments,
   terminalWebsite,
-  type WorkspacePreparation,
+  type WorkingFolders,
 } from '../context/working-folder/index.ts';
 import type { TerminalIdentity } from './identity.ts';
 import { attachSavedSsh, type SavedSshOptions } from './saved-ssh.ts';
@@ -11,7 +11,7 @@ import { attachSavedSsh, type SavedSshOptions } from './saved-ssh.ts';
 export interface TerminalWorkspacesOptions extends SavedSshOptions {
   /** The folder that everything lies in that the AI tools work with. */
   base(): string;
-  preparation: Pick<WorkspacePreparation, 'prepareWebsiteWorkspace'>;
+  preparation: Pick<WorkingFolders, 'prepareWebsiteWorkspace'>;
 }
 
 interface SharedWorkspace {

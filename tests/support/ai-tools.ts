@@ -61,7 +61,7 @@ export function placeAiTools() {
         brightfenOnly: () => settings.brightfenOnly,
         autoPermissions: () => settings.autoPermissions,
       },
-      workspace: () => folder,
+      workingRoot: () => folder,
       async openBrowser(address: string) {
         opened.push(address);
       },

@@ -32,13 +32,18 @@ export async function conversationFolder(
   { options, task, place, api, signal, view, lease, owns }: Attempt,
   session: AnswerOf<typeof attemptRequests.openSession>,
 ): Promise<WorkingFolder> {
-  const { root, orgId, workspaces } = options;
+  const { root, orgId, workingFolders } = options;
   const siteId = targetOf(task);
   const identity = { userId: session.userId, orgId, chatId: session.chatId };
   const run = { org: orgId, run: session.id };
   const connection = await ask(api, asSent(websiteAccessRequests.openSsh), run);
-  const documents = await workspaces.readWebsiteDocuments(root, identity, { siteId, api }, signal);
-  const folder = await workspaces.prepareWebsiteWorkspace(root, identity, {
+  const documents = await workingFolders.readWebsiteDocuments(
+    root,
+    identity,
+    { siteId, api },
+    signal,
+  );
+  const folder = await workingFolders.prepareWebsiteWorkspace(root, identity, {
     website: session.context.website,
     documents,
     connection,
@@ -77,7 +82,7 @@ export async function conversationFolder(
       owns(relay.close);
     },
     saveContext: () =>
-      workspaces.holdWorkspace(root, identity, () =>
+      workingFolders.holdFolder(root, identity, () =>
         createContextSave({ api: savingApi, folder, orgId, siteId, documents }).saveContext(signal),
       ),
   };

@@ -2,7 +2,7 @@ import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import type { ProviderRequest } from '../../../shared/runs/index.ts';
 import type { AgentTools } from '../../ai/providers/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
-import type { WorkspacePreparation } from '../../context/working-folder/index.ts';
+import type { WorkingFolders } from '../../context/working-folder/index.ts';
 import type { SshRelay, SshRelayOptions } from '../../website-access/relay/index.ts';
 import type { LocalActionRuntime } from './prompt.ts';
 
@@ -13,7 +13,7 @@ export interface TaskRunnerParts {
   origin: string;
   cookie: () => string;
   aiTools: AgentTools;
-  workspaces: WorkspacePreparation;
+  workingFolders: WorkingFolders;
   /** Carries the agent's commands to the website's server. */
   startRelay: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
   /** The website's own repository on this computer. */

@@ -53,7 +53,7 @@ function desktop(task: object | null) {
       },
     },
     questions: createOpenQuestions(() => true),
-    workspace: () => mkdtempSync(join(tmpdir(), 'tick-')),
+    workingRoot: () => mkdtempSync(join(tmpdir(), 'tick-')),
     push: (event: RunEvent) => pushed.push(event),
     showWindow,
   } as never);

@@ -10,7 +10,7 @@ export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'local
     AppState,
     'runs' | 'pollingRuns' | 'connectorRunId' | 'signingOut' | 'changingProviderAccount'
   >;
-  workspace: () => string;
+  workingRoot: () => string;
   source: (
     orgId: string,
     siteId: string,
@@ -36,7 +36,7 @@ export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'local
 
 /** Answers the window's regular question whether there is work: takes up one Action, unless the AI is at work already. */
 export function createTaskTick(options: TaskTickOptions) {
-  const { state, workspace, source, local, verifyCopy, questions, push, showWindow, ...parts } =
+  const { state, workingRoot, source, local, verifyCopy, questions, push, showWindow, ...parts } =
     options;
 
   return async function tick({ orgId, siteId }: { orgId: string; siteId?: string | undefined }) {
@@ -63,7 +63,7 @@ export function createTaskTick(options: TaskTickOptions) {
         ...parts,
         orgId,
         ...(siteId && { siteId }),
-        root: workspace(),
+        root: workingRoot(),
         signal: ending.signal,
         source: (site, signal) => source(orgId, site, signal),
         local: { ...local, prepare: (...site) => local.prepare(orgId, ...site) },

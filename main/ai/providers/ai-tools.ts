@@ -15,7 +15,7 @@ interface AiToolsOptions extends Pick<ConnectionsOptions, 'state' | 'signedIn' |
   platform: DesktopPlatform;
   developerProfile: () => DeveloperProfile | undefined;
   settings: PermissionSettings & { brightfenOnly(): boolean };
-  workspace: () => string;
+  workingRoot: () => string;
   /** Where the running programs are written down. */
   processFile: string;
   openBrowser(address: string): Promise<void>;
@@ -23,11 +23,11 @@ interface AiToolsOptions extends Pick<ConnectionsOptions, 'state' | 'signedIn' |
 
 /** The person's AI tools: what they are, what they are asked to do, and what they ask. */
 export function createAiTools(options: AiToolsOptions) {
-  const { platform, settings, workspace, openBrowser, developerProfile } = options;
+  const { platform, settings, workingRoot, openBrowser, developerProfile } = options;
   const record = createProcessRecord(options.processFile, platform.providerRuntime.processes.list);
   const programs = createToolPrograms({ platform, developerProfile, record });
   const sessions = createProviderSessions();
-  const parts = { programs, sessions, settings, workspace, openBrowser };
+  const parts = { programs, sessions, settings, workingRoot, openBrowser };
   const codex = createCodex(parts);
   const adapters: Record<ProviderId, ProviderAdapter> = {
     'claude-code': createClaude(parts),

@@ -6,8 +6,8 @@ export interface ProviderParts {
   programs: ToolPrograms;
   sessions: ProviderSessions;
   settings: { brightfenOnly(): boolean; autoPermissions(): boolean };
-  /** The provider workspace, where the tools sign in and out. */
-  workspace: () => string;
+  /** All working folders lie in it, and the tools sign in and out there. */
+  workingRoot: () => string;
   /** Opens a web page in the person’s own browser. */
   openBrowser(address: string): Promise<void>;
 }

@@ -9,7 +9,7 @@ import { createRepetition } from '../../base/repetition/index.ts';
 import type { AppState } from '../../base/state.ts';
 import { boundTo, type CloudCall } from '../../cloud/call/index.ts';
 import { canPublishContext } from '../../repositories/context/index.ts';
-import type { WorkspacePreparation } from '../working-folder/index.ts';
+import type { WorkingFolders } from '../working-folder/index.ts';
 import { createContextSave } from './context-save.ts';
 import type { BackgroundUploads } from './uploads.ts';
 
@@ -36,14 +36,11 @@ export function createWaitingEdits(options: {
   api: CloudCall;
   /** A private folder of this person. */
   personalFolder: (userId: string) => string;
-  workspace: () => string;
-  workspaces: Pick<
-    WorkspacePreparation,
-    'readWebsiteDocuments' | 'prepareWithEdits' | 'holdWorkspace'
-  >;
+  workingRoot: () => string;
+  workingFolders: Pick<WorkingFolders, 'readWebsiteDocuments' | 'prepareWithEdits' | 'holdFolder'>;
   uploads: Pick<BackgroundUploads, 'keep'>;
 }) {
-  const { state, api, personalFolder, workspace, workspaces, uploads } = options;
+  const { state, api, personalFolder, workingRoot, workingFolders, uploads } = options;
   const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
   /** The newest reply of each folder: an earlier one's upload says nothing about it. */
   const newest = new Map<string, object>();
@@ -74,7 +71,7 @@ export function createWaitingEdits(options: {
 
   async function upload(userId: string, edited: EditedFolder, signal: AbortSignal) {
     const { orgId, chatId, siteId, savesContext } = edited;
-    const root = workspace();
+    const root = workingRoot();
     const identity = { userId, orgId, chatId };
     const own: CloudCall = (...request) => {
       if (person !== userId || state.signingOut) throw new Error('The signed-in account changed.');
@@ -89,9 +86,14 @@ export function createWaitingEdits(options: {
       return own(...request);
     };
     const documents = siteId
-      ? await workspaces.readWebsiteDocuments(root, identity, { siteId, api: preparing }, signal)
+      ? await workingFolders.readWebsiteDocuments(
+          root,
+          identity,
+          { siteId, api: preparing },
+          signal,
+        )
       : [];
-    const folder = await workspaces.prepareWithEdits(root, identity, {
+    const folder = await workingFolders.prepareWithEdits(root, identity, {
       website: null,
       documents,
       connection: null,
@@ -100,7 +102,7 @@ export function createWaitingEdits(options: {
       skipModel: true,
     });
     const save = createContextSave({ api: own, folder, orgId, siteId, documents });
-    await workspaces.holdWorkspace(root, identity, async () => {
+    await workingFolders.holdFolder(root, identity, async () => {
       leaveToReply();
       if (savesContext) await save.saveContext(signal);
       await save.saveSkills(signal);

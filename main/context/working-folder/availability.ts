@@ -5,7 +5,7 @@ import {
   recordContextAvailability,
   updateIdentity,
 } from './layout.ts';
-import type { WorkspacePreparation } from './preparation.ts';
+import type { WorkingFolders } from './preparation.ts';
 import { terminalWebsite } from './website.ts';
 
 interface AvailabilityRequest {
@@ -21,7 +21,7 @@ export const createContextAvailabilityRequest =
     actor: () => string | undefined;
     api: WorkspaceApi;
     root: () => string;
-    preparation: WorkspacePreparation;
+    preparation: WorkingFolders;
   }) =>
   async ({ orgId, siteId, action }: AvailabilityRequest): Promise<ContextStatus> => {
     const { actor, api, root, preparation } = options;

@@ -4,7 +4,7 @@ import { trellaneGuide } from '../runtime-content/index.ts';
 // The files through which an AI tool finds its way in a working folder. They are written again for every
 // reply, so they always describe the current one.
 
-export type WorkspaceKind = 'general' | 'website' | 'model';
+export type FolderKind = 'general' | 'website' | 'model';
 
 const BACKUP_RULE =
   'Read .trellane/backup.md before work that can change stored website data: database only, private location, its retention rules.';
@@ -13,7 +13,7 @@ const CONNECTORS_POINTER =
 
 /** "trellane.md": what the AI tool reads first. */
 export function entryPoint(options: {
-  kind: WorkspaceKind;
+  kind: FolderKind;
   core: string;
   /** Path of the website's central document, where there is one. */
   entryDocument?: string;
@@ -50,7 +50,7 @@ export const withRecoverySection = (text: string) =>
 
 /** "website-context.md": the website, its connection, the rules, the skills and the documents. */
 export function websiteContext(options: {
-  kind: WorkspaceKind;
+  kind: FolderKind;
   website: unknown;
   connection: unknown;
   skills: readonly string[];
@@ -73,7 +73,7 @@ export function websiteContext(options: {
   return `${sections.join('\n\n')}\n`;
 }
 
-function connectionText(kind: WorkspaceKind, connection: unknown, wordPress: boolean): string {
+function connectionText(kind: FolderKind, connection: unknown, wordPress: boolean): string {
   const how = connectionGuidance(kind, connection, wordPress);
   const place = wordPress
     ? 'The SSH command starts in the verified WordPress root with its PHP runtime. SSH stdin, pipelines, files, and WP-CLI arguments work normally. '
@@ -81,7 +81,7 @@ function connectionText(kind: WorkspaceKind, connection: unknown, wordPress: boo
   return `${how}\n${connection ? place : ''}Use explicit paths for SFTP.`;
 }
 
-function connectionGuidance(kind: WorkspaceKind, connection: unknown, wordPress: boolean): string {
+function connectionGuidance(kind: FolderKind, connection: unknown, wordPress: boolean): string {
   if (kind === 'model')
     return 'In the local Terminal, read .trellane/terminal-ssh.md for the current saved SSH status and command.';
   if (connection) {

@@ -14,7 +14,7 @@ import {
 } from '../../repositories/context/index.ts';
 import { intactDocument } from './documents.ts';
 import { withRecoverySection } from './entry-documents.ts';
-import { keyOf, privateFolder, type WorkspaceIdentity } from './layout.ts';
+import { type FolderIdentity, keyOf, privateFolder } from './layout.ts';
 
 const digest = z.string().regex(/^[0-9a-f]{64}$/);
 /** `bases` holds, for each file that came from a cloud document, the digest of the text it came from. */
@@ -67,7 +67,7 @@ export async function contextFiles(folder: string): Promise<Map<string, Buffer>>
  */
 export async function buildFallback(
   root: string,
-  identity: WorkspaceIdentity,
+  identity: FolderIdentity,
   options: {
     website: unknown;
     documents: readonly unknown[];

@@ -4,7 +4,7 @@ import { accountRequests, reading, user, workspaceRequests } from '../../../shar
 import { atomicFile } from '../../base/files/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import type { WorkspaceApi } from './documents.ts';
-import type { WorkspaceIdentity } from './layout.ts';
+import type { FolderIdentity } from './layout.ts';
 
 const row = z.object({
   id: z.string(),
@@ -39,7 +39,7 @@ interface GeneralContext {
 }
 
 export async function loadGeneralContext(
-  { userId, orgId }: Pick<WorkspaceIdentity, 'userId' | 'orgId'>,
+  { userId, orgId }: Pick<FolderIdentity, 'userId' | 'orgId'>,
   api: WorkspaceApi,
 ): Promise<GeneralContext> {
   const seen = await ask(api, resources, { org: orgId });
@@ -62,7 +62,7 @@ export async function loadGeneralContext(
 export async function prepareGeneralContext(
   folder: string,
   core: string,
-  identity: WorkspaceIdentity,
+  identity: FolderIdentity,
   api: WorkspaceApi,
   loaded?: GeneralContext,
 ) {

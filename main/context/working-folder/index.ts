@@ -1,7 +1,7 @@
 export { createContextAvailabilityRequest } from './availability.ts';
 export { loadWebsiteDocuments, type WorkspaceApi } from './documents.ts';
 export { syncWebsiteContext } from './hand-off.ts';
-export { createWorkspacePreparation, type WorkspacePreparation } from './preparation.ts';
+export { createWorkingFolders, type WorkingFolders } from './preparation.ts';
 export { studyDocumentHashes } from './study-documents.ts';
 export {
   chatProject,

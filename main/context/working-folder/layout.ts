@@ -10,7 +10,7 @@ import { atomicFile } from '../../base/files/index.ts';
 export const keyOf = (ids: unknown) => hashOf(JSON.stringify(ids));
 
 /** Whose folder it is; `siteId` is given where the folder belongs to a website and not to a conversation. */
-export interface WorkspaceIdentity {
+export interface FolderIdentity {
   userId: string;
   orgId: string;
   siteId?: string;
@@ -36,7 +36,7 @@ export const websiteFolders = (root: string, { userId, orgId, siteId }: WebsiteI
   join(root, 'conversations', keyOf(updateIdentity({ userId, orgId, siteId }))),
 ];
 
-export const fallbackKey = ({ userId, orgId, chatId }: WorkspaceIdentity, siteId: string | null) =>
+export const fallbackKey = ({ userId, orgId, chatId }: FolderIdentity, siteId: string | null) =>
   keyOf(['conversation-fallback', userId, orgId, chatId, siteId]);
 
 export const privateFolder = (path: string) => mkdir(path, { recursive: true, mode: 0o700 });

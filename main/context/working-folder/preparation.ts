@@ -25,20 +25,20 @@ import {
 } from './documents.ts';
 import {
   entryPoint,
+  type FolderKind,
   managedCopies,
   recoveryNotice,
-  type WorkspaceKind,
   websiteContext,
   withRecoverySection,
 } from './entry-documents.ts';
 import { buildFallback, resumeFallbackEdits } from './fallback.ts';
 import { loadGeneralContext, prepareGeneralContext } from './general-context.ts';
 import {
+  type FolderIdentity,
   fallbackKey,
   keyOf,
   privateFolder,
   recordContextAvailability,
-  type WorkspaceIdentity,
   websiteFolders,
 } from './layout.ts';
 import { withNearbyObjects } from './nearby-objects.ts';
@@ -76,10 +76,10 @@ const CONNECTORS_LIMIT = 2000;
 const SSH_FILES = ['ssh-config', 'known-hosts', 'local-identity.pub'];
 const PARKED = /^(?:context|skills)-recovery-[0-9a-f-]{36}$/;
 
-export type WorkspacePreparation = ReturnType<typeof createWorkspacePreparation>;
+export type WorkingFolders = ReturnType<typeof createWorkingFolders>;
 
 /** Makes the AI tools' working folders ready. */
-export function createWorkspacePreparation(prepareCore: PrepareCore) {
+export function createWorkingFolders(prepareCore: PrepareCore) {
   // A preparation that was given up at its limit may still write; the next one of the folder waits for it.
   const inFolder = keyedQueue();
 
@@ -89,7 +89,7 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
    */
   async function prepareWebsiteWorkspace(
     root: string,
-    identity: WorkspaceIdentity,
+    identity: FolderIdentity,
     options: PreparationOptions,
   ): Promise<string> {
     const { repositories, signal, documents, model } = options;
@@ -125,7 +125,7 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
   /** The verified folder of a conversation, with what its replies wrote while there was none; or a failure. */
   async function prepareWithEdits(
     root: string,
-    identity: WorkspaceIdentity,
+    identity: FolderIdentity,
     options: PreparationOptions,
   ): Promise<string> {
     const folder = await prepareVerifiedWebsiteWorkspace(root, identity, options);
@@ -136,7 +136,7 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
 
   function prepareVerifiedWebsiteWorkspace(
     root: string,
-    identity: WorkspaceIdentity,
+    identity: FolderIdentity,
     options: PreparationOptions,
   ): Promise<string> {
     const { userId, orgId } = identity;
@@ -154,13 +154,13 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
 
   async function materializeWorkspace(
     root: string,
-    identity: WorkspaceIdentity,
+    identity: FolderIdentity,
     options: PreparationOptions,
   ): Promise<string> {
     const { repositories, signal, website, connection, model = false } = options;
     const { siteId, api } = repositories;
     const { userId, orgId } = identity;
-    const kind: WorkspaceKind = !siteId ? 'general' : model ? 'model' : 'website';
+    const kind: FolderKind = !siteId ? 'general' : model ? 'model' : 'website';
     const core = (await options.core) ?? (await prepareCore(root, identity));
     if (kind === 'website' && !options.skipModel) {
       const ofWebsite = { ...options, core, model: true, connection: null };
@@ -169,7 +169,7 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
     const general = siteId ? undefined : await loadGeneralContext(identity, api);
     const shared = general?.shared === true;
 
-    const folder = await workspaceFolder(
+    const folder = await managedFolder(
       join(root, model ? 'websites' : 'conversations'),
       model
         ? { userId, orgId, siteId }
@@ -246,9 +246,9 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
   }
 
   /** Works in a conversation's folder while no preparation does; the next one waits. */
-  const holdWorkspace = <Result>(
+  const holdFolder = <Result>(
     root: string,
-    identity: WorkspaceIdentity,
+    identity: FolderIdentity,
     work: () => Promise<Result>,
   ) => inFolder(JSON.stringify([root, identity]), work);
 
@@ -258,11 +258,11 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
    */
   async function readWebsiteDocuments(
     root: string,
-    identity: WorkspaceIdentity,
+    identity: FolderIdentity,
     { siteId, api }: { siteId: string; api: WorkspaceApi },
     signal?: AbortSignal,
   ) {
-    await optionalContext(() => holdWorkspace(root, identity, async () => {}), signal);
+    await optionalContext(() => holdFolder(root, identity, async () => {}), signal);
     return loadWebsiteDocuments(api, identity.orgId, siteId, signal);
   }
 
@@ -272,7 +272,7 @@ export function createWorkspacePreparation(prepareCore: PrepareCore) {
     prepareWebsiteWorkspace,
     prepareWithEdits,
     prepareVerifiedWebsiteWorkspace,
-    holdWorkspace,
+    holdFolder,
     readWebsiteDocuments,
   };
 }
@@ -290,7 +290,7 @@ const bound =
     return answer;
   };
 
-async function workspaceFolder(parent: string, identity: object): Promise<string> {
+async function managedFolder(parent: string, identity: object): Promise<string> {
   const before = await standingAt(parent);
   if (before && !before.isDirectory())
     throw new Error('The website workspace parent was replaced. Existing files were preserved.');

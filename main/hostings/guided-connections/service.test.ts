@@ -39,7 +39,7 @@ function scene(provider: HostingProvider = 'adm-tools') {
     signedInPerson: () => (state.signingOut ? undefined : state.repositoryUser),
     api: async () => ({ host: { provider, status: 'new' }, connection: {}, sites: [] }),
     browserBridge: { start: async () => browser } as never,
-    workspace: () => '/work',
+    workingRoot: () => '/work',
     prepareCore: async () => '',
     connectors: { 'adm-tools': choosing },
     chatBrowser: { progress: () => null, stop: async () => {} },

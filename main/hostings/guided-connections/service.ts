@@ -30,7 +30,7 @@ export interface HostingConnectorOptions {
   signedInPerson: () => string | undefined;
   api: CloudCall;
   browserBridge: BrowserBridge;
-  workspace: () => string;
+  workingRoot: () => string;
   prepareCore: (root: string, identity: { userId: string; orgId: string }) => Promise<string>;
   connectors: Partial<Record<HostingProvider, Connector>>;
   /** The browser session in which a conversation's agent works with a GoDaddy account. */
@@ -131,7 +131,7 @@ export function createHostingConnectors(options: HostingConnectorOptions) {
     signal.throwIfAborted();
     const userId = signedInPerson();
     if (!userId) throw new ConnectorStartError('Sign in before connecting hosting.');
-    const cwd = options.workspace();
+    const cwd = options.workingRoot();
     await options.prepareCore(cwd, { userId, orgId: input.orgId }).catch((error) => {
       console.error('Brightfen core preparation failed before hosting connection', error);
       throw new ConnectorStartError(

@@ -10,7 +10,7 @@ import type { OpenQuestions } from '../../ai/open-questions/index.ts';
 import type { AiTools } from '../../ai/providers/index.ts';
 import { type AppState, untilPollingEnds } from '../../base/state.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
-import type { WorkspacePreparation } from '../../context/working-folder/index.ts';
+import type { WorkingFolders } from '../../context/working-folder/index.ts';
 import { type UpgradePlan, upgradeTools } from './tools.ts';
 
 export const contextUpgradeRequest = z.strictObject({
@@ -34,8 +34,8 @@ interface ContextUpgradeOptions {
   api: CloudCall;
   aiTools: Pick<AiTools, 'startTurn' | 'providerInteraction'>;
   questions: Pick<OpenQuestions, 'remember'>;
-  workspace: () => string;
-  workspaces: Pick<WorkspacePreparation, 'prepareWebsiteWorkspace'>;
+  workingRoot: () => string;
+  workingFolders: Pick<WorkingFolders, 'prepareWebsiteWorkspace'>;
   prepareCore: (root: string, identity: { userId: string; orgId: string }) => Promise<string>;
 }
 
@@ -98,7 +98,7 @@ function refuseBesideOthers(
 type Run = { userId: string; signal: AbortSignal; push: (event: RunEvent) => void };
 
 async function runContextUpgrade(options: ContextUpgradeOptions, request: Request, run: Run) {
-  const { api, workspace, workspaces } = options;
+  const { api, workingRoot, workingFolders } = options;
   const { runId, orgId, siteId } = request;
   const { signal, userId } = run;
   const place = { org: orgId, site: siteId };
@@ -106,9 +106,9 @@ async function runContextUpgrade(options: ContextUpgradeOptions, request: Reques
   const plan = await ask(api, contextTemplateRequests.plan, place);
   if (plan.website.id !== siteId) throw new Error('The website context changed.');
   refuseOtherVersion(plan);
-  await options.prepareCore(workspace(), { userId, orgId });
+  await options.prepareCore(workingRoot(), { userId, orgId });
 
-  const folder = join(workspace(), 'context-upgrades', runId);
+  const folder = join(workingRoot(), 'context-upgrades', runId);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   try {
     const proposal = await proposalOf(options, request, run, { plan, folder });
@@ -123,9 +123,9 @@ async function runContextUpgrade(options: ContextUpgradeOptions, request: Reques
       },
     });
     // The next reply gets it either way.
-    await workspaces
+    await workingFolders
       .prepareWebsiteWorkspace(
-        workspace(),
+        workingRoot(),
         { userId, orgId, chatId: siteId },
         {
           model: true,

@@ -8,13 +8,13 @@ import {
 export type { WebsiteAttachment } from './site-access.ts';
 
 type AppOptions = Pick<GeneralSiteAccessOptions, 'origin' | 'cookie'> & {
-  workspace: () => string;
+  workingRoot: () => string;
 };
 export type ReplyOptions = Omit<GeneralSiteAccessOptions, keyof AppOptions>;
 /** The websites that one reply attaches. */
 export type ReplyAttachments = GeneralSiteAccess;
 
 export const createReplyAttachments =
-  ({ workspace, ...app }: AppOptions, services: AttachmentServices) =>
+  ({ workingRoot, ...app }: AppOptions, services: AttachmentServices) =>
   (reply: ReplyOptions): ReplyAttachments =>
-    generalSiteAccess({ ...app, ...reply, workspace: workspace() }, services);
+    generalSiteAccess({ ...app, ...reply, workingRoot: workingRoot() }, services);

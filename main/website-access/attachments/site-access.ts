@@ -9,7 +9,7 @@ import {
 import { SafeToolError } from '../../base/errors/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
 import { createContextSave, type WaitingEdits } from '../../context/save/index.ts';
-import type { WorkspaceApi, WorkspacePreparation } from '../../context/working-folder/index.ts';
+import type { WorkingFolders, WorkspaceApi } from '../../context/working-folder/index.ts';
 import { SSH_HOST, type SshRelay, type SshRelayOptions } from '../relay/index.ts';
 import { keepProjectRunAlive } from '../renewal/index.ts';
 import { attachmentRequestId } from './request-id.ts';
@@ -41,7 +41,7 @@ export interface GeneralSiteAccessOptions {
   /** The conversation's own access to a website, when it has one. */
   parentRunId?: string;
   /** The folder in which the AI tools work. */
-  workspace: string;
+  workingRoot: string;
   /** Of the cloud service. */
   origin: string;
   cookie: () => string;
@@ -55,10 +55,7 @@ export interface GeneralSiteAccessOptions {
 }
 
 export interface AttachmentServices
-  extends Pick<
-    WorkspacePreparation,
-    'prepareWebsiteWorkspace' | 'holdWorkspace' | 'readWebsiteDocuments'
-  > {
+  extends Pick<WorkingFolders, 'prepareWebsiteWorkspace' | 'holdFolder' | 'readWebsiteDocuments'> {
   startNativeSsh: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
 }
@@ -173,14 +170,14 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
 
       const connection = await ask(api, asSent(websiteAccessRequests.openSsh), run);
       const identity = { userId, orgId: workspaceId, chatId: `${sourceChatId}:${siteId}` };
-      const { workspace } = options;
+      const { workingRoot } = options;
       const documents = await services.readWebsiteDocuments(
-        workspace,
+        workingRoot,
         identity,
         { siteId, api },
         signal,
       );
-      const cwd = await services.prepareWebsiteWorkspace(workspace, identity, {
+      const cwd = await services.prepareWebsiteWorkspace(workingRoot, identity, {
         website: context.website,
         documents,
         connection,
@@ -211,7 +208,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         documents,
       });
       contexts.set(key, (until) =>
-        services.holdWorkspace(options.workspace, identity, async () => {
+        services.holdFolder(options.workingRoot, identity, async () => {
           await save.saveContext(until);
           await editsArrived();
         }),

@@ -17,7 +17,7 @@ export interface ClaudeParts extends ProviderParts {
 }
 
 export function createClaude(parts: ProviderParts): ProviderAdapter {
-  const { programs, workspace } = parts;
+  const { programs, workingRoot } = parts;
   const status = createClaudeStatus(programs);
   const automaticMode = { works: true };
   const claude = { ...parts, status, automaticMode };
@@ -39,12 +39,12 @@ export function createClaude(parts: ProviderParts): ProviderAdapter {
     status: status.claudeStatus,
     async signIn(signal) {
       automaticMode.works = true;
-      await mkdir(workspace(), { recursive: true, mode: 0o700 });
-      return signInClaude(programs, await status.findClaude(), workspace(), signal);
+      await mkdir(workingRoot(), { recursive: true, mode: 0o700 });
+      return signInClaude(programs, await status.findClaude(), workingRoot(), signal);
     },
     async signOut() {
-      await mkdir(workspace(), { recursive: true, mode: 0o700 });
-      return signOutClaude(programs, await status.findClaude(), workspace());
+      await mkdir(workingRoot(), { recursive: true, mode: 0o700 });
+      return signOutClaude(programs, await status.findClaude(), workingRoot());
     },
     async startTurn(options) {
       options.signal.throwIfAborted();

@@ -11,17 +11,17 @@ export type { CodexConnection } from './connection.ts';
 export { codexRequests } from './questions.ts';
 
 export function createCodex(parts: ProviderParts) {
-  const { programs, workspace, openBrowser } = parts;
+  const { programs, workingRoot, openBrowser } = parts;
   const connections = createCodexConnections(programs);
   const adapter: ProviderAdapter = {
     startTurn: (options) => startCodex({ ...parts, connections }, options),
-    status: (signal) => codexStatus(connections, workspace(), signal),
+    status: (signal) => codexStatus(connections, workingRoot(), signal),
     async signIn(signal) {
-      const connection = await connections.openCodex({ cwd: workspace(), signal });
+      const connection = await connections.openCodex({ cwd: workingRoot(), signal });
       await signInCodex(connection, openBrowser, signal).finally(() => connection.close());
     },
     async signOut() {
-      const connection = await connections.openCodex({ cwd: workspace() });
+      const connection = await connections.openCodex({ cwd: workingRoot() });
       await connection.request('account/logout', {}).finally(() => connection.close());
     },
   };
