@@ -9,6 +9,7 @@ import { studyDevice } from './account/device-id/index.ts';
 import { createDeviceSettings } from './account/device-settings/index.ts';
 import type { InterfaceLanguages } from './account/languages/index.ts';
 import type { PersonalServices } from './account/personal-services/index.ts';
+import { createAccount } from './account/session/index.ts';
 import {
   createAuthStorage,
   createIdentity,
@@ -78,9 +79,13 @@ export function createServices(place: Place) {
     onFailed: () => void appWindow.opened.then(() => tellFailedSignIn(state.window)),
   });
   const cookie = authClient.getCookie;
-  const signedInPerson = () => (state.signingOut || !cookie() ? undefined : state.repositoryUser);
   const startBrowserBridge = () => platform.browserBridge.start();
-  const cloudCall = createCloudCall({ apiOrigin, cookie, startBrowserBridge });
+  const callWith = (shown: () => string) =>
+    createCloudCall({ apiOrigin, cookie: shown, startBrowserBridge });
+  /** In the name of whoever is signed in at that moment. */
+  const cloudCall = callWith(cookie);
+  const account = createAccount({ origin: apiOrigin, callWith });
+  const signedInPerson = () => (state.signingOut || !cookie() ? undefined : state.repositoryUser);
 
   const aiTools = createAiTools({
     platform,
@@ -234,7 +239,7 @@ export function createServices(place: Place) {
   const contextUpgrade = createContextUpgrade({
     questions,
     state,
-    api: cloudCall,
+    session: account.session,
     aiTools,
     workingRoot,
     workingFolders,
@@ -323,13 +328,14 @@ export function createServices(place: Place) {
   };
   const identity = createIdentity({
     state,
+    account,
     client: authClient,
     storage: authStorage,
     services: personalServices,
   });
   const cloudGate = createCloudGate({
     api: cloudCall,
-    identity: state,
+    session: account.session,
     supportActor: identity.supportActor,
     outbox: supportOutbox,
     record: diagnostics.record,
@@ -400,6 +406,7 @@ export function createServices(place: Place) {
 
   return {
     state,
+    account,
     profile,
     workingRoot,
     diagnostics,

@@ -35,6 +35,7 @@ export function start(place: Place, services: Services) {
   app.on(
     'before-quit',
     createQuitSequence({
+      account: services.account,
       runs: state.runs,
       services: personalServices,
       noteInstallation() {

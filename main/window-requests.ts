@@ -75,8 +75,7 @@ export function serveWindow(
       },
       actionNotices: services.actionNotices.handle,
       contextAvailability: createContextAvailabilityRequest({
-        actor: signedInPerson,
-        api: services.cloudCall,
+        session: services.account.session,
         root: services.workingRoot,
         preparation: services.workingFolders,
       }),

@@ -21,6 +21,7 @@ import {
 } from '../main/context/working-folder/index.ts';
 import { saveContextRepository } from '../main/repositories/context/index.ts';
 import { nameLeftFiles } from '../main/repositories/context/left-files.ts';
+import { signedIn } from '../main/test-session.ts';
 import type { Method } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
 
@@ -68,8 +69,7 @@ const prepareGeneral = (through = api) =>
     },
   );
 const availability = createContextAvailabilityRequest({
-  actor: () => userId,
-  api: (...request) => api(...request),
+  session: () => signedIn(api, userId).session,
   root: () => root,
   preparation,
 });

@@ -23,8 +23,6 @@ export interface AppState {
   connectorRunId: string | undefined;
   /** The confirmed signed-in person. */
   repositoryUser: string | undefined;
-  /** The session cookie that the last session check confirmed together with a person. */
-  confirmedSupportCookie: string;
   steppingAside: boolean;
 }
 
@@ -38,7 +36,6 @@ export const createState = (): AppState => ({
   pollingRuns: new Set(),
   connectorRunId: undefined,
   repositoryUser: undefined,
-  confirmedSupportCookie: '',
   steppingAside: false,
 });
 

@@ -14,7 +14,9 @@ function scene() {
   const runs = new Map([['reply', { cancel, settled }]]);
   const quit = vi.fn();
   const { services, calls } = recordingServices();
+  const account = { quit: vi.fn() };
   const handle = createQuitSequence({
+    account,
     runs,
     services,
     noteInstallation() {},

@@ -1,8 +1,10 @@
+import type { Account } from '../session/index.ts';
 import type { IdentityState, PersonalServices } from './services.ts';
 
 const LONGEST_HOLD = 10_000;
 
 interface QuitOptions {
+  account: Pick<Account, 'quit'>;
   runs: IdentityState['runs'];
   services: PersonalServices;
   /** Runs first each time, so that the next start knows of an installation that this quit begins. */
@@ -16,7 +18,7 @@ interface QuitOptions {
  * stopped reply is saved, whatever their outcome; a stop that never ends holds it only for a while.
  */
 export function createQuitSequence(options: QuitOptions) {
-  const { runs, services, noteInstallation, closeBrowserBridge, quit } = options;
+  const { account, runs, services, noteInstallation, closeBrowserBridge, quit } = options;
   let held = false;
   let released = false;
 
@@ -28,6 +30,7 @@ export function createQuitSequence(options: QuitOptions) {
       return run.settled;
     });
     services.resetTerminals();
+    account.quit();
     const stops = held ? [] : stopWriting(services);
     services.clearServiceConnectors();
     services.clearProviderSessions();

@@ -35,8 +35,6 @@ export type Stopping = Promise<void> | undefined;
 export interface IdentityState {
   /** The confirmed signed-in person. */
   repositoryUser: string | undefined;
-  /** The session cookie that the last session check confirmed together with a person, or empty. */
-  confirmedSupportCookie: string;
   signingOut: boolean;
   registrationHandoff: string | undefined;
   runs: ReadonlyMap<string, { cancel(): void; settled: Promise<void> }>;

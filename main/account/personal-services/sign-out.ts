@@ -1,14 +1,16 @@
+import type { Account } from '../session/index.ts';
 import type { IdentityState, PersonalServices } from './services.ts';
 
 interface SignOut {
   state: IdentityState;
+  account: Account;
   services: PersonalServices;
   client: { cancel(): void; signOut(): void };
   storage: { leaveDisk(): void; clear(): void };
 }
 
 /** The person signs out. A step that fails ends the order and is told; the ending runs all the same. */
-export async function signOut({ state, services, client, storage }: SignOut) {
+export async function signOut({ state, account, services, client, storage }: SignOut) {
   services.cancelProviderLogin();
   if (state.signingOut) throw new Error('Sign-out is already in progress.');
   state.signingOut = true;
@@ -16,7 +18,7 @@ export async function signOut({ state, services, client, storage }: SignOut) {
     client.cancel();
     // The app may be ended before the rest has: its next start finds nobody signed in.
     storage.leaveDisk();
-    state.confirmedSupportCookie = '';
+    account.leave();
     services.resetTerminals();
     state.registrationHandoff = undefined;
     state.repositoryUser = undefined;
@@ -43,7 +45,7 @@ export async function signOut({ state, services, client, storage }: SignOut) {
 }
 
 /** Nothing of the person may stay, and the app must stay usable, whatever has failed before or fails here. */
-function endSignOut({ state, services, client, storage }: SignOut) {
+function endSignOut({ state, services, client, storage }: Omit<SignOut, 'account'>) {
   try {
     services.clearProviderSessions();
   } finally {

@@ -6,17 +6,19 @@ import {
   type PersonalServices,
   signOut,
 } from '../personal-services/index.ts';
+import type { Account } from '../session/index.ts';
 import type { AuthStorage } from './auth-storage.ts';
 import type { SignInClient } from './sign-in-client.ts';
 
 /** The session check, the browser sign-in and sign-out: the only places that decide who is signed in. */
 export function createIdentity(options: {
   state: IdentityState;
+  account: Account;
   client: SignInClient;
   storage: AuthStorage;
   services: PersonalServices;
 }) {
-  const { state, client, storage, services } = options;
+  const { state, account, client, storage, services } = options;
   /** Also while their session has run out. */
   let lastPerson: string | undefined;
 
@@ -39,7 +41,7 @@ export function createIdentity(options: {
         lastPerson = user.id;
       }
       state.repositoryUser = user?.id;
-      state.confirmedSupportCookie = user ? cookie : '';
+      account.confirm(user?.id, cookie);
       services.reconcileSupport();
       if (user) services.sendKeptReplies();
     }
@@ -63,14 +65,14 @@ export function createIdentity(options: {
 
     /** The person for whom support messages are kept: confirmed with the very cookie that is in use now. */
     supportActor(): string | undefined {
-      const { repositoryUser, confirmedSupportCookie, signingOut } = state;
-      const confirmed = confirmedSupportCookie && confirmedSupportCookie === client.getCookie();
-      return confirmed && !signingOut ? repositoryUser : undefined;
+      const session = account.session();
+      return session?.headers().cookie === client.getCookie() ? session?.userId : undefined;
     },
 
     /** Runs before each message of the window is served: a vanished cookie takes the person's state along. */
     dropVanishedPerson() {
-      if (state.repositoryUser && !client.getCookie()) letGoOfVanishedPerson(state, services);
+      if (state.repositoryUser && !client.getCookie())
+        letGoOfVanishedPerson(state, account, services);
     },
   };
 }

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { desktopSignIn, SIGN_IN_PATHS, signInCallback } from '../../../shared/cloud/index.ts';
 import { letGoAtSignOut, recordingServices } from '../../test-services.ts';
+import { createAccount } from '../session/index.ts';
 import { createAuthStorage } from './auth-storage.ts';
 import { createIdentity } from './identity.ts';
 import { createSignInClient } from './sign-in-client.ts';
@@ -62,13 +63,13 @@ function start() {
   });
   const state = {
     repositoryUser: undefined as string | undefined,
-    confirmedSupportCookie: '',
     signingOut: false,
     registrationHandoff: undefined as string | undefined,
     runs: new Map<string, { cancel(): void; settled: Promise<void> }>(),
   };
   const { services, calls } = recordingServices();
-  const identity = createIdentity({ state, client, storage, services });
+  const account = createAccount({ origin: apiOrigin, callWith: () => async () => ({}) });
+  const identity = createIdentity({ state, account, client, storage, services });
 
   /** What the browser does with the page that the app has opened: the link that the signed-in page opens. */
   const browserLink = (page = pages.at(-1)) => {
@@ -87,6 +88,7 @@ function start() {
     client,
     storage,
     state,
+    account,
     services,
     calls,
     pages,
@@ -149,19 +151,21 @@ test.each<[string, (response: ServerResponse) => void, 'kept' | 'ended' | 'fails
   ['a page of somebody else', (response) => response.end('<html>'), 'fails'],
   ['an answer about something else', json(200, { ok: true }), 'fails'],
 ])('a session check answered by %s', async (_case, answer, outcome) => {
-  const { auth, client, state, calls, signIn } = start();
+  const { auth, client, account, supportActor, calls, signIn } = start();
   await signIn();
-  expect(state).toMatchObject({ repositoryUser: 'u1', confirmedSupportCookie: 'session=one%3D' });
+  const session = account.session();
+  expect(supportActor()).toBe('u1');
   sessionAnswer = answer;
   if (outcome === 'fails') await expect(auth('status')).rejects.toThrow();
   else expect(await auth('status')).toBeNull();
   expect(client.getCookie() !== '').toBe(outcome !== 'ended');
-  expect(state.repositoryUser).toBe(outcome === 'ended' ? undefined : 'u1');
+  expect(account.session()).toBe(outcome === 'ended' ? undefined : session);
+  expect(session?.signal.aborted).toBe(outcome === 'ended');
   expect(calls).toHaveLength(outcome === 'ended' ? 8 : 0);
 });
 
 test('a session check that was overtaken by a new sign-in touches nothing of it', async () => {
-  const { auth, client, storage, state, signIn } = start();
+  const { auth, client, storage, account, signIn } = start();
   await signIn();
   sessionAnswer = (response) => {
     storage.setItem('trellane_cookie', 'wen');
@@ -169,18 +173,18 @@ test('a session check that was overtaken by a new sign-in touches nothing of it'
   };
   await auth('status');
   expect(client.getCookie()).toBe('new');
-  expect(state.repositoryUser).toBe('u1');
+  expect(account.session()?.userId).toBe('u1');
 });
 
 test('a vanished cookie takes the person along, once', async () => {
-  const { storage, state, calls, dropVanishedPerson, signIn } = start();
+  const { storage, account, calls, dropVanishedPerson, signIn } = start();
   await signIn();
   dropVanishedPerson();
   expect(calls).toEqual([]);
   storage.clear();
   dropVanishedPerson();
   dropVanishedPerson();
-  expect(state.repositoryUser).toBeUndefined();
+  expect(account.session()).toBeUndefined();
   expect(calls).toEqual(letGoAtSignOut.slice(1, 5));
 });
 
@@ -211,7 +215,7 @@ function runThatHolds(calls: string[]) {
 }
 
 test('signs out in order, after the last run has ended', async () => {
-  const { auth, client, state, calls, signIn } = start();
+  const { auth, client, account, state, calls, signIn } = start();
   await signIn();
   state.registrationHandoff = 'pending';
   const run = runThatHolds(calls);
@@ -219,7 +223,7 @@ test('signs out in order, after the last run has ended', async () => {
 
   const signingOut = auth('sign-out');
   await expect.poll(() => calls).toContain('cancel run');
-  expect(state).toMatchObject({ repositoryUser: undefined, confirmedSupportCookie: '' });
+  expect(account.session()).toBeUndefined();
   run.settle();
   expect(await signingOut).toBeNull();
 
@@ -235,7 +239,7 @@ test('signs out in order, after the last run has ended', async () => {
 });
 
 test('nobody gets signed in while a sign-out runs', async () => {
-  const { auth, client, state, calls, browserLink, signIn } = start();
+  const { auth, client, account, state, calls, browserLink, signIn } = start();
   await signIn();
   await auth('begin');
   const run = runThatHolds(calls);
@@ -245,7 +249,7 @@ test('nobody gets signed in while a sign-out runs', async () => {
   await expect(auth('begin')).rejects.toThrow('Wait for sign-out to finish.');
   await auth('status');
   await client.complete(browserLink());
-  expect(state.repositoryUser).toBeUndefined();
+  expect(account.session()).toBeUndefined();
   run.settle();
   await signingOut;
   expect(client.getCookie()).toBe('');
@@ -266,7 +270,7 @@ test('a sign-out that the cloud does not take is sent again until it does', asyn
 test.each(letGoAtSignOut.slice(1))(
   'a sign-out that fails at %s still ends signed out',
   async (name) => {
-    const { auth, client, state, services, signIn } = start();
+    const { auth, client, account, state, services, signIn } = start();
     await signIn();
     services[name as 'signedOut'] = () => {
       throw new Error('It does not stop.');
@@ -274,6 +278,7 @@ test.each(letGoAtSignOut.slice(1))(
     await expect(auth('sign-out')).rejects.toThrow();
     expect(client.getCookie()).toBe('');
     await expect.poll(() => received.at(-1)).toBe(`${SIGN_IN_PATHS.signOut} session=one%3D`);
-    expect(state).toMatchObject({ signingOut: false, confirmedSupportCookie: '' });
+    expect(state.signingOut).toBe(false);
+    expect(account.session()).toBeUndefined();
   },
 );

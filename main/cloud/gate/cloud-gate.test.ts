@@ -1,16 +1,18 @@
 import { expect, test, vi } from 'vitest';
 import { CloudRequestError } from '../../base/errors/index.ts';
+import { signedIn } from '../../test-session.ts';
 import { type CloudGateOptions, createCloudGate, type SupportOutbox } from './cloud-gate.ts';
 
 const id = '11111111-1111-4111-8111-111111111111';
 const org = `/api/workspaces/${id}`;
 
 function start(outbox?: SupportOutbox) {
-  const identity = { repositoryUser: 'u1' as string | undefined, signingOut: false };
+  const api = vi.fn<CloudGateOptions['api']>(async () => ({ id: 'new' }));
+  const { account } = signedIn(api, 'u1');
   const options = {
-    api: vi.fn<CloudGateOptions['api']>(async () => ({ id: 'new' })),
-    identity,
-    supportActor: () => identity.repositoryUser,
+    api,
+    session: account.session,
+    supportActor: () => account.session()?.userId,
     record: vi.fn(),
     verifyOwnerPreparation: vi.fn(async () => ({ prepared: true })),
     prepareWebsiteWorkspace: vi.fn<CloudGateOptions['prepareWebsiteWorkspace']>(async () => ''),
@@ -18,7 +20,7 @@ function start(outbox?: SupportOutbox) {
     conversationWhole: async () => {},
     outbox,
   };
-  return { ...options, identity, gate: createCloudGate(options) };
+  return { ...options, account, gate: createCloudGate(options) };
 }
 
 const conflict = new CloudRequestError('Changed.', 409, id, 2000, 'revision_conflict');
@@ -59,7 +61,7 @@ test('any other failure stays one, and what is not admitted leaves no trace', as
 });
 
 test('a new website gets its working folder, for as long as the same person is signed in', async () => {
-  const { gate, api, identity, record, prepareWebsiteWorkspace } = start();
+  const { gate, api, account, record, prepareWebsiteWorkspace } = start();
   const create = () => gate({ path: `${org}/sites`, method: 'POST', body: {} });
   prepareWebsiteWorkspace.mockRejectedValueOnce(new Error('The disk is full.'));
   expect(await create()).toEqual({ id: 'new' });
@@ -68,15 +70,15 @@ test('a new website gets its working folder, for as long as the same person is s
   const [person, options] = prepareWebsiteWorkspace.mock.calls[0] ?? [];
   expect(person).toEqual({ userId: 'u1', orgId: id, chatId: 'new' });
   await options?.repositories.api('/api/a', 'POST', 1);
-  expect(api).toHaveBeenLastCalledWith('/api/a', 'POST', 1);
-  identity.repositoryUser = 'u2';
+  expect(api.mock.lastCall?.slice(0, 3)).toEqual(['/api/a', 'POST', 1]);
+  account.confirm('u2', 'another');
   await expect(options?.repositories.api('/api/a')).rejects.toThrow(
     'The signed-in account changed.',
   );
 
-  identity.signingOut = true;
+  account.leave();
   await create();
-  identity.signingOut = false;
+  account.confirm('u2', 'another');
   api.mockRejectedValueOnce(conflict);
   await create();
   expect(prepareWebsiteWorkspace).toHaveBeenCalledOnce();
@@ -110,13 +112,13 @@ test('support messages go through the queue while it can be kept secret', async 
     submit: vi.fn(async () => ({ status: 'pending' })),
     status: async () => [{ id }],
   };
-  const { gate, api, identity } = start(outbox);
+  const { gate, api, account } = start(outbox);
   const submit = () => gate({ path: '/api/support', method: 'POST', body: { requestId: id } });
   const list = () => gate({ path: '/api/support/local-submissions' });
   expect(await submit()).toEqual({ status: 'pending' });
   expect(await list()).toEqual({ submissions: [{ id }] });
   vi.mocked(outbox.submit).mockImplementationOnce(async () => {
-    identity.repositoryUser = 'u2';
+    account.confirm('u2', 'another');
   });
   await expect(submit()).rejects.toThrow('The account changed while submitting the report.');
   expect(api).not.toHaveBeenCalled();

@@ -20,7 +20,8 @@ export interface SupportOutbox {
 
 export interface CloudGateOptions {
   api: Api;
-  identity: { readonly repositoryUser: string | undefined; readonly signingOut: boolean };
+  /** Of the signed-in person; its call refuses once they have left. */
+  session: () => { readonly userId: string; readonly api: Api } | undefined;
   /** The person for whom support messages are kept. */
   supportActor: () => string | undefined;
   outbox?: SupportOutbox;
@@ -59,7 +60,7 @@ const newWebsite = z.looseObject({ id: z.string() });
  * because only the text of a failure reaches the window.
  */
 export function createCloudGate(options: CloudGateOptions): (raw: unknown) => Promise<unknown> {
-  const { api, identity, supportActor, outbox, record } = options;
+  const { api, session, supportActor, outbox, record } = options;
 
   async function send(request: WindowRequest): Promise<unknown> {
     const { path, method, body } = request;
@@ -70,7 +71,7 @@ export function createCloudGate(options: CloudGateOptions): (raw: unknown) => Pr
       const orgId = parsed(z.uuid(), workspace);
       const { siteId } = parsed(z.strictObject({ siteId: z.uuid() }), body);
       const { signal } = new AbortController();
-      return options.verifyOwnerPreparation(orgId, siteId, identity.repositoryUser, signal);
+      return options.verifyOwnerPreparation(orgId, siteId, session()?.userId, signal);
     }
     if (outbox?.usable() && outbox.accepts(request)) return submit(outbox, request);
     const [orgId, chatId] = messages(path) ?? [];
@@ -99,13 +100,9 @@ export function createCloudGate(options: CloudGateOptions): (raw: unknown) => Pr
   }
 
   function prepareWebsite(orgId: string, website: z.infer<typeof newWebsite>) {
-    const userId = identity.repositoryUser;
-    if (!userId || identity.signingOut) return;
-    const ownApi: Api = async (...request) => {
-      if (identity.signingOut || identity.repositoryUser !== userId)
-        throw new Error('The signed-in account changed.');
-      return api(...request);
-    };
+    const person = session();
+    if (!person) return;
+    const { userId } = person;
     void options
       .prepareWebsiteWorkspace(
         { userId, orgId, chatId: website.id },
@@ -114,7 +111,7 @@ export function createCloudGate(options: CloudGateOptions): (raw: unknown) => Pr
           website,
           documents: [],
           connection: null,
-          repositories: { siteId: website.id, api: ownApi },
+          repositories: { siteId: website.id, api: person.api },
         },
       )
       .catch(() => record('connection-failed'));

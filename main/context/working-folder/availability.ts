@@ -1,4 +1,5 @@
-import { loadWebsiteDocuments, type WorkspaceApi } from './documents.ts';
+import type { Session } from '../../account/session/index.ts';
+import { loadWebsiteDocuments } from './documents.ts';
 import {
   type ContextStatus,
   contextAvailability,
@@ -17,38 +18,26 @@ interface AvailabilityRequest {
 /** Reads, refreshes and puts off what is pending of a website's context. */
 export const createContextAvailabilityRequest =
   (options: {
-    /** The confirmed person, while a session cookie exists and no sign-out runs. */
-    actor: () => string | undefined;
-    api: WorkspaceApi;
+    session: () => Session | undefined;
     root: () => string;
     preparation: WorkingFolders;
   }) =>
   async ({ orgId, siteId, action }: AvailabilityRequest): Promise<ContextStatus> => {
-    const { actor, api, root, preparation } = options;
-    const userId = actor();
-    if (!userId) throw new Error('Sign in to view website context.');
-    const samePerson = () => {
-      if (actor() !== userId) throw new Error('The signed-in account changed.');
-    };
+    const { root, preparation } = options;
+    const session = options.session();
+    if (!session) throw new Error('Sign in to view website context.');
+    const { userId, api, signal } = session;
     const scope = { userId, orgId, siteId };
     const website = await terminalWebsite(api, scope);
-    samePerson();
     if (action === 'later') return recordContextAvailability(root(), scope, true, true);
-    if (action === 'refresh') {
-      const own: WorkspaceApi = async (...request) => {
-        samePerson();
-        const answer = await api(...request);
-        samePerson();
-        return answer;
-      };
+    if (action === 'refresh')
       await preparation.prepareWebsiteWorkspace(root(), updateIdentity(scope), {
         skipModel: true,
         website,
-        documents: await loadWebsiteDocuments(own, orgId, siteId),
+        documents: await loadWebsiteDocuments(api, orgId, siteId),
         connection: null,
-        repositories: { siteId, api: own },
+        repositories: { siteId, api },
       });
-    }
-    samePerson();
+    signal.throwIfAborted();
     return contextAvailability(root(), scope);
   };

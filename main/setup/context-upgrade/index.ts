@@ -6,10 +6,11 @@ import { contextTemplateRequests } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import type { RunEvent } from '../../../shared/runs/index.ts';
 import { selection } from '../../../shared/runs/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import type { OpenQuestions } from '../../ai/open-questions/index.ts';
 import type { AiTools } from '../../ai/providers/index.ts';
 import { type AppState, untilPollingEnds } from '../../base/state.ts';
-import { ask, type CloudCall } from '../../cloud/call/index.ts';
+import { ask } from '../../cloud/call/index.ts';
 import type { WorkingFolders } from '../../context/working-folder/index.ts';
 import { type UpgradePlan, upgradeTools } from './tools.ts';
 
@@ -22,16 +23,8 @@ export const contextUpgradeRequest = z.strictObject({
 type Request = z.infer<typeof contextUpgradeRequest>;
 
 interface ContextUpgradeOptions {
-  state: Pick<
-    AppState,
-    | 'runs'
-    | 'pollingRuns'
-    | 'connectorRunId'
-    | 'signingOut'
-    | 'changingProviderAccount'
-    | 'repositoryUser'
-  >;
-  api: CloudCall;
+  state: Pick<AppState, 'runs' | 'pollingRuns' | 'connectorRunId' | 'changingProviderAccount'>;
+  session: () => Session | undefined;
   aiTools: Pick<AiTools, 'startTurn' | 'providerInteraction'>;
   questions: Pick<OpenQuestions, 'remember'>;
   workingRoot: () => string;
@@ -46,28 +39,22 @@ const INSTRUCTION =
 export const createContextUpgrade =
   (options: ContextUpgradeOptions) =>
   async (sent: unknown, show: (event: RunEvent) => void): Promise<unknown> => {
-    const { state, api, questions } = options;
+    const { state, questions } = options;
     const push = (event: RunEvent) => {
       questions.remember(event);
       show(event);
     };
     const request = contextUpgradeRequest.parse(sent);
     const { runId } = request;
-    const actor = state.repositoryUser;
-    if (state.signingOut || !actor) throw new Error('Sign in before upgrading website context.');
+    const session = options.session();
+    if (!session) throw new Error('Sign in before upgrading website context.');
     if (state.changingProviderAccount) throw new Error('Wait for sign-out to finish.');
     if (state.runs.has(runId)) throw new Error('This task is already running.');
     refuseBesideOthers(state, runId);
     const controller = new AbortController();
     const work = untilPollingEnds(state).then(() => {
       refuseBesideOthers(state, runId);
-      const ofActor: CloudCall = async (...call) => {
-        if (state.signingOut || state.repositoryUser !== actor)
-          throw new Error('The signed-in account changed.');
-        return api(...call);
-      };
-      const run = { userId: actor, signal: controller.signal, push };
-      return runContextUpgrade({ ...options, api: ofActor }, request, run);
+      return runContextUpgrade(options, request, { session, signal: controller.signal, push });
     });
     const entry = {
       cancel: () => controller.abort(new Error('Context upgrade canceled.')),
@@ -95,12 +82,17 @@ function refuseBesideOthers(
       throw new Error('Finish or stop the current response first.');
 }
 
-type Run = { userId: string; signal: AbortSignal; push: (event: RunEvent) => void };
+interface Run {
+  session: Session;
+  signal: AbortSignal;
+  push: (event: RunEvent) => void;
+}
 
 async function runContextUpgrade(options: ContextUpgradeOptions, request: Request, run: Run) {
-  const { api, workingRoot, workingFolders } = options;
+  const { workingRoot, workingFolders } = options;
   const { runId, orgId, siteId } = request;
-  const { signal, userId } = run;
+  const { signal } = run;
+  const { userId, api } = run.session;
   const place = { org: orgId, site: siteId };
   signal.throwIfAborted();
   const plan = await ask(api, contextTemplateRequests.plan, place);
