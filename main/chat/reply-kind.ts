@@ -3,10 +3,10 @@ import { currentExploration } from '../ai/agent-tools/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
 import type { WebsiteClones } from '../setup/clones/index.ts';
 import type { WorkflowSetups } from '../setup/delivery/index.ts';
-import type { AiProcesses, ProcessRecord } from '../setup/launched-work/index.ts';
+import type { AiProcesses, WorkRecord } from '../setup/launched-work/index.ts';
 
 /** Work that the app itself began for the person in the conversation. */
-export type ReplyProcess = Pick<ProcessRecord, 'process' | 'skill' | 'operationId'>;
+export type ReplyProcess = Pick<WorkRecord, 'process' | 'skill' | 'operationId'>;
 
 /** What a reply is for, where that changes what its agent is told, gets and leaves behind. */
 export interface ReplyKind {

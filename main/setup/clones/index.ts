@@ -1,6 +1,6 @@
 import type { ToolStep } from '../../../shared/cloud/index.ts';
 import type { SiteCopyReceipt } from '../../copies/jobs/index.ts';
-import type { ProcessRecord } from '../launched-work/index.ts';
+import type { WorkRecord } from '../launched-work/index.ts';
 import { type CloneReply, cloneOperations } from './operations.ts';
 import { CloneProof } from './proof.ts';
 import { CLONE_PROCESS, type CloneRequestOptions, cloneRequests } from './requests.ts';
@@ -28,7 +28,7 @@ export function createWebsiteClones(options: WebsiteClonesOptions) {
   const proof = new CloneProof(store, native);
 
   /** The clone that this conversation is for. */
-  async function forChat(orgId: string, chatId: string): Promise<ProcessRecord | undefined> {
+  async function forChat(orgId: string, chatId: string): Promise<WorkRecord | undefined> {
     const owner = await processes.forChat(orgId, chatId);
     return owner?.process === CLONE_PROCESS && owner.siteId ? owner : undefined;
   }

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { localRoute } from '../../../shared/cloud/index.ts';
 import type { SiteCopyNative } from '../../copies/jobs/index.ts';
-import type { ProcessRecord } from '../launched-work/index.ts';
+import type { WorkRecord } from '../launched-work/index.ts';
 import { cloneGuide } from './guide.ts';
 import { CLONE_BLOCKERS, CLONE_PROBLEMS } from './problems.ts';
 import type { CloneProof } from './proof.ts';
@@ -31,7 +31,7 @@ interface Options {
   proof: CloneProof;
   native: SiteCopyNative;
   /** The clone that this conversation is for. */
-  forChat(orgId: string, chatId: string): Promise<ProcessRecord | undefined>;
+  forChat(orgId: string, chatId: string): Promise<WorkRecord | undefined>;
 }
 
 interface Work {

@@ -8,7 +8,7 @@ import {
 import type { AiSelection, RunInput } from '../../../shared/runs/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 import type { SiteCopyNative } from '../../copies/jobs/index.ts';
-import type { AiProcesses, ProcessRecord } from '../launched-work/index.ts';
+import type { AiProcesses, WorkRecord } from '../launched-work/index.ts';
 import { CLONE_SKILL } from './guide.ts';
 import type { CloneProblem } from './problems.ts';
 import type { CloneProof } from './proof.ts';
@@ -56,12 +56,12 @@ export function cloneRequests(options: CloneRequestOptions) {
     return found?.operationId === operationId ? found : undefined;
   }
 
-  const isAtWork = (process: ProcessRecord | undefined) =>
+  const isAtWork = (process: WorkRecord | undefined) =>
     Boolean(process?.chatId && isAnswering(process.orgId, process.chatId));
 
   async function viewOf(
     { record, source, live }: Omit<Work, 'request'>,
-    process: ProcessRecord | undefined,
+    process: WorkRecord | undefined,
     refusal: CloneProblem | undefined = source.problem ?? undefined,
   ): Promise<SiteCloneView> {
     return cloneView({
@@ -79,7 +79,7 @@ export function cloneRequests(options: CloneRequestOptions) {
   }
 
   /** Whether the AI has to be asked to begin or to go on. What a status finds is only what was decided before. */
-  function shallLaunch({ request: { action }, live }: Work, process: ProcessRecord | undefined) {
+  function shallLaunch({ request: { action }, live }: Work, process: WorkRecord | undefined) {
     const last = process?.turns.at(-1);
     const isDecided = action !== 'status' || live.isWaiting || last?.state === 'dispatched';
     const mayGoOn =
@@ -89,7 +89,7 @@ export function cloneRequests(options: CloneRequestOptions) {
     return isDecided && mayGoOn;
   }
 
-  async function launch(work: Work, selection: AiSelection): Promise<ProcessRecord | undefined> {
+  async function launch(work: Work, selection: AiSelection): Promise<WorkRecord | undefined> {
     const { request, record, live } = work;
     const { orgId, siteId, action } = request;
     if (action === 'resume') {

@@ -1,7 +1,7 @@
 import type { CloneTrack, SiteCloneView } from '../../../shared/bridge/index.ts';
 import { localRoute } from '../../../shared/cloud/index.ts';
 import { databaseRestoreFailure, databaseRestoreRecovery } from '../../copies/jobs/index.ts';
-import type { ProcessRecord } from '../launched-work/index.ts';
+import type { WorkRecord } from '../launched-work/index.ts';
 import { CLONE_PROBLEMS, type CloneProblem } from './problems.ts';
 import type { CloneRecord } from './record.ts';
 import type { CloneSource } from './source.ts';
@@ -14,7 +14,7 @@ interface CloneFacts {
   measured: Measured;
   isReady: boolean;
   /** The AI work that this clone is. */
-  process: ProcessRecord | undefined;
+  process: WorkRecord | undefined;
   /** Its conversation is being answered. */
   isAnswering: boolean;
   hasPhp: boolean;

@@ -13,7 +13,7 @@ import { expect, test } from 'vitest';
 import type { SiteCloneRequest } from '../../../shared/bridge/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { CopyDatabaseError, SiteCopyJobs } from '../../copies/jobs/index.ts';
-import type { AiProcesses, ProcessRecord } from '../launched-work/index.ts';
+import type { AiProcesses, WorkRecord } from '../launched-work/index.ts';
 import { createWebsiteClones } from './index.ts';
 
 const [orgId, siteId, chatId] = [randomUUID(), randomUUID(), randomUUID()];
@@ -46,13 +46,13 @@ async function clone() {
     /** The websites that show copies here, by whether they still run. */
     previews: [] as { runs: boolean }[],
   };
-  let process: ProcessRecord | undefined;
+  let process: WorkRecord | undefined;
   const processes = {
     read: async () => process,
     forChat: async () => process,
     async launch({ operationId, process: name }) {
       const turns = [{ state: 'dispatched', messageId: randomUUID(), kind: 'launch', runId: null }];
-      process = { process: name, operationId, orgId, siteId, chatId, turns } as ProcessRecord;
+      process = { process: name, operationId, orgId, siteId, chatId, turns } as WorkRecord;
       app.isAnswering = true;
       return { record: process, status: 'running' };
     },

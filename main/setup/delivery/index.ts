@@ -13,7 +13,7 @@ import type { ToolGroup } from '../../ai/tool-group/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
 import type { LocalWordPress } from '../../local/app/index.ts';
 import type { WebsiteSources } from '../../repositories/website-source/index.ts';
-import type { AiProcesses, Launched, Outcome, ProcessRecord } from '../launched-work/index.ts';
+import type { AiProcesses, Launched, Outcome, WorkRecord } from '../launched-work/index.ts';
 import { pinActionRuntime } from './action-runtime.ts';
 import { ensureRuntime, runtimeFolder } from './active-runtime.ts';
 import type { SetupBackups } from './backups.ts';
@@ -211,7 +211,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     },
 
     /** The pending setup that this conversation serves. */
-    async forChat(orgId: string, chatId: string): Promise<ProcessRecord | undefined> {
+    async forChat(orgId: string, chatId: string): Promise<WorkRecord | undefined> {
       const owner = await ownerOf(orgId, chatId, SETUP);
       const setup = owner && (await read(owner));
       return setup?.id === owner?.operationId && setup && isPending(setup) ? owner : undefined;

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { chatRequests, reading, workspaceRequests } from '../../../shared/cloud/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
-import type { Outcome, ProcessRecord, Turn } from './record.ts';
+import type { Outcome, Turn, WorkRecord } from './record.ts';
 
 /** The service's clock and this computer's may differ by this much. */
 const CLOCK_TOLERANCE = 120_000;
@@ -34,7 +34,7 @@ const messagesOf = async (api: CloudCall, orgId: string, chatId: string) =>
   (await ask(api, savedMessages, { org: orgId, chat: chatId })).messages;
 
 /** The conversation that was made for this record when its answer got lost, or else a new one. */
-export async function findOrMakeChat(api: CloudCall, record: ProcessRecord): Promise<string> {
+export async function findOrMakeChat(api: CloudCall, record: WorkRecord): Promise<string> {
   const { orgId, siteId, title } = record;
   const own = new Set(record.turns.map(({ messageId }) => messageId));
   let empty: string | undefined;
@@ -46,7 +46,7 @@ export async function findOrMakeChat(api: CloudCall, record: ProcessRecord): Pro
   return empty ?? (await ask(api, chatRequests.create, { org: orgId, body: { title, siteId } })).id;
 }
 
-async function candidates(api: CloudCall, record: ProcessRecord) {
+async function candidates(api: CloudCall, record: WorkRecord) {
   const earliest = Date.parse(record.requestedAt) - CLOCK_TOLERANCE;
   const { chats } = await ask(api, savedChats, { org: record.orgId });
   return chats
@@ -64,7 +64,7 @@ async function candidates(api: CloudCall, record: ProcessRecord) {
 /** How a reply ended that nobody saw end, as its conversation tells it. */
 export async function savedOutcome(
   api: CloudCall,
-  { orgId }: ProcessRecord,
+  { orgId }: WorkRecord,
   chatId: string,
   { messageId, stopRequested }: Turn,
 ): Promise<Outcome> {

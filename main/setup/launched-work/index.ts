@@ -1,17 +1,11 @@
 import { keyedQueue } from '../../base/files/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
-import { carryOn, type Launched, type ProcessLaunch } from './launch.ts';
-import {
-  changedTurn,
-  keyOf,
-  type Outcome,
-  type ProcessRecord,
-  type ProcessTarget,
-} from './record.ts';
-import { ProcessRecords, type RecordsOptions } from './records.ts';
+import { carryOn, type Launched, type WorkLaunch } from './launch.ts';
+import { changedTurn, keyOf, type Outcome, type WorkRecord, type WorkTarget } from './record.ts';
+import { type RecordsOptions, WorkRecords } from './records.ts';
 
-export type { Launched, ProcessLaunch } from './launch.ts';
-export type { Outcome, ProcessRecord, ProcessTarget } from './record.ts';
+export type { Launched, WorkLaunch } from './launch.ts';
+export type { Outcome, WorkRecord, WorkTarget } from './record.ts';
 
 export interface AiProcessesOptions extends RecordsOptions {
   /** The signed-in person; nobody while somebody signs out. */
@@ -29,7 +23,7 @@ export type AiProcesses = ReturnType<typeof createAiProcesses>;
  */
 export function createAiProcesses(options: AiProcessesOptions) {
   const { actor, deviceId } = options;
-  const records = new ProcessRecords(options);
+  const records = new WorkRecords(options);
   const inTurn = keyedQueue();
   /** Stops that are still being recorded, by the reply's run id: its end must not overtake them. */
   const stops = new Map<string, Promise<void>>();
@@ -41,13 +35,13 @@ export function createAiProcesses(options: AiProcessesOptions) {
   }
 
   /** The signed-in person's record that owns this conversation. Replies ask for it while they are being launched. */
-  async function forChat(orgId: string, chatId: string): Promise<ProcessRecord | undefined> {
+  async function forChat(orgId: string, chatId: string): Promise<WorkRecord | undefined> {
     const person = signedIn();
     const record = await records.ownerOf(orgId, chatId);
     return record?.actorId === person ? record : undefined;
   }
 
-  type Turn = ProcessRecord['turns'][number];
+  type Turn = WorkRecord['turns'][number];
   /** Changes the turn that this reply answers, unless its end is known already. */
   async function changeRun(
     [orgId, chatId, runId]: [string, string, string],
@@ -68,13 +62,13 @@ export function createAiProcesses(options: AiProcessesOptions) {
     forChat,
 
     /** What is remembered of this work for the signed-in person on this computer. */
-    async read(target: ProcessTarget): Promise<ProcessRecord | undefined> {
+    async read(target: WorkTarget): Promise<WorkRecord | undefined> {
       const person = signedIn();
       return records.load(keyOf(await deviceId(), person, target));
     },
 
     /** Sees to it that the operation has its conversation, its task and at most one reply at work. */
-    async launch(launch: ProcessLaunch): Promise<Launched> {
+    async launch(launch: WorkLaunch): Promise<Launched> {
       const person = signedIn();
       const key = keyOf(await deviceId(), person, launch);
       return inTurn(key, () =>

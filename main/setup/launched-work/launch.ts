@@ -4,16 +4,10 @@ import type { AiSelection, RunInput } from '../../../shared/runs/index.ts';
 import { tell } from '../../cloud/call/index.ts';
 import { findOrMakeChat, savedOutcome } from './conversation.ts';
 import type { AiProcessesOptions } from './index.ts';
-import {
-  changedTurn,
-  type ProcessRecord,
-  type ProcessTarget,
-  type Turn,
-  withTurn,
-} from './record.ts';
-import type { ProcessRecords } from './records.ts';
+import { changedTurn, type Turn, type WorkRecord, type WorkTarget, withTurn } from './record.ts';
+import type { WorkRecords } from './records.ts';
 
-export interface ProcessLaunch extends ProcessTarget {
+export interface WorkLaunch extends WorkTarget {
   /** The system skill that guides the work. */
   skill: string;
   /** Of a new conversation. */
@@ -32,16 +26,16 @@ export interface ProcessLaunch extends ProcessTarget {
 }
 
 export type Launched =
-  | { record: ProcessRecord; status: 'running' | 'settled' }
+  | { record: WorkRecord; status: 'running' | 'settled' }
   /** The person stopped the reply before the AI tool had started. */
-  | { record: ProcessRecord; status: 'stopped' }
+  | { record: WorkRecord; status: 'stopped' }
   /** The reply could not start; the task stays saved for the next launch. */
-  | { record: ProcessRecord; status: 'busy'; error: unknown };
+  | { record: WorkRecord; status: 'busy'; error: unknown };
 
 /** Goes on from the last saved state. Every step is recorded before anything outside is done for it. */
 export async function carryOn(
-  options: AiProcessesOptions & { records: ProcessRecords; isStopped: (runId: string) => boolean },
-  launch: ProcessLaunch,
+  options: AiProcessesOptions & { records: WorkRecords; isStopped: (runId: string) => boolean },
+  launch: WorkLaunch,
   person: string,
   key: string,
 ): Promise<Launched> {
@@ -113,11 +107,11 @@ export async function carryOn(
 }
 
 async function recordOf(
-  { records, deviceId }: AiProcessesOptions & { records: ProcessRecords },
-  { process, skill, title, operationId, orgId, siteId, chatId }: ProcessLaunch,
+  { records, deviceId }: AiProcessesOptions & { records: WorkRecords },
+  { process, skill, title, operationId, orgId, siteId, chatId }: WorkLaunch,
   actorId: string,
   key: string,
-): Promise<ProcessRecord> {
+): Promise<WorkRecord> {
   const saved = await records.load(key);
   if (saved?.operationId === operationId) return saved;
   return records.save({

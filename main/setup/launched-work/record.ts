@@ -23,7 +23,7 @@ const turn = z.strictObject({
 export type Turn = z.infer<typeof turn>;
 
 /** What is remembered of one piece of AI work that the app began for a person in a conversation. */
-export const processRecord = z.strictObject({
+export const workRecord = z.strictObject({
   schema: z.literal(1),
   key: z.string().regex(/^[0-9a-f]{64}$/),
   process: words,
@@ -41,20 +41,17 @@ export const processRecord = z.strictObject({
   /** Only the last one is ever acted on. */
   turns: z.array(turn).min(1).max(MOST_TURNS),
 });
-export type ProcessRecord = z.infer<typeof processRecord>;
+export type WorkRecord = z.infer<typeof workRecord>;
 
-export interface ProcessTarget {
+export interface WorkTarget {
   process: string;
   orgId: string;
   siteId: string | null;
 }
 
 /** One record for each computer, person, workspace, website and process. */
-export const keyOf = (
-  deviceId: string,
-  actorId: string,
-  { orgId, siteId, process }: ProcessTarget,
-) => hashOf(JSON.stringify([deviceId, actorId, orgId, siteId, process]));
+export const keyOf = (deviceId: string, actorId: string, { orgId, siteId, process }: WorkTarget) =>
+  hashOf(JSON.stringify([deviceId, actorId, orgId, siteId, process]));
 
 /** A long story loses its oldest turn, which nobody asks for any more, rather than its next one. */
 export const withTurn = (turns: readonly Turn[], next: Turn): Turn[] => [
@@ -63,10 +60,10 @@ export const withTurn = (turns: readonly Turn[], next: Turn): Turn[] => [
 ];
 
 export const changedTurn = (
-  record: ProcessRecord,
+  record: WorkRecord,
   index: number,
   change: Partial<Turn>,
-): ProcessRecord => ({
+): WorkRecord => ({
   ...record,
   turns: record.turns.map((turn, at) => (at === index ? { ...turn, ...change } : turn)),
 });

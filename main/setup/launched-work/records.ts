@@ -3,7 +3,7 @@ import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
-import { type ProcessRecord, processRecord } from './record.ts';
+import { type WorkRecord, workRecord } from './record.ts';
 
 const MOST_BYTES = 65_536;
 /** Whatever else the app does goes on between so many files. */
@@ -19,7 +19,7 @@ export interface RecordsOptions {
 }
 
 /** The records in their private folder. What is wrong with it is told, and never mended. */
-export class ProcessRecords {
+export class WorkRecords {
   private readonly options: RecordsOptions;
   /** Which record owns a conversation, by workspace and chat. Read from the folder once. */
   private owners: Promise<Map<string, Owner>> | undefined;
@@ -28,13 +28,13 @@ export class ProcessRecords {
     this.options = options;
   }
 
-  async load(key: string): Promise<ProcessRecord | undefined> {
+  async load(key: string): Promise<WorkRecord | undefined> {
     await this.checkFolder();
     return this.read(key, await this.options.deviceId());
   }
 
-  async save(record: ProcessRecord): Promise<ProcessRecord> {
-    const checked = processRecord.parse(record);
+  async save(record: WorkRecord): Promise<WorkRecord> {
+    const checked = workRecord.parse(record);
     await this.checkFolder();
     await atomicFile(this.fileOf(checked.key), JSON.stringify(checked));
     if (this.owners) own(await this.owners, checked);
@@ -42,7 +42,7 @@ export class ProcessRecords {
   }
 
   /** The latest record that names this conversation, whoever's it is. */
-  async ownerOf(orgId: string, chatId: string): Promise<ProcessRecord | undefined> {
+  async ownerOf(orgId: string, chatId: string): Promise<WorkRecord | undefined> {
     this.owners ??= this.readOwners();
     // A folder that couldn't be read is read again by the next question.
     this.owners.catch(() => {
@@ -67,7 +67,7 @@ export class ProcessRecords {
     return owners;
   }
 
-  private readable(key: string, deviceId: string): ProcessRecord | undefined {
+  private readable(key: string, deviceId: string): WorkRecord | undefined {
     try {
       return this.read(key, deviceId);
     } catch {
@@ -75,13 +75,13 @@ export class ProcessRecords {
     }
   }
 
-  private read(key: string, deviceId: string): ProcessRecord | undefined {
+  private read(key: string, deviceId: string): WorkRecord | undefined {
     const path = this.fileOf(key);
     const found = lstatSync(path, { throwIfNoEntry: false });
     if (!found) return undefined;
     if (!found.isFile() || found.nlink !== 1 || found.size > MOST_BYTES)
       throw new Error('The saved process record needs attention.');
-    const record = processRecord.parse(JSON.parse(readFileSync(path, 'utf8')));
+    const record = workRecord.parse(JSON.parse(readFileSync(path, 'utf8')));
     if (record.key !== key || record.deviceId !== deviceId)
       throw new Error('The saved process record belongs to another device.');
     return record;
@@ -105,7 +105,7 @@ interface Owner {
 
 const conversationOf = (orgId: string, chatId: string) => `${orgId}:${chatId}`;
 
-function own(owners: Map<string, Owner>, record: ProcessRecord | undefined) {
+function own(owners: Map<string, Owner>, record: WorkRecord | undefined) {
   if (!record?.chatId) return;
   const { key, orgId, chatId, requestedAt } = record;
   const conversation = conversationOf(orgId, chatId);

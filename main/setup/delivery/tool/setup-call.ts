@@ -11,7 +11,7 @@ import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import type { LocalWordPress } from '../../../local/app/index.ts';
 import type { WebsiteSources } from '../../../repositories/website-source/index.ts';
-import type { ProcessRecord } from '../../launched-work/index.ts';
+import type { WorkRecord } from '../../launched-work/index.ts';
 import type { SetupBackups } from '../backups.ts';
 import {
   type LocalBinding,
@@ -37,7 +37,7 @@ export interface SetupToolOptions
   /** The signed-in person; nobody while somebody signs out. */
   actor: () => string | undefined;
   /** The work that the reply's conversation serves. */
-  owner: () => Promise<ProcessRecord | undefined>;
+  owner: () => Promise<WorkRecord | undefined>;
   sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
   /** Missing where this computer can keep none. */
   backups: SetupBackups | undefined;

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RunInput } from '../../../shared/runs/index.ts';
-import { createAiProcesses, type ProcessLaunch } from './index.ts';
+import { createAiProcesses, type WorkLaunch } from './index.ts';
 
 interface Chat {
   id: string;
@@ -66,7 +66,7 @@ async function computer() {
       api,
       isAnswering: (_org, chatId) => live.has(chatId),
     });
-  const launch: ProcessLaunch = {
+  const launch: WorkLaunch = {
     process: 'website-study',
     skill: 'brightfen-study',
     title: 'Study',
