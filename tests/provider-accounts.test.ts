@@ -10,7 +10,7 @@ import {
   explorationRequests,
   type HostingProvider,
   hostingRequests,
-  providerToolRequests,
+  hostingToolRequests,
   type SealedToken,
   websiteRequests,
 } from '../shared/cloud/index.ts';
@@ -144,13 +144,13 @@ test.skipIf(!hasSshServer)(
     });
 
     const requests = async () =>
-      (await person.ask(providerToolRequests.status, place)).requests.map(
+      (await person.ask(hostingToolRequests.status, place)).requests.map(
         ({ requestId, ...request }) => ({ request: requestId, ...request }),
       );
     const waiting = async () => (await requests()).find(({ state }) => state === 'pending');
     const decide = async (how: 'confirm' | 'decline', request?: string) =>
       (
-        await person.send(providerToolRequests[how], {
+        await person.send(hostingToolRequests[how], {
           ...place,
           request: request ?? (await waiting())?.request ?? '',
         })

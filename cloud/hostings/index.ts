@@ -28,10 +28,10 @@ export {
   askForChange,
   confirmRequest,
   declineRequest,
+  hostingTools,
   providerConnection,
-  providerTools,
   readFromProvider,
-} from './provider-requests.ts';
+} from './hosting-requests.ts';
 export { forgetProviderToken, providerToken } from './provider-token.ts';
 export { lockHosting } from './saved-connection.ts';
 export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';

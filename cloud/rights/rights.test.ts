@@ -18,10 +18,10 @@ import {
   goDaddyRequests,
   handOverRequests,
   hostingRequests,
+  hostingToolRequests,
   type InputOf,
   preparedWorkspaceRequests,
   problemReportRequests,
-  providerToolRequests,
   REMOVE_WORD,
   registrationRequests,
   replyRequests,
@@ -521,7 +521,7 @@ const PROVIDER_CASES: readonly Case[] = [
   ...Object.values<CloudRequest>(cloudwaysRequests),
   ...Object.values<CloudRequest>(goDaddyRequests),
   ...Object.values<CloudRequest>(siteGroundRequests),
-  ...Object.values<CloudRequest>(providerToolRequests),
+  ...Object.values<CloudRequest>(hostingToolRequests),
 ].flatMap((row) => {
   const sent = { request: entry, query: {}, body: row.method === 'GET' ? undefined : {} };
   const elsewhere = { ...ofHosting, ...sent };

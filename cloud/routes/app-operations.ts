@@ -18,7 +18,7 @@ import { inWorkspace, signedIn } from '../rights/index.ts';
 import { createSkill } from '../skills/index.ts';
 import { asRequest } from './as-request.ts';
 import { HOSTING_OPERATIONS } from './hosting-operations.ts';
-import { PROVIDER_OPERATIONS } from './provider-tools.ts';
+import { HOSTING_TOOL_OPERATIONS } from './hosting-tools.ts';
 import { contentIn, skillRoutes } from './skills.ts';
 import { WEBSITE_KEY_OPERATIONS } from './website-key-operations.ts';
 import { WEBSITE_OPERATIONS } from './website-operations.ts';
@@ -91,7 +91,7 @@ const SKILL_OPERATIONS = {
 const OPERATIONS: Readonly<Record<string, AppOperation>> = {
   ...SERVICE_OPERATIONS,
   ...HOSTING_OPERATIONS,
-  ...PROVIDER_OPERATIONS,
+  ...HOSTING_TOOL_OPERATIONS,
   ...WEBSITE_OPERATIONS,
   ...SKILL_OPERATIONS,
   ...WEBSITE_KEY_OPERATIONS,

@@ -17,10 +17,10 @@ import {
   goDaddyRequests,
   handOverRequests,
   hostingRequests,
+  hostingToolRequests,
   invitationRequests,
   preparedWorkspaceRequests,
   problemReportRequests,
-  providerToolRequests,
   registrationRequests,
   replyRequests,
   scheduleRequests,
@@ -51,11 +51,11 @@ import { deliverySetupRoutes } from './delivery-setups.ts';
 import { documentRoutes } from './documents.ts';
 import { explorationRoutes } from './explorations.ts';
 import { goDaddyRoutes } from './godaddy.ts';
+import { hostingToolRoutes } from './hosting-tools.ts';
 import { hostingRoutes } from './hostings.ts';
 import { invitationRoutes } from './invitations.ts';
 import { preparedWorkspaceRoutes } from './prepared-workspaces.ts';
 import { problemReportRoutes } from './problem-reports.ts';
-import { providerToolRoutes } from './provider-tools.ts';
 import { registrationRoutes } from './registration.ts';
 import { replyRoutes } from './replies.ts';
 import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
@@ -87,7 +87,7 @@ export const ROUTES = [
   ...family(hostingRequests, hostingRoutes),
   ...family(explorationRequests, explorationRoutes),
   ...family(admToolsRequests, admToolsRoutes),
-  ...family(providerToolRequests, providerToolRoutes),
+  ...family(hostingToolRequests, hostingToolRoutes),
   ...family(cloudwaysRequests, cloudwaysRoutes),
   ...family(siteGroundRequests, siteGroundRoutes),
   ...family(goDaddyRequests, goDaddyRoutes),

@@ -1,4 +1,4 @@
-import type { ProviderRequest } from '../../shared/cloud/index.ts';
+import type { HostingRequest } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 
 const labels: Readonly<Record<string, { done: LabelKey; other: LabelKey }>> = {
@@ -59,12 +59,12 @@ type FormatWhen = (time: string) => string;
 
 /** What conversations had the provider do last, in one line each. */
 export function recentProviderActions(
-  requests: readonly ProviderRequest[],
+  requests: readonly HostingRequest[],
   translate: Translate,
   formatWhen: FormatWhen,
   limit = 5,
 ): ActionLine[] {
-  const timeOf = ({ createdAt }: ProviderRequest) => Date.parse(createdAt) || 0;
+  const timeOf = ({ createdAt }: HostingRequest) => Date.parse(createdAt) || 0;
   return requests
     .filter(({ state }) => state !== 'pending')
     .sort((one, other) => timeOf(other) - timeOf(one))
@@ -73,7 +73,7 @@ export function recentProviderActions(
 }
 
 export function providerActionLine(
-  request: ProviderRequest,
+  request: HostingRequest,
   translate: Translate,
   formatWhen: FormatWhen,
 ): ActionLine {

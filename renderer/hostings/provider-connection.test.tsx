@@ -2,10 +2,10 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import type { AnswerOf, providerToolRequests } from '../../shared/cloud/index.ts';
+import type { AnswerOf, hostingToolRequests } from '../../shared/cloud/index.ts';
 import { ProviderConnection } from './provider-connection.tsx';
 
-type Status = AnswerOf<typeof providerToolRequests.status>;
+type Status = AnswerOf<typeof hostingToolRequests.status>;
 
 const cloud = vi.hoisted(() => ({ status: {} as object, sent: [] as unknown[] }));
 vi.mock('../cloud/index.ts', () => ({

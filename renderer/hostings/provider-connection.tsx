@@ -1,6 +1,6 @@
 import { Check, LoaderCircle } from 'lucide-react';
 import { type FormEvent, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
-import { type AnswerOf, providerToolRequests } from '../../shared/cloud/index.ts';
+import { type AnswerOf, hostingToolRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime, TextField, useKeptFocus } from '../kit/index.ts';
@@ -11,7 +11,7 @@ const READ_EVERY = 10_000;
 const SHORTEST_TOKEN = 16;
 
 type Place = { org: string; hosting: string };
-type Status = AnswerOf<typeof providerToolRequests.status>;
+type Status = AnswerOf<typeof hostingToolRequests.status>;
 
 /** What conversations want of the hosting's provider: the person lets each change happen, or not. */
 export function ProviderConnection({ place }: { place: Place }) {
@@ -27,7 +27,7 @@ export function ProviderConnection({ place }: { place: Place }) {
   async function connect(event: FormEvent) {
     event.preventDefault();
     await run('Connecting the provider', () =>
-      ask(providerToolRequests.connect, { ...place, body: { token } }),
+      ask(hostingToolRequests.connect, { ...place, body: { token } }),
     );
     setToken('');
   }
@@ -62,7 +62,7 @@ export function ProviderConnection({ place }: { place: Place }) {
                   disabled={busy !== ''}
                   onClick={() =>
                     run(`${t('common.label_running')} ${tool}`, () =>
-                      ask(providerToolRequests.confirm, { ...place, request }),
+                      ask(hostingToolRequests.confirm, { ...place, request }),
                     )
                   }
                 >
@@ -73,7 +73,7 @@ export function ProviderConnection({ place }: { place: Place }) {
                   disabled={busy !== ''}
                   onClick={() =>
                     run(`${t('common.label_declining')} ${tool}`, () =>
-                      ask(providerToolRequests.decline, { ...place, request }),
+                      ask(hostingToolRequests.decline, { ...place, request }),
                     )
                   }
                 >
@@ -120,7 +120,7 @@ export function ProviderConnection({ place }: { place: Place }) {
                 disabled={busy !== ''}
                 onClick={() =>
                   run('Disconnecting the provider', () =>
-                    ask(providerToolRequests.disconnect, place),
+                    ask(hostingToolRequests.disconnect, place),
                   )
                 }
               >
@@ -170,7 +170,7 @@ function useProviderConnection(place: Place) {
 
   async function read() {
     const own = ++reading.current;
-    const answer = await ask(providerToolRequests.status, place);
+    const answer = await ask(hostingToolRequests.status, place);
     if (reading.current === own) setStatus(answer);
   }
 

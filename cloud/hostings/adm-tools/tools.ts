@@ -38,7 +38,7 @@ interface Account {
   api: ReturnType<typeof admToolsApi>;
 }
 
-interface ProviderTool<Input extends z.ZodType = z.ZodType> {
+interface HostingTool<Input extends z.ZodType = z.ZodType> {
   description: string;
   /** It waits for a person. */
   changes: boolean;
@@ -46,10 +46,10 @@ interface ProviderTool<Input extends z.ZodType = z.ZodType> {
   use(account: Account, input: z.output<Input>): Promise<object>;
 }
 
-const tool = <Input extends z.ZodType>(definition: ProviderTool<Input>) =>
-  definition as unknown as ProviderTool;
+const tool = <Input extends z.ZodType>(definition: HostingTool<Input>) =>
+  definition as unknown as HostingTool;
 
-const TOOLS: Readonly<Record<string, ProviderTool>> = {
+const TOOLS: Readonly<Record<string, HostingTool>> = {
   list_websites: tool({
     description: 'The websites of the account, by the ids that site.create takes.',
     changes: false,

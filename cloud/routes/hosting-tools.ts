@@ -1,13 +1,13 @@
 import { z } from 'zod';
-import { type CloudRequest, id, type providerToolRequests } from '../../shared/cloud/index.ts';
+import { type CloudRequest, type hostingToolRequests, id } from '../../shared/cloud/index.ts';
 import { appOperation, type Outcome } from '../agent-tools/index.ts';
 import type { Row } from '../database/index.ts';
 import {
   askForChange,
   confirmRequest,
   declineRequest,
+  hostingTools,
   providerConnection,
-  providerTools,
   readFromProvider,
 } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -17,7 +17,7 @@ import { asRequest } from './as-request.ts';
 
 const NO_TOKEN = 'This hosting’s provider is not connected with an access token here.';
 
-export const providerToolRoutes: Routes<typeof providerToolRequests> = {
+export const hostingToolRoutes: Routes<typeof hostingToolRequests> = {
   status: inWorkspace('see', ({ database, parts }) => providerConnection(database, parts.hosting)),
   // The only provider with tools is reached by the account that is connected already.
   connect: inWorkspace('edit', async () => {
@@ -55,15 +55,15 @@ const change: AgentRoute = inWorkspace('edit', async ({ database, parts, user, b
 );
 
 /** What agents may have a hosting's provider do, beyond its servers and websites. */
-export const PROVIDER_OPERATIONS = {
+export const HOSTING_TOOL_OPERATIONS = {
   'hosting.provider.tools': appOperation({
     description:
       'Lists what the provider’s own interface can be asked for with the access that is saved, with the operation for each. resourceId is the hosting. Without a connected ADM Tools account there is nothing.',
     input: z.strictObject({ resourceId: id, data: z.strictObject({}).default({}) }),
     reads: true,
     async prepare(place, { resourceId: hosting }) {
-      await asRequest(providerToolRoutes.status, place, { hosting });
-      return async () => ({ tools: await providerTools(place.services.database, hosting) });
+      await asRequest(hostingToolRoutes.status, place, { hosting });
+      return async () => ({ tools: await hostingTools(place.services.database, hosting) });
     },
   }),
   'hosting.provider.call': appOperation({

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import type { AnswerOf, providerToolRequests } from '../../shared/cloud/index.ts';
+import type { AnswerOf, hostingToolRequests } from '../../shared/cloud/index.ts';
 import { faultOf } from '../../shared/parsed.ts';
 import { alone, isUnderWay } from '../base/one-at-a-time.ts';
 import type { Database, Row } from '../database/index.ts';
@@ -24,8 +24,8 @@ const MOST_SHOWN = 30;
 const CUT_OFF =
   'Trellane was interrupted while it made this change. Look at the provider before you repeat it.';
 
-type ProviderRequest = Row<'provider_requests'>;
-type Status = AnswerOf<typeof providerToolRequests.status>;
+type HostingRequest = Row<'provider_requests'>;
+type Status = AnswerOf<typeof hostingToolRequests.status>;
 
 /** What an agent wants of a provider. */
 interface Wanted {
@@ -64,7 +64,7 @@ export async function providerConnection(
 }
 
 /** What the provider can be asked for with the access that is saved. */
-export const providerTools = async (database: Database, hostingId: string) =>
+export const hostingTools = async (database: Database, hostingId: string) =>
   (await accountOf(database, hostingId)).isConnected ? admTools() : [];
 
 /** Asks for something that changes nothing there. The person sees later that it was read. */
@@ -90,7 +90,7 @@ export async function readFromProvider(services: Services, wanted: Wanted): Prom
 }
 
 /** Has a change wait for a person. Asked again, it answers what has become of it. */
-export async function askForChange(database: Database, wanted: Wanted): Promise<ProviderRequest> {
+export async function askForChange(database: Database, wanted: Wanted): Promise<HostingRequest> {
   const { hostingId, userId, requestId } = wanted;
   const checked = checkedRequest(wanted, { changes: true });
   await settle(database, hostingId);
@@ -148,7 +148,7 @@ async function decide(
   database: Database,
   { hostingId, id }: { hostingId: string; id: string },
   state: 'running' | 'declined',
-): Promise<ProviderRequest> {
+): Promise<HostingRequest> {
   const decided = await database
     .updateTable('provider_requests')
     .set({ state })
@@ -163,7 +163,7 @@ async function decide(
 
 async function outcomeOf(
   services: Services,
-  { hosting_id: hostingId, ...request }: ProviderRequest,
+  { hosting_id: hostingId, ...request }: HostingRequest,
 ) {
   try {
     const result = await runAdmTool(services, { ...request, hostingId });

@@ -4,7 +4,7 @@ import { id, request, time } from './request.ts';
 const path = '/api/workspaces/{org}/hosting/{hosting}/provider-mcp' as const;
 
 /** What a conversation has asked a hosting's provider for. */
-export const providerRequest = z.object({
+export const hostingRequest = z.object({
   requestId: id,
   tool: z.string(),
   arguments: z.record(z.string(), z.unknown()).optional(),
@@ -13,17 +13,17 @@ export const providerRequest = z.object({
   error: z.string().optional(),
   createdAt: time,
 });
-export type ProviderRequest = z.infer<typeof providerRequest>;
+export type HostingRequest = z.infer<typeof hostingRequest>;
 
 /** What conversations may have a hosting's provider do. Whatever changes something there waits for a person. */
-export const providerToolRequests = {
+export const hostingToolRequests = {
   status: request('GET', path, {
     answer: z.object({
       offered: z.boolean(),
       /** With "api" the token of the connected account serves here, too. */
       kind: z.string(),
       connected: z.boolean(),
-      requests: z.array(providerRequest),
+      requests: z.array(hostingRequest),
     }),
   }),
   connect: request('POST', path, { body: z.strictObject({ token: z.string().min(16).max(4096) }) }),
