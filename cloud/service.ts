@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
+import { attemptCommands, forgetLostCommands } from './actions/index.ts';
 import type { DeliverMail } from './base/mail.ts';
 import { forgetInterruptedWork, hasOwnWork, inTurn } from './base/one-at-a-time.ts';
 import { type Secrets, secretsWithKey, secretsWithKeyIn } from './base/secrets.ts';
@@ -118,6 +119,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       origin,
       user: signIn.user,
       others: () => instances,
+      record: attemptCommands(database, () => instances?.id ?? null),
     });
     const exports = new WebsiteExports({
       database,
@@ -176,6 +178,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         });
       exports.tidy();
       await forgetInterruptedWork(database, instances?.id ?? null);
+      await forgetLostCommands(database);
       const hasOthers = Boolean((await instances?.others())?.length);
       await inTurn(database, 'start', async () => {
         await tidyGitFolders(services);

@@ -19,6 +19,7 @@ import {
   startTestCloud,
   type TestCloud,
 } from '../test-cloud.ts';
+import { attemptCommands } from './index.ts';
 
 let cloud: TestCloud;
 let owner: ReturnType<TestCloud['caller']>;
@@ -224,6 +225,96 @@ test('a computer that asks for work has lost what it worked on before', async ()
   expect(await report(attempt, { summary: 'Late' })).toMatchObject({ status: 403 });
   await decide('retry');
   expect(await claim()).toMatchObject({ id: task });
+});
+
+/** A command of the attempt that runs on its website's server. */
+async function begunCommand(attempt: string) {
+  await owner.ask(attemptRequests.openSession, { org, task, body: { attempt, backup: BACKUP } });
+  const { run_id } = await cloud.database
+    .selectFrom('task_attempts')
+    .select('run_id')
+    .where('id', '=', attempt)
+    .executeTakeFirstOrThrow();
+  const id = randomUUID();
+  const commands = attemptCommands(cloud.database, () => null);
+  await commands.begin(id, run_id ?? '');
+  return { end: () => commands.end(id, true) };
+}
+const BACKUP = { at: '2030-05-01T08:00:00.000Z', folder: '/backups/one' };
+const fail = (attempt: string, canceled = false) =>
+  owner.ask(attemptRequests.fail, { org, task, body: { attempt, error: 'Cut off.', canceled } });
+
+test('an Action that was cut off says what may be live, until its work is done', async () => {
+  await decide('approve');
+  await fail(await claimed());
+  expect((await read()).live).toMatchObject({ state: 'nothing', siteId: site });
+
+  await decide('retry');
+  const attempt = await claimed();
+  await begunCommand(attempt);
+  await fail(attempt, true);
+  const part = { state: 'part', running: true, backup: { ...BACKUP, computer: 'Laptop' } };
+  expect(await read()).toMatchObject({ status: 'backlog', live: part });
+  await decide('update', { details: 'Simple Forms and Gallery' });
+  expect((await read()).live).toMatchObject(part);
+
+  await cloud.database.deleteFrom('attempt_commands').execute();
+  await decide('approve');
+  // It changed nothing itself, and has mended nothing either.
+  await fail(await claimed());
+  expect((await read()).live).toMatchObject({ state: 'part', running: false });
+  await decide('retry');
+  await report(await claimed(), { summary: 'Updated' });
+  await fail(await claimed());
+  expect((await read()).live).toMatchObject({ state: 'all' });
+});
+
+test('nothing else changes a website while a command runs there that its computer has left behind', async () => {
+  await decide('approve');
+  const command = await begunCommand(await claimed());
+  // The app was ended and has started anew.
+  expect(await claim()).toBeNull();
+  await decide('retry');
+  expect([await claim(), await claim(desk)]).toEqual([null, null]);
+  await command.end();
+  expect(await claim()).toMatchObject({ id: task, phase: 'execute' });
+});
+
+test('a new attempt knows how the last one ended, and what people have said', async () => {
+  const say = async (attempt: string, text: string) => {
+    const { revision } = await read();
+    const body = { id: randomUUID(), text, attempt, revision };
+    await owner.ask(actionRequests.write, { org, task, body });
+  };
+  await decide('approve');
+  const first = await claim();
+  expect(first?.recovery).toBeUndefined();
+  const attempt = first?.attempt ?? '';
+  const steps = [{ id: 'a', name: 'ssh_command', state: 'failed' as const }];
+  const told = {
+    id: randomUUID(),
+    sequence: 0,
+    text: 'Half of it stands',
+    state: 'failed' as const,
+  };
+  await owner.ask(attemptRequests.tell, { org, task, body: { attempt, ...told, tools: steps } });
+  await say(attempt, 'Do not touch the footer');
+  await fail(attempt, true);
+  await decide('approve');
+  expect((await claim())?.recovery).toEqual({
+    error: 'Cut off.',
+    lastWords: 'Half of it stands',
+    lastSteps: [{ name: 'ssh_command', state: 'failed' }],
+    people: [{ author: 'Robin Vale', text: 'Do not touch the footer', at: expect.any(String) }],
+  });
+});
+
+test('a result whose answer got lost is told again, and counts once', async () => {
+  await decide('approve');
+  const attempt = await claimed();
+  const tell = () => report(attempt, { summary: 'Updated' });
+  expect([(await tell()).status, (await tell()).status]).toEqual([200, 200]);
+  expect(await read()).toMatchObject({ phase: 'qa' });
 });
 
 test('an Action between two phases does not depend on a computer that is gone for good', async () => {

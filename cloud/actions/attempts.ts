@@ -9,13 +9,18 @@ import {
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
 import { INTERRUPTED, LONGEST_ABSENCE, releaseAbandoned } from './abandoned.ts';
+import { leftBehind } from './commands.ts';
 import { queue } from './decisions.ts';
+import { allLive, liveAfter } from './live.ts';
+import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask, lockedTask, recordEvent, settingOf, type Task, taskRecord } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
+type Parts = Pick<Services, 'database'> & { servers: Pick<Services['servers'], 'endLapsed'> };
 
 /** A worker tells of itself every 45 seconds, but not while one of its long requests is under way. */
 const LEASE = 15 * 60_000;
@@ -27,7 +32,7 @@ type Claim = z.infer<typeof attemptRequests.claim.body>;
 
 /** Gives the person's computer the Action that has waited longest for it, if there is any. */
 export async function claim(
-  database: Database,
+  { database, servers }: Parts,
   {
     workspaceId,
     userId,
@@ -38,7 +43,7 @@ export async function claim(
   const { deviceId, assessmentId, siteId } = asked;
   // An assessment runs beside other work; whoever asks for just any Action has none any more.
   const idle = assessmentId ? undefined : { user_id: userId, device_id: deviceId };
-  await endLapsedAttempts(database, idle);
+  await endLapsedAttempts({ database, servers }, idle);
   if (!workable.length) return null;
   return transaction(database, async (open) => {
     let waiting = open
@@ -61,7 +66,7 @@ export async function claim(
                 .where('ended_at', 'is', null)
                 .where('task_attempts.phase', '=', 'execute'),
             ),
-          ),
+          ).and(not(exists(leftBehind(open).where('former.site_id', '=', changedWebsite)))),
         ]),
       );
     waiting = waiting.where(({ eb, not, exists, selectFrom }) =>
@@ -114,6 +119,7 @@ export async function claim(
       .returning('id')
       .executeTakeFirst();
     if (!attempt) return null;
+    const recovery = await recoveryOf(open, task);
     const taken: Partial<Task> = {
       status: 'in_progress',
       waiting: false,
@@ -125,7 +131,11 @@ export async function claim(
       .set(taken as object)
       .where('id', '=', task.id)
       .execute();
-    return { ...taskRecord({ ...task, ...taken }), attempt: attempt.id };
+    return {
+      ...taskRecord({ ...task, ...taken }),
+      attempt: attempt.id,
+      ...(recovery && { recovery }),
+    };
   });
 }
 
@@ -150,6 +160,21 @@ export async function liveAttempt(
   return held;
 }
 
+/** Whether the attempt has handed over its result already, and the caller has not heard so. */
+export const isDelivered = async (
+  database: Database,
+  { taskId, userId, attempt }: { taskId: string; userId: string; attempt: string },
+): Promise<boolean> =>
+  z.uuid().safeParse(attempt).success &&
+  (await database
+    .selectFrom('task_attempts')
+    .select('id')
+    .where('id', '=', attempt)
+    .where('task_id', '=', taskId)
+    .where('user_id', '=', userId)
+    .where('delivered', '=', true)
+    .executeTakeFirst()) !== undefined;
+
 /** Ends an attempt with what its agent reports, and moves the Action on. */
 export async function acceptReport(store: Store, attempt: Attempt, sent: unknown) {
   const report = readReport(sent, attempt.phase);
@@ -158,7 +183,7 @@ export async function acceptReport(store: Store, attempt: Attempt, sent: unknown
     ? await sourcePathsOf(store, attempt.site_id)
     : new Set<string>();
   await transaction(store.database, async (open) => {
-    const task = await endAttempt(open, attempt);
+    const task = await endAttempt(open, attempt, true);
     const outcome = { summary, checks };
     if (disposition) {
       const note = report.question || summary;
@@ -176,7 +201,7 @@ export async function acceptReport(store: Store, attempt: Attempt, sent: unknown
         await changeTask(
           open,
           task,
-          { phase: 'qa', waiting: true, outcome },
+          { phase: 'qa', waiting: true, outcome, live: allLive(attempt) },
           { kind: 'implemented', note: summary },
         );
         return;
@@ -267,20 +292,28 @@ export const failAttempt = (
       await changeTask(open, task, anew, { kind: 'stopped', note: error });
       return;
     }
+    const live = await liveAfter(open, task, attempt);
     await changeTask(
       open,
       task,
-      canceled ? { status: 'backlog' } : { error: error || 'Task attempt failed.' },
+      { live, ...(canceled ? { status: 'backlog' } : { error: error || 'Task attempt failed.' }) },
       { kind: canceled ? 'canceled' : 'stopped', note: error },
     );
   });
 
-/** Answers the Action, which nobody else changes until the transaction ends. */
-export async function endAttempt(open: Database, attempt: Attempt): Promise<Task> {
+/**
+ * Answers the Action, which nobody else changes until the transaction ends. What was `delivered` counts, however often
+ * it is told.
+ */
+export async function endAttempt(
+  open: Database,
+  attempt: Attempt,
+  delivered = false,
+): Promise<Task> {
   const task = await lockedTask(open, attempt.task_id);
   const ended = await open
     .updateTable('task_attempts')
-    .set({ ended_at: new Date(), sealed: true })
+    .set({ ended_at: new Date(), sealed: true, delivered })
     .where('id', '=', attempt.id)
     .where('ended_at', 'is', null)
     .returning('id')
@@ -299,7 +332,7 @@ export async function endAttempt(open: Database, attempt: Attempt): Promise<Task
 
 /** Work whose computer went away without a word, and what a computer has left behind that is idle now. */
 export async function endLapsedAttempts(
-  database: Database,
+  { database, servers }: Parts,
   idle?: { user_id: string; device_id: string },
 ) {
   const lapsed = await database
@@ -317,5 +350,11 @@ export async function endLapsedAttempts(
     await failAttempt(database, attempt, { error: INTERRUPTED, canceled: false }).catch((error) => {
       if (!(error instanceof Refusal)) throw error;
     });
+  const runs = lapsed.flatMap(({ run_id }) => run_id ?? []);
+  if (runs.length) {
+    await database.deleteFrom('project_runs').where('id', 'in', runs).execute();
+    // A command that waits for the rest of its input would wait for ever; the others come to their end.
+    servers.endLapsed();
+  }
   await releaseAbandoned(database);
 }

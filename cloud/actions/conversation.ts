@@ -41,7 +41,7 @@ export const showActivity = (
   transaction(database, async (open) => {
     const newer = await open
       .updateTable('task_attempts')
-      .set({ sequence })
+      .set({ sequence, message_id: id })
       .where('id', '=', attempt.id)
       .where('sequence', '<', sequence)
       .returning('task_id')

@@ -1,8 +1,17 @@
 export { demandApproved, demandDecided, editAsAgent } from './approval.ts';
-export { acceptReport, claim, endLapsedAttempts, failAttempt, liveAttempt } from './attempts.ts';
+export {
+  acceptReport,
+  claim,
+  endLapsedAttempts,
+  failAttempt,
+  isDelivered,
+  liveAttempt,
+} from './attempts.ts';
+export { attemptCommands, forgetLostCommands } from './commands.ts';
 export { type Computer, computersOf, hasModel, isOnline, noteComputer } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
+export { runsOn } from './live.ts';
 export { assess, carryOut, repeat, type Worker } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';

@@ -105,7 +105,7 @@ export async function acceptPrepared(
   const delivered = (await filesAt(folder, commit)).filter(({ path }) => changed.has(path));
   const artifact = { repository, revision: commit, files: await textsOf(folder, delivered) };
   await transaction(database, async (open) => {
-    const held = await endAttempt(open, attempt);
+    const held = await endAttempt(open, attempt, true);
     await changeTask(
       open,
       held,

@@ -22,7 +22,7 @@ export function taskRecord(
   task: Pick<Task, RecordFields>,
   attempt?: string,
 ): Sendable<WorkflowTask> {
-  const { error, selection, delivery, outcome, discussion, queued_at } = task;
+  const { error, selection, delivery, outcome, live, discussion, queued_at } = task;
   return {
     id: task.id,
     site_id: task.site_id,
@@ -42,6 +42,7 @@ export function taskRecord(
     ...(selection && { selection }),
     ...(delivery && { delivery }),
     ...(outcome && { outcome }),
+    ...(live && { live }),
     ...(discussion && { discussion }),
     ...(queued_at && { queued_at }),
   };
@@ -84,6 +85,7 @@ const LISTED = [
   'origin',
   'selection',
   'outcome',
+  'live',
   'created_at',
   'queued_at',
 ] as const;
@@ -158,7 +160,9 @@ export async function changeTask(
 ): Promise<Task> {
   const changed = { ...task, ...changes };
   const { source: _source, selection: _selection, ...columns } = changes;
-  const json = (['delivery', 'outcome', 'discussion'] as const).filter((name) => name in columns);
+  const json = (['delivery', 'outcome', 'live', 'discussion'] as const).filter(
+    (name) => name in columns,
+  );
   await open
     .updateTable('tasks')
     .set({

@@ -4,6 +4,7 @@ import type {
   ActionSource,
   ActionStatus,
   AnswerOf,
+  AttemptBackup,
   AuthorizationAttempt,
   appOperationRequests,
   Cadence,
@@ -338,6 +339,7 @@ export interface Tables {
     target: Generated<string>;
     delivery: Json<WorkflowTask['delivery'] | null>;
     outcome: Json<WorkflowTask['outcome'] | null>;
+    live: Json<WorkflowTask['live'] | null>;
     discussion: Json<WorkflowTask['discussion'] | null>;
     waiting: Generated<boolean>;
     user_id: string | null;
@@ -413,6 +415,16 @@ export interface Tables {
     sealed: Generated<boolean>;
     sequence: Generated<number>;
     source: Json<{ repository: string; revision: string } | null>;
+    run_id: string | null;
+    message_id: string | null;
+    backup: Json<AttemptBackup | null>;
+    delivered: Generated<boolean>;
+    ended_at: Date | null;
+  };
+  attempt_commands: {
+    id: string;
+    attempt_id: string;
+    instance_id: string | null;
     ended_at: Date | null;
   };
   runner_devices: {

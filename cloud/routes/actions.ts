@@ -8,12 +8,14 @@ import {
   decide,
   endLapsedAttempts,
   failAttempt,
+  isDelivered,
   listedTasks,
   liveAttempt,
   noteComputer,
   readInputs,
   readToolDefinitions,
   reviewedSource,
+  runsOn,
   setExecution,
   showActivity,
   taskOf,
@@ -41,8 +43,9 @@ const OPERATIONS = { ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS };
 const WORKING: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
 
 export const actionRoutes: Routes<typeof actionRequests> = {
-  list: inWorkspace('see', async ({ database, access, query: { siteId, agentSources } }) => {
-    await endLapsedAttempts(database);
+  list: inWorkspace('see', async ({ access, query: { siteId, agentSources }, ...services }) => {
+    const { database } = services;
+    await endLapsedAttempts(services);
     const sites = await visibleSites(database, access);
     const seen = sites.filter((id) => !siteId || id === siteId);
     if (!seen.length) return { tasks: [], settings: [] };
@@ -58,8 +61,9 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     };
   }),
 
-  read: inWorkspace('see', async ({ database, parts }) => {
-    await endLapsedAttempts(database);
+  read: inWorkspace('see', async ({ parts, ...services }) => {
+    const { database } = services;
+    await endLapsedAttempts(services);
     const task = await taskOf(database, parts.task);
     const chat = await database
       .selectFrom('chats')
@@ -77,8 +81,12 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       .where('task_id', '=', task.id)
       .orderBy('position')
       .execute();
+    const { live, ...record } = taskRecord(task);
     return {
-      task: taskRecord(task),
+      task: {
+        ...record,
+        ...(live && { live: { ...live, running: await runsOn(database, task) } }),
+      },
       ...(chat && { chat: chatRecord(chat) }),
       ...(website && { website }),
       events,
@@ -99,8 +107,9 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     chatRecord(await chatOf(database, await taskOf(database, parts.task), user.id)),
   ),
 
-  activity: inWorkspace('see', async ({ database, parts, user, access }) => {
-    await endLapsedAttempts(database);
+  activity: inWorkspace('see', async ({ parts, user, access, ...services }) => {
+    const { database } = services;
+    await endLapsedAttempts(services);
     const { site_id } = await taskOf(database, parts.task);
     const site = await database
       .selectFrom('websites')
@@ -143,7 +152,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const workable = (await visibleSites(database, access, 'operate')).filter(
       (id) => !closed.has(id),
     );
-    return { task: await claim(database, { ...owner, workable, claim: body }) };
+    return { task: await claim(request, { ...owner, workable, claim: body }) };
   }),
 
   syncSkillSources: inWorkspace('see', async (request) => {
@@ -165,7 +174,14 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       user,
       siteId: attempt.site_id,
       chatId: chat.id,
+      requestId: attempt.id,
     });
+    const { backup } = request.body;
+    await database
+      .updateTable('task_attempts')
+      .set({ run_id: id, ...(backup && { backup: JSON.stringify(backup) }) })
+      .where('id', '=', attempt.id)
+      .execute();
     await openRepository(request, { ...place, kind: 'context' });
     const documents = await database
       .selectFrom('documents')
@@ -227,6 +243,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
 
   deliverPrepared: inWorkspace('work', async (request) => {
     const { database, parts, user, body } = request;
+    if (await isDelivered(database, held(parts, user, body))) return {};
     const attempt = await liveAttempt(database, held(parts, user, body));
     await acceptPrepared(request, attempt, body.files);
     return {};
@@ -234,6 +251,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
 
   report: inWorkspace('work', async (request) => {
     const { database, parts, user, body } = request;
+    if (await isDelivered(database, held(parts, user, body))) return {};
     const attempt = await liveAttempt(database, held(parts, user, body));
     await acceptReport(request, attempt, body.report);
     return {};

@@ -35,6 +35,15 @@ interface Options {
   user: (headers: Headers) => Promise<User | null>;
   /** The other instances of the service, where there can be any. */
   others: () => Others | undefined;
+  /** Is told of every command of a desktop. */
+  record: CommandRecord;
+}
+
+export interface CommandRecord {
+  /** Awaited before the command begins. */
+  begin(id: string, runId: string): Promise<unknown>;
+  /** Also when nothing has run after all. */
+  end(id: string, hasRun: boolean): Promise<unknown>;
 }
 
 type Others = Pick<
@@ -276,6 +285,7 @@ export class WebsiteServers {
     }
     const channel = new RemoteChannel({
       signal: (name) => this.#signal(place, parts.channel, name),
+      ended: (hasRun) => void this.#options.record.end(parts.channel, hasRun).catch(() => {}),
       done: () => this.#channels.delete(parts.channel),
     });
     this.#channels.set(parts.channel, { channel, parts, userId: user.id, siteId });
@@ -309,6 +319,7 @@ export class WebsiteServers {
       }
       // It ran before this service was started anew, and its result went with the old one.
       if (!first) return channel.end(UNKNOWN);
+      await this.#options.record.begin(parts.channel, parts.run);
     } catch {
       return channel.end({ type: 'refused', reason: ACCESS_ENDED });
     }
@@ -333,15 +344,14 @@ export class WebsiteServers {
       : this.#servers.fileTransfer(signIn);
   }
 
-  #signal({ signIn }: ServerPlace, id: string, name: string) {
+  async #signal({ signIn }: ServerPlace, id: string, name: string) {
     if (!isSignal(name)) return;
-    void this.#servers.run(signIn, signalCommand(id, name)).then(
-      (sent) => {
-        sent.resume();
-        sent.stderr.resume();
-      },
-      () => {},
-    );
+    const sent = await this.#servers.run(signIn, signalCommand(id, name)).catch(() => undefined);
+    sent?.stderr.resume();
+    await sent
+      ?.resume()
+      .toArray()
+      .catch(() => {});
   }
 
   /** All at once: of hundreds, the last one must not have to wait for the others. */
@@ -350,7 +360,7 @@ export class WebsiteServers {
       const { channel, parts, userId, siteId } = open;
       const isAllowed = typeof (await this.placeFor(userId, parts.org, siteId)) !== 'string';
       // Nobody renews the access of a desktop that is gone, and its command still runs to its end.
-      const isHeld = channel.finishesAlone || (await this.#siteOf(userId, parts)) !== undefined;
+      const isHeld = channel.isLeft || (await this.#siteOf(userId, parts)) !== undefined;
       if (!isAllowed || !isHeld) channel.hangUp();
     });
     const commands = [...this.#agentCommands].map(async ([ending, { isAllowed }]) => {

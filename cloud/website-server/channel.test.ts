@@ -38,8 +38,12 @@ function desktop(silent = false) {
 /** A command that runs on a website's server. */
 function command() {
   const signals: string[] = [];
-  const done = vi.fn();
-  const channel = new RemoteChannel({ signal: (name) => signals.push(name), done });
+  const [done, ended] = [vi.fn(), vi.fn()];
+  const channel = new RemoteChannel({
+    signal: async (name) => signals.push(name),
+    ended,
+    done,
+  });
   const stderr = new PassThrough();
   const remote = Object.assign(new PassThrough({ highWaterMark: 1, emitClose: false }), {
     stderr,
@@ -119,4 +123,26 @@ test('a desktop that hangs up ends its command, whatever that does against it', 
   expect(signals).toEqual(['HUP']);
   vi.advanceTimersByTime(4000);
   expect(signals).toEqual(['HUP', 'KILL']);
+});
+
+test('a command whose input stops in the middle is ended by a signal, also when nobody comes back', () => {
+  const { channel, attach, signals } = command();
+  const { socket } = desktop();
+  attach(socket);
+  channel.receive({ type: 'input', data: 'aGFsZg==' }, socket);
+  expect(channel.isLeft).toBe(false);
+  socket.lose();
+  vi.advanceTimersByTime(MINUTE - SECOND);
+  expect(signals).toEqual([]);
+  vi.advanceTimersByTime(5 * SECOND);
+  expect(signals).toEqual(['HUP', 'KILL']);
+});
+
+test('an upload waits for a computer that sleeps', () => {
+  const { channel, attach, signals } = command();
+  const { socket } = desktop(true);
+  attach(socket);
+  channel.receive({ type: 'input', data: 'aGFsZg==' }, socket);
+  vi.advanceTimersByTime(10 * MINUTE);
+  expect(signals).toEqual([]);
 });

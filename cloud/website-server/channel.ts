@@ -7,8 +7,10 @@ import { Backlog } from './backlog.ts';
 type Ending = Extract<FromSshServer, { type: 'exit' | 'refused' }>;
 
 interface ChannelOwner {
-  /** Sends a signal to all that the channel runs. */
-  signal(name: string): void;
+  /** Sends a signal to all that the channel runs. Answers when it has arrived, or can't. */
+  signal(name: string): Promise<unknown>;
+  /** Called once, when nothing of it runs any more. */
+  ended(hasRun: boolean): void;
   /** Called when nobody will ask for the channel again. */
   done(): void;
 }
@@ -130,13 +132,14 @@ export class RemoteChannel {
       closed();
     });
     remote.stderr.once('close', closed);
-    if (this.#hungUp) this.#kill();
+    if (this.#hungUp) void this.#kill();
     else this.#send({ type: 'started', received: 0 });
   }
 
   end(ending: Ending) {
     if (this.#ending) return;
     this.#ending = ending;
+    this.#owner.ended(ending.type === 'exit');
     if (this.#hungUp) this.#owner.done();
     this.#sendOutput();
   }
@@ -169,7 +172,7 @@ export class RemoteChannel {
         break;
       case 'signal':
         this.#signalled = true;
-        this.#owner.signal(message.signal);
+        void this.#owner.signal(message.signal);
         break;
       case 'open':
     }
@@ -180,19 +183,33 @@ export class RemoteChannel {
     if (this.#ending) return this.#owner.done();
     if (this.#hungUp) return;
     this.#hungUp = true;
-    if (!this.#signalled) this.#owner.signal('HUP');
-    setTimeout(() => this.#kill(), GRACE).unref();
+    if (!this.#signalled) void this.#owner.signal('HUP');
+    setTimeout(() => void this.#kill(), GRACE).unref();
   }
 
-  /** Whether it is a command that nobody spoke to, and that goes on though its desktop is gone. */
+  /** Whether it is a command that goes on though its desktop has been gone for long. */
   get finishesAlone(): boolean {
-    const spokenTo = this.#received > 0 && !this.#inputEnded;
-    return this.#alone && !this.#ending && this.#isCommand && !spokenTo;
+    return this.#alone && this.isLeft;
   }
 
-  #kill() {
+  /** Whether it is a command that comes to its end without the desktop, which is away. */
+  get isLeft(): boolean {
+    const isAway = this.#alone || !this.#isAttached;
+    return isAway && !this.#ending && this.#isCommand && !this.#waitsForInput;
+  }
+
+  get #isAttached(): boolean {
+    return this.#socket?.readyState === WebSocket.OPEN;
+  }
+
+  get #waitsForInput(): boolean {
+    return this.#received > 0 && !this.#inputEnded;
+  }
+
+  async #kill() {
     if (this.#ending) return;
-    this.#owner.signal('KILL');
+    // Closed before, its input would end, and half a file look whole.
+    await this.#owner.signal('KILL');
     this.#remote?.close();
   }
 
@@ -209,6 +226,8 @@ export class RemoteChannel {
 
   #goOnAlone() {
     this.#alone = true;
+    // A computer that sleeps has closed nothing, and sends the rest when it wakes up.
+    if (this.#isCommand && this.#waitsForInput && !this.#isAttached) return this.hangUp();
     if (this.#backlog?.full) this.#giveUpOutput();
   }
 
@@ -241,19 +260,19 @@ export class RemoteChannel {
   #sendOutput() {
     clearImmediate(this.#sending);
     this.#sending = undefined;
-    if (this.#socket?.readyState !== WebSocket.OPEN) return;
+    if (!this.#isAttached) return;
     const output = this.#backlog?.take() ?? [];
     for (const { type, data, sequence } of output)
       this.#send({ type, data: data.toString('base64'), sequence });
     // Its answer says that the desktop has read this far.
     const last = output.at(-1);
-    if (last) this.#socket.ping(String(last.sequence));
+    if (last) this.#socket?.ping(String(last.sequence));
     if (!this.#ending || this.#told) return;
     this.#told = true;
     this.#send(this.#incomplete ? UNKNOWN : this.#ending);
   }
 
   #send(message: FromSshServer) {
-    if (this.#socket?.readyState === WebSocket.OPEN) this.#socket.send(JSON.stringify(message));
+    if (this.#isAttached) this.#socket?.send(JSON.stringify(message));
   }
 }

@@ -1,4 +1,4 @@
-export { WebsiteServers } from './access.ts';
+export { type CommandRecord, WebsiteServers } from './access.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
 export { NothingStarted } from './connections.ts';
 export { identityOf } from './identity.ts';

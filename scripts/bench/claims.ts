@@ -44,8 +44,9 @@ async function claimAmong(actions: number) {
       .execute();
   const asked = { deviceId: laptop, deviceName: 'Laptop', capabilities: ['agent-source'] };
   const place = { workspaceId: org, userId: person.user.id, workable, claim: asked };
+  const parts = { database: cloud.database, servers: { endLapsed() {} } };
   const times: number[] = [];
-  for (let run = 0; run < RUNS; run++) times.push(await timed(() => claim(cloud.database, place)));
+  for (let run = 0; run < RUNS; run++) times.push(await timed(() => claim(parts, place)));
   await cloud.close();
   return median(times);
 }

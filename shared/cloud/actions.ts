@@ -84,6 +84,22 @@ const actionSource = z.object({
 });
 export type ActionSource = z.infer<typeof actionSource>;
 
+/** Made by an attempt before it changed anything. */
+const attemptBackup = z.object({ at: time, folder: z.string().max(4000) });
+export type AttemptBackup = z.infer<typeof attemptBackup>;
+
+/** How much of an Action's work is on a website, as far as its last attempt there came. */
+const liveWork = z.object({
+  state: z.enum(['nothing', 'part', 'all']),
+  siteId: id,
+  /** When the attempt ended. */
+  at: time,
+  /** A command that an ended attempt has left behind still runs there. */
+  running: z.boolean().optional(),
+  /** From before the first change; it lies on this computer. */
+  backup: attemptBackup.extend({ computer: z.string() }).optional(),
+});
+
 const preparedFile = z.object({ path: z.string().min(1).max(240), content: z.string() });
 const check = z.object({ name: z.string(), passed: z.boolean(), evidence: z.string() });
 
@@ -117,6 +133,7 @@ export const workflowTask = z.object({
   created_at: time,
   queued_at: time.optional(),
   outcome: z.object({ summary: z.string(), checks: z.array(check) }).optional(),
+  live: liveWork.optional(),
   discussion: z
     .object({
       messages: z.array(z.object({ role: z.enum(['user', 'assistant']), content: z.string() })),
@@ -273,8 +290,9 @@ export const attemptRequests = {
   syncSkillSources: request('POST', '/api/workspaces/{org}/workflow/skills/source-sync', {
     body: z.strictObject({ siteId: id.optional() }),
   }),
+  /** Asked again, it answers the same access while that lives. */
   openSession: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/session', {
-    body: z.strictObject({ attempt }),
+    body: z.strictObject({ attempt, backup: attemptBackup.optional() }),
     answer: z.object({
       /** The access to the website that the attempt works with. */
       id,

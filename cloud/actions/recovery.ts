@@ -1,0 +1,78 @@
+import { sql } from 'kysely';
+import type { Database } from '../database/index.ts';
+import type { Task } from './tasks.ts';
+
+const LONGEST_WORDS = 8000;
+const MOST_STEPS = 40;
+const MOST_MESSAGES = 50;
+const STOPS = ['stopped', 'canceled', 'verification_failed'];
+
+/**
+ * What the agent of a new attempt has to know: how the last one ended, how far it had come, and what people have said
+ * since they approved the work. Nothing when there was neither.
+ */
+export async function recoveryOf(open: Database, { id }: Pick<Task, 'id'>) {
+  const approved = await approvalOf(open, id);
+  if (!approved) return;
+  const stop = await open
+    .selectFrom('task_events')
+    .select('details')
+    .where('task_id', '=', id)
+    .where('kind', 'in', STOPS)
+    .where('position', '>', approved.position)
+    .orderBy('position', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+  const last = await open
+    .selectFrom('task_attempts')
+    .innerJoin('messages', 'messages.id', 'message_id')
+    .select(['content', 'tool_activity'])
+    .where('task_id', '=', id)
+    .where('delivered', '=', false)
+    .where('ended_at', '>', approved.created_at)
+    .orderBy('ended_at', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+  const people = await open
+    .selectFrom('messages')
+    .innerJoin('chats', 'chats.id', 'chat_id')
+    .leftJoin('users', 'users.id', 'writer_id')
+    .select(['users.name as author', 'content as text', 'messages.created_at as at'])
+    .where('task_id', '=', id)
+    .where('role', '=', 'user')
+    .where('messages.created_at', '>', approved.created_at)
+    .orderBy('position', 'desc')
+    .limit(MOST_MESSAGES)
+    .execute();
+  if (!stop && !last && !people.length) return;
+  return {
+    ...(stop && { error: stop.details.note ?? '' }),
+    ...(last && {
+      lastWords: last.content.slice(-LONGEST_WORDS),
+      lastSteps: last.tool_activity.slice(-MOST_STEPS).map(({ name, state }) => ({ name, state })),
+    }),
+    people: people
+      .reverse()
+      .map(({ author, text, at }) => ({ author: author ?? '', text, at: at.toISOString() })),
+  };
+}
+
+/** The first one of the order as it stands now: what was said before went into the order, or was done. */
+const approvalOf = (open: Database, taskId: string) =>
+  open
+    .selectFrom('task_events')
+    .select(['position', 'created_at'])
+    .where('task_id', '=', taskId)
+    .where('kind', '=', 'approve')
+    .where(
+      'position',
+      '>',
+      sql<number>`coalesce((
+        select max(position) from task_events as drafted
+        where task_id = ${taskId}
+          and details->'current'->>'status' in ('needs_approval', 'ready_for_review', 'complete')
+      ), 0)`,
+    )
+    .orderBy('position')
+    .limit(1)
+    .executeTakeFirst();
