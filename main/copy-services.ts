@@ -131,7 +131,7 @@ export function createCopyServices(options: Options) {
     progress,
   ) => {
     native.assertAvailable();
-    await verifyForTask(await backups.get(), {
+    return verifyForTask(await backups.get(), {
       orgId,
       siteId,
       attempt,

@@ -247,22 +247,23 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     await begins();
     desk.stop();
     expect(await work).toEqual({ id, error: 'Task interrupted.' });
-    expect(await read()).toMatchObject({ status: 'backlog' });
+    expect(await read()).toMatchObject({ status: 'backlog', live: { state: 'part' } });
     expect((await watch()).messages.at(-1)?.content).toContain('Stopped at your request.');
     await commandEnds();
     rmSync(siteFile('begun'));
   });
 
-  test('ends with one sentence when the cloud service goes away', async () => {
-    const { id, read } = await approved({ details: SLOW });
+  test('goes on when the cloud service was away, and runs nothing twice', async () => {
+    const { id, read } = await approved({
+      details: '```\necho run >> runs; touch begun; sleep 8\n```',
+    });
     const work = computer().next();
     await begins();
-    websites.cut(1000);
-    const error =
-      'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
-    expect(await work).toEqual({ id, error });
-    expect(await read()).toMatchObject({ error, status: 'in_progress' });
-    await commandEnds();
+    websites.cut(5000);
+    expect(await work).toEqual({ id, finished: true });
+    expect(await read()).toMatchObject({ status: 'in_progress', phase: 'qa' });
+    expect(readFileSync(siteFile('runs'), 'utf8')).toBe('run\n');
+    rmSync(siteFile('begun'));
   });
 
   test('is taken up by one of two computers, and one at a time for each website', async () => {

@@ -495,4 +495,12 @@ export default {
   AgentsConnectWebsite: 'Підключіть сайт через бічну панель, щоб налаштувати цього агента.',
   AgentsAutoRunSettings: 'Налаштування автозапуску',
   AgentsBackToActions: 'Повернутися до дій',
+  // What is live after an attempt that did not come to its end.
+  liveNothing: 'Остання спроба завершилася до того, як щось змінила на сайті {website}.',
+  livePart: 'Роботу на сайті {website} перервано: {time}. Частина змін може вже бути на сайті.',
+  liveAll: 'Ці зміни вже на сайті {website}. Перевірку вони ще не пройшли.',
+  liveRunning:
+    'Команда тієї спроби ще виконується на сайті. Поки вона не завершиться, ніщо інше сайт не змінює.',
+  liveBackup:
+    'Резервна копія, зроблена перед цим ({time}), лежить на комп’ютері {computer}: {folder}',
 } satisfies Translation<typeof en>;

@@ -24,6 +24,7 @@ import {
 import { errorText, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
 import { useAi, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
+import { LiveWork } from './live-work.tsx';
 import { editableTask, fields, isHuman, nextAction } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
@@ -193,6 +194,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
           <p role="status" className="text-muted text-small">
             {notice || '\u00a0'}
           </p>
+          <LiveWork task={task} />
           {draft && draft.revision !== task.revision && (
             <Alert>
               <AlertDescription>

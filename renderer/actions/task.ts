@@ -68,12 +68,28 @@ const EVENTS: Readonly<Record<string, string>> = {
 export const eventName = ({ kind }: Pick<TaskEvent, 'kind'>) =>
   EVENTS[kind] ? ownedCopy(EVENTS[kind]) : uiLabel(kind);
 
+/** An attempt has ended early, and its Action waits for a person. */
+export const isStopped = ({ status, error }: Pick<WorkflowTask, 'status' | 'error'>) =>
+  status === 'in_progress' && Boolean(error);
+
+/** What is to be told of the website: half of a work always, the rest where its Action has come to a halt. */
+export function liveWork({ status, error, live }: WorkflowTask): WorkflowTask['live'] {
+  if (['review_staging', 'ready_for_review', 'complete'].includes(status)) return;
+  const isUnderWay = !error && (status === 'queued' || status === 'in_progress');
+  return isUnderWay && live?.state !== 'part' ? undefined : live;
+}
+
 /** What the page offers a person to decide next. */
-export function nextAction({ status, error }: Pick<WorkflowTask, 'status' | 'error'>): {
+export function nextAction({
+  status,
+  error,
+  live,
+}: Pick<WorkflowTask, 'status' | 'error' | 'live'>): {
   action?: ActionDecision;
   label: string;
 } {
-  if (error) return { action: 'retry', label: t('actions.TaskPageRetryTask') };
+  if (error || (status === 'backlog' && live?.state === 'part'))
+    return { action: 'retry', label: t('actions.TaskPageRetryTask') };
   switch (status) {
     case 'backlog':
       return { action: 'approve', label: t('actions.TaskPageQueue') };

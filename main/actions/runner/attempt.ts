@@ -15,7 +15,7 @@ export interface Attempt {
   sessionKey: string;
   /** Fires with the reason for which the attempt ends. */
   signal: AbortSignal;
-  /** Ends with the signal. */
+  /** Goes through passing trouble, and ends with the signal. */
   api: CloudCall;
   lease: Lease;
   view: LiveView;
@@ -25,6 +25,8 @@ export interface Attempt {
   owns(close: () => void): void;
   /** The access to the website, once there is one. */
   run: { id: string } | undefined;
+  /** Its work is done, and lies on this computer until the cloud has it. */
+  isKept: boolean;
 }
 
 /** The website that the work is for: the Action's own, or the one on which it is tried first. */

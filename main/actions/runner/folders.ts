@@ -6,7 +6,7 @@ import {
   attemptRequests,
   websiteAccessRequests,
 } from '../../../shared/cloud/index.ts';
-import { ask, type CloudCall } from '../../cloud/call/index.ts';
+import { ask, boundTo, type CloudCall } from '../../cloud/call/index.ts';
 import { createContextSave } from '../../context/save/index.ts';
 import { type Attempt, targetOf } from './attempt.ts';
 
@@ -29,14 +29,16 @@ export async function ownFolder({ options, task }: Attempt): Promise<WorkingFold
 
 /** The folder of the Action's conversation, with the website's documents and its connection. */
 export async function conversationFolder(
-  { options, task, place, api, signal, view, lease, owns }: Attempt,
+  { options, task, place, api: lasting, signal, view, lease, owns }: Attempt,
   session: AnswerOf<typeof attemptRequests.openSession>,
 ): Promise<WorkingFolder> {
   const { root, orgId, workingFolders } = options;
   const siteId = targetOf(task);
   const identity = { userId: session.userId, orgId, chatId: session.chatId };
   const run = { org: orgId, run: session.id };
-  const connection = await ask(api, asSent(websiteAccessRequests.openSsh), run);
+  const connection = await ask(lasting, asSent(websiteAccessRequests.openSsh), run);
+  // What doesn't come in time the agent does without.
+  const api = boundTo(options.api, signal);
   const documents = await workingFolders.readWebsiteDocuments(
     root,
     identity,
@@ -56,7 +58,7 @@ export async function conversationFolder(
     method === 'POST' && path.endsWith('/files')
       ? lease.during(() =>
           ask(
-            options.api,
+            lasting,
             asSent(attemptRequests.saveContext),
             {
               ...place,
@@ -65,7 +67,7 @@ export async function conversationFolder(
             { signal: stop ?? signal },
           ),
         )
-      : options.api(path, method, change, timeout, stop);
+      : lasting(path, method, change, timeout, stop);
 
   return {
     folder,

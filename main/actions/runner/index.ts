@@ -2,6 +2,7 @@ import { hostname } from 'node:os';
 import { attemptRequests } from '../../../shared/cloud/index.ts';
 import { studyDevice } from '../../account/device-id/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
+import { deliverKept } from './kept-results.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import { runAttempt } from './run-attempt.ts';
 
@@ -15,7 +16,10 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
   const { api, orgId, siteId, assessmentId, root, signal, aiTools } = options;
   signal.throwIfAborted();
   const deviceId = await studyDevice(root);
-  if (!assessmentId) pollSkillSources(api, orgId, siteId);
+  if (!assessmentId) {
+    pollSkillSources(api, orgId, siteId);
+    await deliverKept(root, api);
+  }
   // Not bound to the signal: an Action that is handed out late has to be given back.
   const { task } = await ask(api, attemptRequests.claim, {
     org: orgId,

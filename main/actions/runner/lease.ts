@@ -1,6 +1,10 @@
+import { isFinalRefusal } from '../../base/errors/index.ts';
+import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
+
 /**
  * Keeps telling the cloud that somebody works on an attempt. Not while one of the attempt's long requests is on its
- * way: the sign of life that was due follows it.
+ * way: the sign of life that was due follows it. The cloud takes the attempt away by refusing one; while it only can't be
+ * reached, the work goes on for some minutes.
  */
 export function keepLease(options: {
   /** In milliseconds. */
@@ -12,6 +16,7 @@ export function keepLease(options: {
   let requests = 0;
   let missed = false;
   let renewal: Promise<void> | undefined;
+  let renewedAt = Date.now();
   const timer = setInterval(() => void beat(), interval);
 
   function beat(): Promise<void> {
@@ -19,7 +24,14 @@ export function keepLease(options: {
     missed = requests > 0;
     if (missed) return Promise.resolve();
     renewal = renew()
-      .then(() => {}, lost)
+      .then(
+        () => {
+          renewedAt = Date.now();
+        },
+        (error) => {
+          if (isFinalRefusal(error) || Date.now() - renewedAt > RENEWAL_GRACE_MS) lost();
+        },
+      )
       .finally(() => {
         renewal = undefined;
       });

@@ -1,4 +1,5 @@
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
+import type { AttemptBackup } from '../../../shared/cloud/index.ts';
 import type { ProviderRequest } from '../../../shared/runs/index.ts';
 import type { AgentTools } from '../../ai/providers/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
@@ -29,7 +30,7 @@ export interface TaskRunnerParts {
     attempt: string,
     signal: AbortSignal,
     progress: (text: string) => Promise<void>,
-  ) => Promise<unknown>;
+  ) => Promise<AttemptBackup>;
 }
 
 export interface TaskRunnerOptions extends TaskRunnerParts {

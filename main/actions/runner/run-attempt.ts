@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import {
   attemptRequests,
   type CloudRequest,
@@ -7,17 +6,18 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { boundTo, tell } from '../../cloud/call/index.ts';
+import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import { type Attempt, type ClaimedTask, INTERRUPTED } from './attempt.ts';
 import { keepLease } from './lease.ts';
 import { createLiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
+import { persistent } from './persistent.ts';
 import { carryOut } from './work.ts';
 
 const HEARTBEAT = 45_000;
 /** Quitting waits for a stopped attempt, but not long. */
 const LIMIT_AFTER_STOP = 2500;
-const SAID_AGAIN_AFTER = 2000;
-const MOST_SAYINGS = 20;
+const LAST_WORDS_LIMIT = 2 * 60_000;
 
 const LEASE_LOST =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
@@ -37,10 +37,11 @@ export async function runAttempt(
 
   const place = { org: orgId, task: task.id };
   const body = { attempt: task.attempt };
+  const lasting = persistent(api, { signal, limit: RENEWAL_GRACE_MS });
   const owned: (() => void)[] = [];
   const view = createLiveView({
     tell: (update) =>
-      tell(api, attemptRequests.tell, { ...place, body: { ...body, ...update } }, { signal }),
+      tell(lasting, attemptRequests.tell, { ...place, body: { ...body, ...update } }, { signal }),
     failed: (error) =>
       end(new Error(cloudErrorMessage(error, 'Could not save live task activity.'))),
   });
@@ -51,8 +52,9 @@ export async function runAttempt(
     signal,
     view,
     sessionKey: `task:${orgId}:${task.id}:${task.attempt}`,
-    api: boundTo(api, signal),
+    api: boundTo(lasting, signal),
     run: undefined,
+    isKept: false,
     lease: keepLease({
       interval: options.heartbeatInterval ?? HEARTBEAT,
       async renew() {
@@ -70,17 +72,17 @@ export async function runAttempt(
     owns: (close) => owned.push(close),
   };
 
-  /** Last words, which the ended signal must not hold back. A service that starts anew hears them a little later. */
+  /** Last words, which the ended signal must not hold back. Who quits or signs out doesn't wait for them. */
   async function lastly<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
-    for (let said = 1; said <= MOST_SAYINGS; said++) {
-      const limits = caller.aborted ? { timeout: LIMIT_AFTER_STOP } : {};
-      const unheard = await tell(api, row, input, limits).then(
+    const patient = persistent(api, { signal: caller, limit: LAST_WORDS_LIMIT });
+    const isHeard =
+      !caller.aborted &&
+      (await tell(patient, row, input).then(
+        () => true,
         () => false,
-        (error) => error instanceof TypeError,
-      );
-      if (!unheard || caller.aborted) return;
-      await pause(SAID_AGAIN_AFTER, undefined, { signal: caller }).catch(() => {});
-    }
+      ));
+    if (!isHeard && caller.aborted)
+      await tell(api, row, input, { timeout: LIMIT_AFTER_STOP }).catch(() => {});
   }
 
   let failure: string | undefined;
@@ -96,7 +98,7 @@ export async function runAttempt(
   for (const close of owned) close();
   options.aiTools.forgetProviderSession(attempt.sessionKey);
 
-  if (failure !== undefined) {
+  if (failure !== undefined && !attempt.isKept) {
     const shown = view.break(
       stopped
         ? 'Stopped at your request. This task is preserved in Backlog.'

@@ -26,7 +26,7 @@ export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'local
   verifyCopy: (
     orgId: string,
     ...copy: Parameters<NonNullable<TaskRunnerParts['verifyCopy']>>
-  ) => Promise<unknown>;
+  ) => ReturnType<NonNullable<TaskRunnerParts['verifyCopy']>>;
   /** Of all work but replies: their conversations show them. */
   questions: OpenQuestions;
   push: (event: RunEvent) => void;

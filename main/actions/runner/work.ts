@@ -1,8 +1,16 @@
-import { attemptRequests, MODEL_UNAVAILABLE } from '../../../shared/cloud/index.ts';
+import {
+  type AttemptBackup,
+  attemptRequests,
+  MODEL_UNAVAILABLE,
+} from '../../../shared/cloud/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
-import { ask, tell } from '../../cloud/call/index.ts';
-import { type Attempt, LONG_REQUEST, targetOf } from './attempt.ts';
+import { isFinalRefusal } from '../../base/errors/index.ts';
+import { ask } from '../../cloud/call/index.ts';
+import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
+import { type Attempt, targetOf } from './attempt.ts';
 import { conversationFolder, ownFolder } from './folders.ts';
+import { deliver, keepResult, type Result } from './kept-results.ts';
+import { persistent } from './persistent.ts';
 import { phaseInstructions, pinProcedures } from './procedures.ts';
 import { readTools } from './read-tools.ts';
 import { isUnfinished } from './report.ts';
@@ -14,18 +22,22 @@ const IN_WORKING_COPY =
 
 /** The way of an attempt from its claim to its report. */
 export async function carryOut(attempt: Attempt) {
-  const { options, task, place, api, lease, signal, view, stage } = attempt;
+  const { options, task, place, lease, signal, view, stage } = attempt;
   const { phase } = task;
   const executes = phase === 'execute';
   const body = { attempt: task.attempt };
   await stage(`Preparing to work on ${task.title}.`);
   const selection = await usableTool(attempt);
-  const backupWarning = executes || phase === 'prepare' ? await backUp(attempt) : undefined;
+  const { backup, backupWarning } =
+    executes || phase === 'prepare' ? await backUp(attempt) : ({} as BackedUp);
 
   await stage('Opening the task workspace.');
   // Not bound to the signal: an access that is granted late has to be given back.
   const session = await lease.during(() =>
-    ask(options.api, attemptRequests.openSession, { ...place, body }),
+    ask(persistent(options.api, { signal, limit: RENEWAL_GRACE_MS }), attemptRequests.openSession, {
+      ...place,
+      body: { ...body, ...(backup && { backup }) },
+    }),
   );
   attempt.run = session;
   signal.throwIfAborted();
@@ -68,14 +80,24 @@ export async function carryOut(attempt: Attempt) {
   await saveContext?.();
   const files = isUnfinished(report) ? undefined : await source?.collect();
   await lease.finish();
-  if (files)
-    await tell(
-      api,
-      attemptRequests.deliverPrepared,
-      { ...place, body: { ...body, files } },
-      { timeout: LONG_REQUEST },
-    );
-  else await tell(api, attemptRequests.report, { ...place, body: { ...body, report } });
+  await handOver(
+    attempt,
+    files
+      ? { kind: 'prepared', input: { ...place, body: { ...body, files } } }
+      : { kind: 'report', input: { ...place, body: { ...body, report } } },
+  );
+}
+
+/** From here on the work counts as done, whatever becomes of the app or of the way to the cloud. */
+async function handOver(attempt: Attempt, result: Result) {
+  const forget = await keepResult(attempt.options.root, result);
+  attempt.isKept = true;
+  await deliver(attempt.api, result).catch(async (error) => {
+    attempt.isKept = !isFinalRefusal(error);
+    if (!attempt.isKept) await forget();
+    throw error;
+  });
+  await forget();
 }
 
 async function usableTool({ options, task, signal }: Attempt): Promise<AiSelection> {
@@ -87,19 +109,25 @@ async function usableTool({ options, task, signal }: Attempt): Promise<AiSelecti
   return selection as AiSelection;
 }
 
-/** Answers why there is no fresh copy of the website; the agent then decides with that in mind. */
-async function backUp({ options, task, signal, stage }: Attempt): Promise<string | undefined> {
+interface BackedUp {
+  backup?: AttemptBackup;
+  /** Why there is no fresh copy of the website; the agent then decides with that in mind. */
+  backupWarning?: string;
+}
+
+async function backUp({ options, task, signal, stage }: Attempt): Promise<BackedUp> {
   await stage('Preparing a website copy and recovery backup.');
   try {
     if (!options.verifyCopy) throw new Error('Automatic backup is unavailable on this desktop.');
-    await options.verifyCopy(targetOf(task), task.attempt, signal, stage);
+    const backup = await options.verifyCopy(targetOf(task), task.attempt, signal, stage);
     signal.throwIfAborted();
-    return undefined;
+    return { backup };
   } catch (error) {
     signal.throwIfAborted();
     await stage(
       'The automatic backup could not finish. Checking recovery options before continuing.',
     );
-    return (error instanceof Error && error.message) || 'Automatic backup could not finish.';
+    const reason = error instanceof Error && error.message;
+    return { backupWarning: reason || 'Automatic backup could not finish.' };
   }
 }

@@ -4,6 +4,8 @@ import { EXPORT_CUT_OFF } from '../../../shared/cloud/index.ts';
 import { notReached } from '../../../shared/errors/index.ts';
 import { verifyForTask } from './for-task.ts';
 
+const saved = { capturedAt: '2030-05-01T08:00:00Z', workingDirectory: '', backupDirectory: '/one' };
+const ready = { ready: true, saved };
 const running = { job: { state: 'running' }, ready: false };
 const interrupted = (fault: string) => ({ job: { state: 'interrupted' }, ready: false, fault });
 
@@ -27,7 +29,7 @@ async function backUp(...stands: (object | Error)[]) {
 test('a backup goes on after the service was away', async () => {
   const away = new TypeError('fetch failed');
   const cutOff = [interrupted(notReached), away, interrupted(EXPORT_CUT_OFF)];
-  const { asked, failure } = await backUp(away, running, away, ...cutOff, running, { ready: true });
+  const { asked, failure } = await backUp(away, running, away, ...cutOff, running, ready);
   expect(failure).toBeUndefined();
   expect(asked).toEqual([
     ...['start', 'start', 'status', 'status'],

@@ -24,12 +24,12 @@ const PASSING = new Set([notReached, didNotAnswer, EXPORT_CUT_OFF]);
 
 /**
  * Resolves once a fresh copy of the website is saved and proven. While the service is away it waits, for as long as the
- * attempt lives, and then goes on with the copy.
+ * attempt lives, and then goes on with the copy. Answers where the backup lies, and from when it is.
  */
 export async function verifyForTask(
   backups: Pick<WebsiteBackups, 'handle'>,
   task: TaskBackup,
-): Promise<void> {
+): Promise<{ at: string; folder: string }> {
   const { orgId, siteId, attempt, localFirst, signal, onProgress, pollInterval = 2000 } = task;
   const context = { kind: 'task', attempt, localFirst, signal } as const;
   const nextLook = () => pause(pollInterval, undefined, { signal });
@@ -49,7 +49,8 @@ export async function verifyForTask(
     if (view.job?.state === 'complete' && view.local?.state === 'available')
       view = await ask('prepare-local');
     await onProgress(view);
-    if (view.ready) return;
+    if (view.ready && view.saved)
+      return { at: view.saved.capturedAt, folder: view.saved.backupDirectory };
     const hasEnded = view.job?.state !== 'running' && view.local?.state !== 'starting';
     const isCutOff = hasEnded && PASSING.has(view.fault ?? '');
     if (hasEnded && !isCutOff)

@@ -30,6 +30,8 @@ export interface RelayedChannel {
 
 const RETRY_AFTER = 1000;
 const MOST_RETRIES = 3;
+/** While the cloud can't be reached the command goes on there, and nothing else may be begun in its place. */
+const LONGEST_ABSENCE = 2 * 60_000;
 const UNKNOWN_STATUS = 255;
 const LONGEST_REASON = 400;
 
@@ -62,6 +64,7 @@ export function relayChannel(
   let finished = false;
   let lastSequence = -1;
   let retries = 0;
+  let lostAt = Date.now();
   let retry: NodeJS.Timeout | undefined;
 
   const send = (message: ToSshServer) => {
@@ -102,7 +105,9 @@ export function relayChannel(
     const connection = host.connect(id);
     socket = connection;
     endWhenSilent(connection);
+    let isReached = false;
     connection.on('open', () => {
+      isReached = true;
       requested = true;
       send({ type: 'open', ...request, ...(lastSequence >= 0 && { after: lastSequence }) });
     });
@@ -120,8 +125,10 @@ export function relayChannel(
     connection.on('close', () => {
       if (finished) return;
       if (!detached) stream.pause();
-      if (host.closed() || retries >= MOST_RETRIES) return fail();
-      retries++;
+      if (isReached) lostAt = Date.now();
+      const isGone = retries >= MOST_RETRIES || Date.now() - lostAt > LONGEST_ABSENCE;
+      if (host.closed() || isGone) return fail();
+      if (isReached) retries++;
       retry = setTimeout(connect, RETRY_AFTER).unref();
     });
   }
