@@ -63,7 +63,7 @@ const approvalOf = (open: Database, taskId: string) =>
     .selectFrom('task_events')
     .select(['position', 'created_at'])
     .where('task_id', '=', taskId)
-    .where('kind', '=', 'approve')
+    .where('kind', 'in', ['approve', 'queued', 'retry'])
     .where(
       'position',
       '>',
