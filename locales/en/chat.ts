@@ -161,6 +161,7 @@ export default {
   ActivityFinding: 'Found or changed',
   ActivityBlocked: 'Blocked',
   ActivityFinished: 'AI response ended',
+  ActivityBackgroundWork: 'Background work ended',
   ActivityProblemCount: { one: '{count} problem recorded', other: '{count} problems recorded' },
   chatimagesAttachmentCountLimit: 'Attach up to {count} images per message.',
   ProviderPermissionSessionScope:

@@ -167,6 +167,7 @@ export default {
   ActivityFinding: 'Знайдено або змінено',
   ActivityBlocked: 'Перешкода',
   ActivityFinished: 'Відповідь ШІ завершено',
+  ActivityBackgroundWork: 'Фонову роботу завершено',
   ActivityProblemCount: {
     one: 'Зафіксовано {count} проблему',
     few: 'Зафіксовано {count} проблеми',

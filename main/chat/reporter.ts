@@ -6,6 +6,7 @@ import {
   type RunEvent,
   type TokenUsage,
   type ToolActivityStep,
+  type UnaskedMessage,
 } from '../../shared/runs/index.ts';
 import type { ProviderEvent } from '../ai/providers/index.ts';
 import type { ChannelState } from '../website-access/relay/index.ts';
@@ -132,6 +133,11 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
     showCommand(id: string, state: ChannelState, command: string) {
       commands.set(id, command.replace(/\s+/g, ' ').trim().slice(0, LONGEST_COMMAND));
       showStep({ id, name: 'SSH command', state });
+    },
+    /** Comes after the reply's own end. */
+    addMessage(message: UnaskedMessage) {
+      const { runId, orgId, chatId } = live;
+      push({ runId, type: 'message', orgId, chatId, message });
     },
     commandOf: (id: string) => commands.get(id),
     /** The text of the last error that was sent. */

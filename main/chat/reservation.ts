@@ -15,6 +15,8 @@ export interface Reservation {
   assertCurrent(): void;
   live: LiveRun;
   release(): void;
+  /** The conversation is free again. */
+  released: Promise<void>;
 }
 
 /** Holds the conversation at once, or refuses: nothing is awaited before, so no second reply slips in. */
@@ -56,6 +58,7 @@ export function reserveChatResponse(
     signal: controller.signal,
     stop: entry.cancel,
     live,
+    released: settled,
     assertCurrent() {
       controller.signal.throwIfAborted();
       if (state.signingOut || identity() !== reservedFor)

@@ -20,6 +20,7 @@ import type { WorkflowSetups } from '../setup/delivery/index.ts';
 import type { AiProcesses } from '../setup/launched-work/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../website-access/attachments/index.ts';
 import type { StartRelay, WebsiteAccess } from '../website-access/of-conversation.ts';
+import { saveBackgroundWords } from './background-words.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
 import type { KeptReplies } from './kept-replies.ts';
@@ -209,6 +210,7 @@ async function startReply(run: Run) {
           reporter.send({ type: 'provider-request', request: request && { ...request, asker } }),
         retainPermissionScope: () => session && aiTools.retainPermissionScope(session.key),
       }),
+    onBackgroundWork: (words) => void saveBackgroundWords(run, prepared.userId, words),
     onEvent(event) {
       if (!connected) {
         connected = true;

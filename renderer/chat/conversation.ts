@@ -4,7 +4,14 @@ import { ask, transientApiError } from '../cloud/index.ts';
 import { ownedCopy, t } from '../language/index.ts';
 import { Composer, joined } from './composer/composer.ts';
 import { savedThread } from './saved-thread.ts';
-import type { ReplyOutcome, ReplyUpdate, ThreadMessage, UserMessage } from './thread/messages.ts';
+import {
+  isUnasked,
+  lastOfTalk,
+  type ReplyOutcome,
+  type ReplyUpdate,
+  type ThreadMessage,
+  type UserMessage,
+} from './thread/messages.ts';
 import { singlePress } from './thread/single-press.ts';
 import { streamResponse } from './thread/stream-response.ts';
 import { type Answer, Thread } from './thread/thread.ts';
@@ -196,7 +203,16 @@ export class Conversation {
     if (!bridge?.runAttach) return;
     const join = () => this.joinRunningReply(chatId).catch(() => {});
     this.unsubscribe = bridge.onRunEvent((event) => {
-      if (event.type === 'started' && event.chatId === chatId && event.orgId === orgId) join();
+      if (event.type !== 'started' && event.type !== 'message') return;
+      if (event.chatId !== chatId || event.orgId !== orgId) return;
+      if (event.type === 'started') join();
+      else
+        this.thread.add({
+          ...event.message,
+          role: 'assistant',
+          status: { kind: 'complete' },
+          savedImages: [],
+        });
     });
     join();
   }
@@ -207,11 +223,17 @@ export class Conversation {
     if (!isFree()) return;
     const live = await window.trellane?.runAttach({ orgId: this.orgId, chatId });
     if (!live || !isFree()) return;
-    if (live.messageId && live.messageId !== this.thread.getState().messages.at(-1)?.id) {
-      const messages = await this.savedMessages(chatId);
+    if (live.messageId && live.messageId !== lastOfTalk(this.thread.getState().messages)?.id) {
+      const messages = savedThread(this.orgId, chatId, await this.savedMessages(chatId));
       const answered = messages.findIndex(({ id }) => id === live.messageId);
       if (answered < 0 || !isFree()) return;
-      this.thread.reset(savedThread(this.orgId, chatId, messages.slice(0, answered + 1)));
+      // The reply itself may be among them already.
+      this.thread.reset(
+        messages.filter(
+          (message, place) =>
+            place <= answered || (message.role === 'assistant' && isUnasked(message.activity)),
+        ),
+      );
     }
     this.thread.join();
   }

@@ -21,7 +21,10 @@ export const WAITING_FOR_COMMAND = 'Waiting for the website command to finish';
 /** The last step of every reply; its progress tells how the reply ended. */
 export const RESPONSE_ENDING = 'Response ending';
 
-/** What a run reports to the window, in order. "done" comes last, and only when the AI tool had started. */
+/** The only step of what the AI says by itself, once work that a reply has left in the background ends. */
+export const BACKGROUND_WORK_ENDED = 'Background work ended';
+
+/** What a run reports to the window, in order. "done" comes last; only further messages follow it. */
 export type RunEvent = { runId: string } & (
   | { type: 'started'; orgId: string; chatId: string }
   /** The step's whole current state; the same id comes again at each change. */
@@ -35,6 +38,8 @@ export type RunEvent = { runId: string } & (
   /** Null withdraws every open request of the run. */
   | { type: 'provider-request'; request: ProviderRequest | null }
   | { type: 'app-action'; appAction: AppAction }
+  /** The AI has said something by itself after this reply. */
+  | { type: 'message'; orgId: string; chatId: string; message: UnaskedMessage }
   | {
       type: 'done';
       text: string;
@@ -44,6 +49,12 @@ export type RunEvent = { runId: string } & (
       images: { name: string; path: string }[];
     }
 );
+
+export interface UnaskedMessage {
+  id: string;
+  text: string;
+  activity: ToolActivityStep[];
+}
 
 /** A reply that is running now, as a window that joins it later gets it. */
 export interface RunSnapshot {

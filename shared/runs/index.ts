@@ -1,10 +1,12 @@
 export { AGENT_PAGES, type AppAction, WEBSITE_SECTIONS } from './app-action.ts';
 export {
+  BACKGROUND_WORK_ENDED,
   type LiveRun,
   RESPONSE_ENDING,
   type RunEvent,
   type RunSnapshot,
   type ToolActivityStep,
+  type UnaskedMessage,
   WAITING_FOR_COMMAND,
 } from './events.ts';
 export {

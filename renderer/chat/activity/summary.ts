@@ -1,6 +1,7 @@
 import type { ToolStep } from '../../../shared/cloud/index.ts';
 import { RESPONSE_ENDING, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
 import { ownedCopy, t } from '../../language/index.ts';
+import { isUnasked } from '../thread/messages.ts';
 
 export type ActivityStatus = 'working' | 'completed' | 'stopped' | 'failed';
 
@@ -88,7 +89,7 @@ export function activitySummary(status: ActivityStatus, steps: readonly ToolStep
       return t('chat.modelFailed');
     case 'completed': {
       const count = problemsOf(steps).length;
-      const ended = t('chat.ActivityFinished');
+      const ended = t(isUnasked(steps) ? 'chat.ActivityBackgroundWork' : 'chat.ActivityFinished');
       return count ? `${ended} · ${t('chat.ActivityProblemCount', { count })}` : ended;
     }
   }

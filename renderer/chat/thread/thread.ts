@@ -1,9 +1,11 @@
 import type { ChatImage } from '../../../shared/cloud/index.ts';
 import {
   type AssistantMessage,
+  lastOfTalk,
   type ReplyOutcome,
   type ReplyUpdate,
   ResponseEnded,
+  savedIdOf,
   type ThreadMessage,
   type UserMessage,
 } from './messages.ts';
@@ -72,9 +74,16 @@ export class Thread {
     this.change({ queue: this.state.queue.filter((message) => message.id !== id) });
   }
 
+  /** Shows what the AI has said by itself: before the reply that is being written. */
+  add(message: AssistantMessage) {
+    const { messages, isRunning } = this.state;
+    if (messages.some((known) => savedIdOf(known) === message.id)) return;
+    this.change({ messages: messages.toSpliced(messages.length - Number(isRunning), 0, message) });
+  }
+
   /** Shows the reply that is running elsewhere to the last message. */
   join() {
-    const last = this.state.messages.at(-1);
+    const last = lastOfTalk(this.state.messages);
     if (!this.state.isRunning && last?.role === 'user') this.run(last, true);
   }
 

@@ -1,0 +1,32 @@
+import { randomUUID } from 'node:crypto';
+import { BACKGROUND_WORK_ENDED } from '../../shared/runs/index.ts';
+import type { BackgroundWords } from '../ai/providers/index.ts';
+import type { Run } from './run.ts';
+
+/** What the AI says by itself, once work that a reply has left in the background ends, is a message of its own. */
+export async function saveBackgroundWords(
+  { options, input, reservation, reporter }: Run,
+  userId: string,
+  { id, text }: BackgroundWords,
+) {
+  const { orgId, chatId, selection } = input;
+  const { provider, model } = selection;
+  const kept = options.keptReplies.begin(userId, { orgId, chatId, replyId: id, provider, model });
+  kept.text(text);
+  await reservation.released;
+  const activity = [{ id: randomUUID(), name: BACKGROUND_WORK_ENDED, state: 'complete' as const }];
+  await kept.end(
+    {
+      id,
+      role: 'assistant',
+      content: text,
+      provider,
+      model,
+      images: [],
+      status: 'complete',
+      toolActivity: activity,
+    },
+    {},
+  );
+  reporter.addMessage({ id, text, activity });
+}
