@@ -10,7 +10,8 @@ import {
 import { createCloudCall } from '../main/cloud/call/index.ts';
 import { connectorsWith } from '../main/hostings/guided-connections/index.ts';
 import type { HostingConnectorState } from '../shared/bridge/index.ts';
-import { type HostingProvider, hostingRequests } from '../shared/cloud/index.ts';
+import { hostingRequests } from '../shared/cloud/index.ts';
+import type { HostingProvider } from '../shared/hosting-providers.ts';
 import { CUSTOMER } from '../stand-ins/hosting-providers/index.ts';
 import { placeBrowser } from './support/browser.ts';
 import { startProvidersForCloud } from './support/hosting-providers.ts';

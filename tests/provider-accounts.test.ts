@@ -8,12 +8,12 @@ import {
   chatRequests,
   cloudwaysRequests,
   explorationRequests,
-  type HostingProvider,
   hostingRequests,
   hostingToolRequests,
   type SealedToken,
   websiteRequests,
 } from '../shared/cloud/index.ts';
+import type { HostingProvider } from '../shared/hosting-providers.ts';
 import { startProvidersForCloud } from './support/hosting-providers.ts';
 import { hasSshServer, startServedWebsites } from './support/website-server.ts';
 

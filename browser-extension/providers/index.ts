@@ -1,3 +1,4 @@
+import type { FamilyConnectedBy } from '../../shared/hosting-providers.ts';
 import type { ProviderTab } from '../provider-tab.ts';
 import { admTools } from './adm-tools.ts';
 import { cloudways } from './cloudways.ts';
@@ -21,10 +22,12 @@ export interface Provider {
   >;
 }
 
+type Led = FamilyConnectedBy<'token' | 'browser' | 'conversation'>;
+
 export const providers: Partial<Record<string, Provider>> = {
   trellane,
   'adm-tools': admTools,
   cloudways,
   godaddy: goDaddy,
   siteground: siteGround,
-};
+} satisfies Record<'trellane' | Led, Provider>;

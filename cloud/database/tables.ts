@@ -16,7 +16,6 @@ import type {
   ExplorationStep,
   FigmaReference,
   HostingConnection,
-  HostingProvider,
   KnownModels,
   Observed,
   ProblemDetails,
@@ -33,6 +32,7 @@ import type {
   WorkflowTask,
   WorkspaceRole,
 } from '../../shared/cloud/index.ts';
+import type { HostingProvider } from '../../shared/hosting-providers.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
 import type { Progress } from '../copies/index.ts';

@@ -4,16 +4,14 @@ import type { Routes, Services } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandProvider } from './of-provider.ts';
 
-const PROVIDERS = ['godaddy', 'godaddy-managed', 'godaddy-cpanel'] as const;
-
 export const goDaddyRoutes: Routes<typeof goDaddyRequests> = {
   saveServer: inWorkspace('edit', async (request) => {
-    await demandProvider(request, ...PROVIDERS);
+    await demandProvider(request, 'godaddy');
     const { database, parts, body } = request;
     return { serverId: await recordServer(database, parts.hosting, body) };
   }),
   prepareAccess: inWorkspace('edit', async (request) => {
-    await demandProvider(request, ...PROVIDERS);
+    await demandProvider(request, 'godaddy');
     const { parts, body } = request;
     const publicKey = await prepareServerKey(request as Services, parts.hosting, 'godaddy', body);
     return { keyName: `brightfen-${body.serverId}`, publicKey };

@@ -1,22 +1,19 @@
-import type { HostingProvider } from '../../shared/cloud/index.ts';
+import { type HostingFamily, providerOf } from '../../shared/hosting-providers.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 
 type Asked = Pick<Services, 'database'> & { parts: { hosting: string } };
 
-export async function isOfProvider(
-  { database, parts }: Asked,
-  ...providers: readonly HostingProvider[]
-) {
-  const hosting = await database
+export async function isOfProvider({ database, parts }: Asked, family: HostingFamily) {
+  const { provider } = await database
     .selectFrom('hostings')
     .select('provider')
     .where('id', '=', parts.hosting)
     .executeTakeFirstOrThrow();
-  return providers.includes(hosting.provider);
+  return providerOf(provider).family === family;
 }
 
-export async function demandProvider(asked: Asked, ...providers: readonly HostingProvider[]) {
-  if (!(await isOfProvider(asked, ...providers)))
+export async function demandProvider(asked: Asked, family: HostingFamily) {
+  if (!(await isOfProvider(asked, family)))
     throw new Refusal(409, 'This hosting belongs to another provider.');
 }

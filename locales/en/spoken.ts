@@ -149,7 +149,7 @@ export default {
   filesNotPrepared:
     'Trellane could not prepare its files on this computer. Your hosting access was not changed. Restart Trellane and try again; if it repeats, contact support.',
   notForThisProvider: 'Selected-website connection is not available for this provider.',
-  continueGoDaddy: 'Continue GoDaddy setup in its hosting conversation.',
+  continueInConversation: 'Continue {provider} setup in its hosting conversation.',
   notAutomatic: 'Automatic connection is not available for this provider.',
   aiUnsupported: 'The AI returned an unsupported account action. No action was taken.',
   siteGroundLimit: 'This account exceeds the current discovery limit. Nothing was saved.',

@@ -60,8 +60,7 @@ function finishOnce(finish: () => Promise<void>): () => Promise<void> {
   };
 }
 
-const leadsChat = (provider: ProviderChoice) =>
-  typeof provider !== 'string' && provider.provider === 'godaddy';
+const leadsChat = (provider: ProviderChoice) => typeof provider !== 'string' && 'mode' in provider;
 
 function canLeadChats(version: string): boolean {
   const [, major, minor, patch] = /^(\d+)\.(\d+)\.(\d+)$/.exec(version)?.map(Number) ?? [];

@@ -1,11 +1,11 @@
 import { Check } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
+import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
 import {
-  type Hosting,
   type HostingProvider,
-  hostingRequests,
-  type ServerAddress,
-} from '../../shared/cloud/index.ts';
+  offeredProviders,
+  providerOf,
+} from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask } from '../cloud/index.ts';
 import { ConnectionPanel, CustomServerDiscovery } from '../hostings/index.tsx';
@@ -13,13 +13,15 @@ import { BusyText, Button, Failure, SelectField, TextField } from '../kit/index.
 import { useT } from '../language/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 
-/** The names of products are the same in every language. */
-const PROVIDERS: readonly { value: HostingProvider; name: string | { key: LabelKey } }[] = [
-  { value: 'siteground', name: 'SiteGround' },
-  { value: 'godaddy', name: 'GoDaddy' },
-  { value: 'adm-tools', name: { key: 'onboarding.WebsiteOnboardingHostingUkraineADMTools' } },
-  { value: 'manual', name: { key: 'onboarding.WebsiteOnboardingCustomVPSOtherHosting' } },
-];
+/** A server of any other brand is connected like every server. */
+const PROVIDERS = offeredProviders.filter(
+  (provider) => provider === 'manual' || providerOf(provider).listsWebsites !== 'exploration',
+);
+/** Of those that are not called by their brand. */
+const LABELS: Partial<Record<HostingProvider, LabelKey>> = {
+  'adm-tools': 'onboarding.WebsiteOnboardingHostingUkraineADMTools',
+  manual: 'onboarding.WebsiteOnboardingCustomVPSOtherHosting',
+};
 
 interface HostingStepProps {
   hosting: Hosting | undefined;
@@ -102,10 +104,10 @@ function NewHosting({ onAdded }: { onAdded: (hostingId: string) => void }) {
   const { isBusy, failure, operate } = useOperation();
   const [provider, setProvider] = useState<HostingProvider>('siteground');
   const [name, setName] = useState('');
-  const options = PROVIDERS.map(({ value, name: label }) => ({
-    value,
-    label: typeof label === 'string' ? label : t(label.key),
-  }));
+  const options = PROVIDERS.map((value) => {
+    const label = LABELS[value];
+    return { value, label: label ? t(label) : providerOf(value).name };
+  });
 
   function submit(event: FormEvent) {
     event.preventDefault();

@@ -1,5 +1,5 @@
 import type { Hosting, Website } from '../../shared/cloud/index.ts';
-import { AddWebsite } from '../hostings/index.tsx';
+import { AddWebsite, isAdmTools } from '../hostings/index.tsx';
 import { Button, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useWindowStore, useWorkspace } from '../window/index.ts';
@@ -23,7 +23,7 @@ export function WebsiteStep(props: WebsiteStepProps) {
   const { data } = useWorkspace();
   const store = useWindowStore();
   const sites = data.sites.filter(({ hosting_id }) => hosting_id === hosting.id);
-  if (hosting.provider === 'adm-tools')
+  if (isAdmTools(hosting))
     return <AdmWebsite key={hosting.id} hosting={hosting} site={site} onWebsite={onWebsite} />;
   return (
     <>

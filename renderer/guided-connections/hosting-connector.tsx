@@ -1,20 +1,25 @@
 import { type FormEvent, useState } from 'react';
-import { hostingProviderNames, hostingRequests } from '../../shared/cloud/index.ts';
+import { hostingRequests } from '../../shared/cloud/index.ts';
+import {
+  type HostingFamily,
+  type HostingProvider,
+  providerOf,
+} from '../../shared/hosting-providers.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
 import { useAi, useLoad, useWorkspace } from '../window/index.ts';
 import { RunDetails } from './run-details.tsx';
-import type { ConnectorProvider } from './run-steps.ts';
 import { connectionActive, useHostingRun } from './runs.tsx';
 
 type HostingConnectorProps = {
   hostingId: string;
-  provider: ConnectorProvider;
+  provider: HostingProvider;
   busy: boolean;
   /** It stands in the hosting's conversation, which says the rest. */
   inChat?: boolean;
-  /** Opens the conversation in which a GoDaddy account is connected. */
+  /** Opens the conversation whose agent connects the hosting. */
   onConnectChat?: () => void;
 };
 
@@ -22,6 +27,7 @@ type HostingConnectorProps = {
 export function HostingConnector(props: HostingConnectorProps) {
   const { hostingId, provider, busy, inChat = false, onConnectChat } = props;
   useT();
+  const isLedByChat = providerOf(provider).connects === 'conversation';
   const { selection } = useAi();
   const { state, start } = useHostingRun(hostingId);
   const [error, setError] = useState({ runId: '', message: '' });
@@ -36,7 +42,7 @@ export function HostingConnector(props: HostingConnectorProps) {
     event.preventDefault();
     if (!window.trellane || !selection || isActive || busy) return;
     fail('');
-    if (provider !== 'godaddy') start({ selection });
+    if (!isLedByChat) start({ selection });
     else if (onConnectChat) onConnectChat();
     else fail('Open the hosting connection chat to continue.');
   }
@@ -50,7 +56,7 @@ export function HostingConnector(props: HostingConnectorProps) {
             {t(
               websites.length
                 ? 'websites.HostingConnectorSetUpOrReconnectServer'
-                : provider === 'godaddy'
+                : isLedByChat
                   ? 'websites.HostingConnectorConnect'
                   : 'websites.HostingConnectorConnectUsingAI',
             )}
@@ -65,37 +71,36 @@ export function HostingConnector(props: HostingConnectorProps) {
       )}
       <Failure text={isShown ? error.message : ''} />
       {state && state.purpose !== 'website' && (
-        <RunDetails
-          state={state}
-          provider={provider}
-          name={hostingProviderNames[provider]}
-          websites={websites.length}
-          onError={fail}
-        />
+        <RunDetails state={state} provider={provider} websites={websites.length} onError={fail} />
       )}
       {!inChat && !isActive && websites.length > 0 && <FoundWebsites websites={websites} />}
     </section>
   );
 }
 
-const Heading = ({ provider }: { provider: ConnectorProvider }) => (
-  <header>
-    <h3 className="text-strong">
-      {t(
-        provider === 'godaddy'
-          ? 'websites.HostingConnectorConnectGoDaddy'
-          : 'websites.HostingConnectorConnectYourSiteGroundAccount',
-      )}
-    </h3>
-    <p className="text-muted">
-      {t(
-        provider === 'godaddy'
-          ? 'websites.HostingConnectorSignInAndChooseYourWebsite'
-          : 'websites.HostingConnectorSignInAndChooseYourServer',
-      )}
-    </p>
-  </header>
-);
+const TITLES: Partial<Record<HostingFamily, LabelKey>> = {
+  godaddy: 'websites.HostingConnectorConnectGoDaddy',
+  siteground: 'websites.HostingConnectorConnectYourSiteGroundAccount',
+};
+
+function Heading({ provider }: { provider: HostingProvider }) {
+  const { name, family, connects } = providerOf(provider);
+  const title = TITLES[family];
+  return (
+    <header>
+      <h3 className="text-strong">
+        {title ? t(title) : t('connections.providerConnection', { provider: name })}
+      </h3>
+      <p className="text-muted">
+        {t(
+          connects === 'conversation'
+            ? 'websites.HostingConnectorSignInAndChooseYourWebsite'
+            : 'websites.HostingConnectorSignInAndChooseYourServer',
+        )}
+      </p>
+    </header>
+  );
+}
 
 const FoundWebsites = ({ websites }: { websites: readonly string[] }) => (
   <section
@@ -116,11 +121,11 @@ const FoundWebsites = ({ websites }: { websites: readonly string[] }) => (
 );
 
 /** What the account was found to hold before. */
-function useInventory(hostingId: string, provider: ConnectorProvider) {
+function useInventory(hostingId: string, provider: HostingProvider) {
   const { orgId } = useWorkspace();
   const [websites, setWebsites] = useState<readonly string[]>([]);
   useLoad(async (isWanted) => {
-    if (provider !== 'siteground') return;
+    if (providerOf(provider).listsWebsites !== 'browser') return;
     const place = { org: orgId, hosting: hostingId };
     const context = await ask(hostingRequests.connectionContext, place).catch(() => undefined);
     if (context && isWanted()) setWebsites(context.connection.sitegroundInventory?.websites ?? []);

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
-import { cloudwaysRequests, type Hosting, hostingProviderNames } from '../../shared/cloud/index.ts';
+import { cloudwaysRequests, type Hosting } from '../../shared/cloud/index.ts';
+import { providerOf, startsInConversation } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useLocale } from '../language/index.ts';
@@ -29,10 +30,10 @@ export function HostingSetupChat(props: HostingSetupChatProps) {
   const facts = useSetupFacts(hosting, isShown, state?.status);
   const { account, websites, live } = facts;
   const { provider } = hosting;
-  const brand = hostingProviderNames[provider];
+  const { name: brand, connects } = providerOf(provider);
   const isCloudways = provider === 'cloudways';
-  const isGoDaddy = brand === 'GoDaddy';
-  const isGuided = provider === 'siteground' || (isCloudways && account.available);
+  const isLedByChat = connects === 'conversation';
+  const isGuided = startsInConversation(provider) && (!isCloudways || account.available);
   const steps = (
     <ConnectionStepsCard
       name={brand}
@@ -64,19 +65,14 @@ export function HostingSetupChat(props: HostingSetupChatProps) {
           onDisconnected={facts.forgetAccount}
         />
       )}
-      {isGoDaddy && (
-        <GoDaddyControls hostingId={hosting.id} chatId={chatId} onOpenDetails={onOpenDetails} />
+      {isLedByChat && (
+        <BrowserControls hostingId={hosting.id} chatId={chatId} onOpenDetails={onOpenDetails} />
       )}
       {(!isGuided || !state || state.purpose === 'website') && steps}
       {isGuided && (
-        <HostingConnector
-          hostingId={hosting.id}
-          provider={isCloudways ? 'cloudways' : 'siteground'}
-          busy={false}
-          inChat
-        />
+        <HostingConnector hostingId={hosting.id} provider={provider} busy={false} inChat />
       )}
-      {!isGuided && !isGoDaddy && !isCloudways && (
+      {!isGuided && !isLedByChat && !isCloudways && (
         <Button variant="outline" onClick={onOpenDetails}>
           {ownedCopy('Open secure connection settings')}
         </Button>
@@ -110,9 +106,10 @@ function CloudwaysAccount({ hostingId, isBusy, onDisconnected }: CloudwaysAccoun
   );
 }
 
-type GoDaddyControlsProps = { hostingId: string; chatId: string; onOpenDetails: () => void };
+type BrowserControlsProps = { hostingId: string; chatId: string; onOpenDetails: () => void };
 
-function GoDaddyControls({ hostingId, chatId, onOpenDetails }: GoDaddyControlsProps) {
+/** For the browser in which the conversation's agent works. */
+function BrowserControls({ hostingId, chatId, onOpenDetails }: BrowserControlsProps) {
   const { orgId } = useWorkspace();
   const own = useOperation();
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
-import type { Hosting, HostingProvider } from '../../shared/cloud/index.ts';
+import type { Hosting } from '../../shared/cloud/index.ts';
+import type { HostingProvider } from '../../shared/hosting-providers.ts';
 import { runProgress } from './run-steps.ts';
 import { hostingProgress, type KnownHosting } from './saved-progress.ts';
 

@@ -1,25 +1,25 @@
 import { Check } from 'lucide-react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
+import { type HostingProvider, providerOf } from '../../shared/hosting-providers.ts';
 import { Alert, AlertDescription, AlertTitle, Button } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { BrowserConnection } from './browser-connection.tsx';
-import { type ConnectorProvider, runProgress } from './run-steps.ts';
+import { runProgress } from './run-steps.ts';
 import { connectionActive } from './runs.tsx';
 import { ConnectionStepList } from './step-list.tsx';
 
 type RunDetailsProps = {
   state: HostingConnectorState;
-  provider: ConnectorProvider;
-  /** The provider's brand. */
-  name: string;
+  provider: HostingProvider;
   /** How many the account was found to hold. */
   websites: number;
   onError: (sentence: string) => void;
 };
 
 /** One guided connection: what it asks of the person, its steps, and its latest word. */
-export function RunDetails({ state, provider, name, websites, onError }: RunDetailsProps) {
+export function RunDetails({ state, provider, websites, onError }: RunDetailsProps) {
   const t = useT();
+  const { name } = providerOf(provider);
   const { runId, browserWaiting, message } = state;
   const isActive = connectionActive(state);
   return (
@@ -62,7 +62,7 @@ export function RunDetails({ state, provider, name, websites, onError }: RunDeta
   );
 }
 
-function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'name' | 'websites'>) {
+function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>) {
   const t = useT();
   const { runId, choices = [], choiceLabels } = state;
   if (!choices.length) return null;
@@ -76,7 +76,7 @@ function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'name' | 'w
     <Alert aria-label={t('websites.HostingConnectorConnectionWaitingForYourChoice')}>
       <AlertTitle>
         {t(
-          provider === 'siteground'
+          providerOf(provider).listsWebsites === 'browser'
             ? 'websites.HostingConnectorChooseAServerToContinue'
             : 'websites.HostingConnectorChooseAWebsiteToContinue',
         )}

@@ -1,17 +1,10 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
 import type { ConnectorInput, HostingConnectorState } from '../../shared/bridge/index.ts';
-import type { HostingProvider } from '../../shared/cloud/index.ts';
+import { isLedByAi } from '../../shared/hosting-providers.ts';
 import { useStore, useWindowStore, useWorkspace } from '../window/index.ts';
 import { FailureNotice } from './failure-notice.tsx';
 import { RunStore } from './run-store.ts';
 
-/** Those whose last run is asked for; the others tell of theirs with its next step. */
-const ASKED: readonly HostingProvider[] = [
-  'siteground',
-  'godaddy',
-  'godaddy-managed',
-  'godaddy-cpanel',
-];
 const WATCHERS = ['owner', 'admin', 'editor', 'support'];
 
 const HostingRunsContext = createContext(new RunStore());
@@ -30,8 +23,9 @@ export function HostingRunsProvider({ onOpen, otherwise, children }: HostingRuns
   const { orgId, data } = useWorkspace();
   const runs = useMemo(() => new RunStore(), []);
   const hostings = WATCHERS.includes(data.role) && !data.shared ? data.hosting : [];
+  // The others tell of their last run with its next step.
   const asked = hostings
-    .filter(({ provider }) => ASKED.includes(provider))
+    .filter(({ provider }) => isLedByAi(provider))
     .map(({ id }) => id)
     .sort()
     .join();

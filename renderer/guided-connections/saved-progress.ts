@@ -1,7 +1,8 @@
 import type { HostingChatProgress } from '../../shared/bridge/index.ts';
-import { type Hosting, hostingProviderNames, type Website } from '../../shared/cloud/index.ts';
+import type { Hosting, Website } from '../../shared/cloud/index.ts';
+import { hostingProviders, providerOf } from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { cloudwaysSteps, type Step, siteGroundSteps } from './run-steps.ts';
+import type { Step } from './run-steps.ts';
 
 export interface Progress {
   steps: Step[];
@@ -63,17 +64,17 @@ function chain(steps: readonly Known[], failure: Failure): Progress {
 /** How far a hosting is connected, by what is saved of it. */
 export function hostingProgress(known: KnownHosting): Progress {
   const { hosting } = known;
-  switch (hosting.provider) {
+  switch (providerOf(hosting.provider).family) {
     case 'siteground':
       return siteGroundProgress(hosting);
     case 'adm-tools':
       return admProgress(known);
     case 'cloudways':
       return cloudwaysProgress(known);
+    case 'godaddy':
+      return hosting.connection.ssh ? serverProgress(known) : goDaddyProgress(known);
     default:
-      return hostingProviderNames[hosting.provider] === 'GoDaddy' && !hosting.connection.ssh
-        ? goDaddyProgress(known)
-        : serverProgress(known);
+      return serverProgress(known);
   }
 }
 
@@ -87,7 +88,10 @@ function siteGroundProgress({ connection }: Hosting) {
     servers.some(({ verifiedAt }) => verifiedAt),
   ];
   return chain(
-    siteGroundSteps.map((label, index) => ({ label, done: Boolean(done[index]) })),
+    hostingProviders.siteground.steps.map((label, index) => ({
+      label,
+      done: Boolean(done[index]),
+    })),
     undefined,
   );
 }
@@ -117,7 +121,7 @@ function admProgress({ hosting, websites }: KnownHosting) {
 }
 
 function cloudwaysProgress({ websites, account }: KnownHosting) {
-  const [authorization, application, verification] = cloudwaysSteps;
+  const [authorization, application, verification] = hostingProviders.cloudways.steps;
   return chain(
     [
       { label: authorization, done: account.authorized },

@@ -3,10 +3,10 @@ import type { HostingChatProgress } from '../../shared/bridge/index.ts';
 import {
   cloudwaysRequests,
   type Hosting,
-  hostingProviderNames,
   hostingRequests,
   type Website,
 } from '../../shared/cloud/index.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { useLoad, useWorkspace } from '../window/index.ts';
 
@@ -22,7 +22,7 @@ export function useSetupFacts(hosting: Hosting, isShown: boolean, runStatus: str
   const [websites, setWebsites] = useState<readonly Website[]>([]);
   const [live, setLive] = useState<HostingChatProgress | null>(null);
   const isCloudways = provider === 'cloudways';
-  const isGoDaddy = hostingProviderNames[provider] === 'GoDaddy';
+  const isLedByChat = providerOf(provider).connects === 'conversation';
 
   useLoad(async (isWanted) => {
     if (!isShown || !isCloudways) return;
@@ -40,7 +40,7 @@ export function useSetupFacts(hosting: Hosting, isShown: boolean, runStatus: str
   }, [isShown, runStatus, status, verified_at, JSON.stringify(hosting.connection)].join());
   useEffect(() => {
     const bridge = window.trellane;
-    if (!isShown || !isGoDaddy || !bridge) return;
+    if (!isShown || !isLedByChat || !bridge) return;
     let isWanted = true;
     const read = () =>
       bridge.hostingConnector({ action: 'chat-progress', orgId, hostingId }).then(
@@ -55,7 +55,7 @@ export function useSetupFacts(hosting: Hosting, isShown: boolean, runStatus: str
       isWanted = false;
       clearInterval(timer);
     };
-  }, [isShown, isGoDaddy, orgId, hostingId]);
+  }, [isShown, isLedByChat, orgId, hostingId]);
 
   return {
     account,

@@ -1,18 +1,25 @@
 import { useState } from 'react';
-import type { HostingProvider } from '../../shared/cloud/index.ts';
+import {
+  type HostingProvider,
+  isLedByAi,
+  offeredProviders,
+  providerOf,
+} from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { FormDialog, SelectField, TextField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { hostingProviderNames } from './kinds.ts';
 
 export type NewHosting = { name: string; provider: HostingProvider };
 
-/** The app has a conversation that leads to Cloudways; on the web its server is set up by hand. */
-const groups = (isDesktop: boolean): [string, HostingProvider[]][] => [
-  ['Simple connection', ['adm-tools', ...(isDesktop ? (['cloudways'] as const) : [])]],
-  ['Connect with AI', ['siteground', 'godaddy']],
-  ['Advanced setup', [...(isDesktop ? [] : (['cloudways'] as const)), 'hetzner', 'manual']],
-];
+const GROUPS = ['Simple connection', 'Connect with AI', 'Advanced setup'] as const;
+
+function groupOf(provider: HostingProvider): (typeof GROUPS)[number] {
+  if (isLedByAi(provider)) return 'Connect with AI';
+  const { connects, listsWebsites } = providerOf(provider);
+  // Only the app gets at the token of an account; on the web, a server is set up by hand.
+  const isSimple = connects === 'token' && (window.trellane || listsWebsites === 'account');
+  return isSimple ? 'Simple connection' : 'Advanced setup';
+}
 
 const HELP: Partial<Record<HostingProvider, LabelKey>> = {
   'adm-tools': 'common.WorkspacePanelsConnectWithAnAPITokenThen',
@@ -33,7 +40,6 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
   const t = useT();
   const [provider, setProvider] = useState<HostingProvider>('adm-tools');
   const [name, setName] = useState('');
-  const isDesktop = window.trellane !== undefined;
   return (
     <FormDialog
       {...dialog}
@@ -46,12 +52,14 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
       <SelectField
         label={t('common.WorkspacePanelsProvider')}
         value={provider}
-        options={groups(isDesktop).flatMap(([group, providers]) =>
-          providers.map((value) => ({
-            value,
-            label: ownedCopy(hostingProviderNames[value]),
-            group: ownedCopy(group),
-          })),
+        options={GROUPS.flatMap((group) =>
+          offeredProviders
+            .filter((value) => groupOf(value) === group)
+            .map((value) => ({
+              value,
+              label: ownedCopy(providerOf(value).name),
+              group: ownedCopy(group),
+            })),
         )}
         onValueChange={(next) => setProvider(next as HostingProvider)}
       />
@@ -63,7 +71,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
         value={name}
         onChange={({ target }) => setName(target.value)}
       />
-      {!isDesktop && (
+      {!window.trellane && (
         <p className="text-muted text-small">
           {t(HELP[provider] ?? 'common.WorkspacePanelsAdvancedSetupRequiresServerDetailsFrom')}
         </p>

@@ -2,7 +2,7 @@ import type { Hosting } from '../../shared/cloud/index.ts';
 import { HostingConnector } from '../guided-connections/index.ts';
 import { useT } from '../language/index.ts';
 import { ConnectionChat } from './connection-chat.tsx';
-import { isGoDaddy, siteGroundChecks } from './kinds.ts';
+import { isSiteGround, siteGroundChecks } from './kinds.ts';
 
 type ConnectionOverviewProps = {
   hosting: Hosting;
@@ -20,7 +20,7 @@ export function ConnectionOverview(props: ConnectionOverviewProps) {
   const t = useT();
   const { sitegroundAccess } = hosting.connection;
   const isVerified = hosting.status === 'verified';
-  const isConnected = isGoDaddy(hosting) ? isVerified : siteGroundChecks(hosting).length > 0;
+  const isConnected = isSiteGround(hosting) ? siteGroundChecks(hosting).length > 0 : isVerified;
   return (
     <>
       {(sitegroundAccess || isVerified) && (
@@ -40,11 +40,7 @@ export function ConnectionOverview(props: ConnectionOverviewProps) {
       {window.trellane && !isEmbedded ? (
         <ConnectionChat hosting={hosting} isWanted={isWanted} isShown={isShown} />
       ) : (
-        <HostingConnector
-          hostingId={hosting.id}
-          provider={isGoDaddy(hosting) ? 'godaddy' : 'siteground'}
-          busy={busy}
-        />
+        <HostingConnector hostingId={hosting.id} provider={hosting.provider} busy={busy} />
       )}
     </>
   );

@@ -1,6 +1,7 @@
 import { ArrowLeft, Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
+import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import {
@@ -21,7 +22,7 @@ import { ConnectionChat, useHostingStart } from './connection-chat.tsx';
 import { ConnectionOverview } from './connection-overview.tsx';
 import { HostingInventory } from './hosting-inventory.tsx';
 import { HostingServers } from './hosting-servers.tsx';
-import { isGoDaddy, verifiesServerAccessManually } from './kinds.ts';
+import { isAdmTools, isSiteGround, verifiesServerAccessManually } from './kinds.ts';
 import { ManualSteps } from './manual-steps.tsx';
 import { ProviderConnection } from './provider-connection.tsx';
 import { SiteGroundSetup } from './siteground-setup.tsx';
@@ -47,7 +48,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   const { navigate } = useNavigation();
   const store = useWindowStore();
   /** Connected in the person's own browser; what is done by hand has a tab beside that. */
-  const isLed = hosting.provider === 'siteground' || isGoDaddy(hosting);
+  const isLed = isLedByAi(hosting.provider);
   const connectionTab = isLed ? 'overview' : 'connection';
   const { state: led } = useHostingRun(hosting.id);
   /** A connection that wants something of the person, or has failed. */
@@ -66,7 +67,6 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   const [isRemoving, setRemoving] = useState(false);
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => heading.current?.focus(), []);
-  const isSiteGround = hosting.provider === 'siteground';
   const isUntouched =
     hosting.status !== 'verified' &&
     !data.sites.some(({ hosting_id }) => hosting_id === hosting.id);
@@ -111,7 +111,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
             tabIndex={-1}
             className="wrap-anywhere font-semibold text-strong text-title outline-none"
           >
-            {hosting.provider === 'adm-tools' ? 'ADM Tools' : hosting.name}
+            {isAdmTools(hosting) ? providerOf(hosting.provider).name : hosting.name}
           </h2>
         </>
       )}
@@ -181,7 +181,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
                 className="flex flex-col gap-4"
               >
                 {!isEmbedded && <ProviderConnection place={connection.place} />}
-                {isSiteGround && (
+                {isSiteGround(hosting) && (
                   <SiteGroundSetup hosting={hosting} {...connection} context={context} />
                 )}
                 {!isLed && window.trellane && !isEmbedded && (
@@ -194,7 +194,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
                 {verifiesServerAccessManually(hosting) && (
                   <ManualSteps {...{ hosting, ...connection, context, suggestedServer }} />
                 )}
-                {hosting.provider === 'adm-tools' && (
+                {isAdmTools(hosting) && (
                   <AdmToolsSetup hosting={hosting} {...connection} context={context} />
                 )}
               </TabsContent>

@@ -17,7 +17,7 @@ import { CustomServerDiscovery } from './custom-server-discovery.tsx';
 import { hostingInventory, type InventoryWebsite } from './inventory.ts';
 import { InventoryRow } from './inventory-row.tsx';
 import { InventoryWebsites } from './inventory-websites.tsx';
-import { isExploring } from './kinds.ts';
+import { isAdmAuthorized, isExploring } from './kinds.ts';
 import { addSiteGroundWebsite } from './new-website.ts';
 import { RefreshWebsites } from './refresh-websites.tsx';
 
@@ -34,7 +34,6 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   const [notice, setNotice] = useState('');
   const [isDiscovering, setDiscovering] = useState(false);
   const [connecting, setConnecting] = useState('');
-  const isAdm = hosting.provider === 'adm-tools';
   const accounts = hostingInventory(hosting, data);
   const websites = accounts.flatMap((account) => account.websites);
   const grants = new Map(data.website_grants.map((grant) => [grant.site_id, grant]));
@@ -101,7 +100,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
             saved: websites.filter((website) => healthOf(website)?.savedAccess).length,
           })}
         </p>
-        {isAdm && hosting.connection.api ? (
+        {isAdmAuthorized(hosting) ? (
           <RefreshWebsites hosting={hosting} own={own} isBusy={isBusy} onNotice={setNotice} />
         ) : (
           <Button

@@ -2,12 +2,13 @@ import { Check, Pencil, X } from 'lucide-react';
 import { type FormEvent, useRef, useState } from 'react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { useHostingRun } from '../guided-connections/index.ts';
 import { Button, Failure, formatAge, IconButton, Input } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
 import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
-import { hasHostingInventory, hostingProviderNames, siteGroundChecks } from './kinds.ts';
+import { hasHostingInventory, isSiteGround, siteGroundChecks } from './kinds.ts';
 
 const DAY = 24 * 3_600_000;
 
@@ -61,7 +62,7 @@ export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isMana
           </span>
         )}
         <p className="text-muted text-small">
-          {ownedCopy(hostingProviderNames[provider])} · <span className={look}>{text}</span>
+          {ownedCopy(providerOf(provider).name)} · <span className={look}>{text}</span>
         </p>
       </div>
       {isManageable && !isRenaming && (
@@ -140,12 +141,12 @@ function runStatus({ purpose, status }: HostingConnectorState): Status | undefin
 
 /** How well the hosting is connected, in a few words. */
 function statusOf(hosting: Hosting): Status {
-  const { provider, status, connection } = hosting;
-  const isSiteGround = provider === 'siteground';
-  const verifiedAt = isSiteGround
+  const { status, connection } = hosting;
+  const isOfSiteGround = isSiteGround(hosting);
+  const verifiedAt = isOfSiteGround
     ? siteGroundChecks(hosting).toSorted().at(-1)
     : hosting.verified_at;
-  if (isSiteGround ? verifiedAt : status === 'verified') {
+  if (isOfSiteGround ? verifiedAt : status === 'verified') {
     const age = verifiedAt ? Date.now() - Date.parse(verifiedAt) : -1;
     if (age < 0) return { text: t('websites.HostingRowAccessSaved') };
     const text = t('websites.HostingRowAccessSavedVerified', { age: formatAge(verifiedAt) });
@@ -154,7 +155,7 @@ function statusOf(hosting: Hosting): Status {
   if (hasHostingInventory(hosting))
     return {
       text: t(
-        isSiteGround
+        isOfSiteGround
           ? 'websites.HostingRowServerSetupNeeded'
           : 'websites.HostingRowAccountConnected',
       ),

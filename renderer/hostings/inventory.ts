@@ -1,6 +1,13 @@
 import type { Hosting, Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { t } from '../language/index.ts';
-import { hasHostingInventory, isCustomServerHosting, isGoDaddy, isServerReady } from './kinds.ts';
+import {
+  addsWebsitesByAddress,
+  hasHostingInventory,
+  isAdmTools,
+  isCustomServerHosting,
+  isServerReady,
+  isSiteGround,
+} from './kinds.ts';
 
 type Server = WorkspaceSnapshot['hosting_servers'][number];
 
@@ -60,10 +67,10 @@ export function hostingInventory(hosting: Hosting, data: WorkspaceSnapshot): Inv
     accounts: new Map(),
     taken: new Set(),
   };
-  if (hosting.provider === 'adm-tools') addProviderAccounts(build);
+  if (isAdmTools(hosting)) addProviderAccounts(build);
   else if (isCustomServerHosting(hosting)) addExploredWebsites(build);
   addOtherSites(build);
-  if (hosting.provider !== 'adm-tools') addObservedWebsites(build);
+  if (!isAdmTools(hosting)) addObservedWebsites(build);
   const byName = new Intl.Collator(undefined, { numeric: true });
   const byHost = new Intl.Collator();
   const accounts = [...build.accounts.values()];
@@ -212,7 +219,7 @@ function addExploredWebsites(build: Build) {
 /** The workspace's websites that nothing found there stands for. */
 function addOtherSites(build: Build) {
   const { hosting, sites, servers, taken } = build;
-  const isAdm = hosting.provider === 'adm-tools';
+  const isAdm = isAdmTools(hosting);
   for (const site of sites) {
     if (taken.has(site)) continue;
     const serverId = serverIdOf(build, site);
@@ -243,17 +250,17 @@ function addObservedWebsites(build: Build) {
   const used = new Set(account.websites.map(({ serverId }) => serverId));
   account.servers.push(...servers.filter(({ id, legacy }) => !legacy || used.has(id) || ssh));
 
-  const isSiteGround = hosting.provider === 'siteground';
+  const isInBrowser = isSiteGround(hosting);
   const access = Object.values(sitegroundAccess?.servers ?? {});
   const accessTo = groupedBy(access, ({ hostname, verifiedAt }) => (verifiedAt ? [hostname] : []));
-  const isReached = (host: string) => isSiteGround && accessTo(`ssh.${host}`).length === 1;
+  const isReached = (host: string) => isInBrowser && accessTo(`ssh.${host}`).length === 1;
   const knownAt = groupedBy(account.websites, ({ url }) => [identity(url)]);
   const added = new Set<string>();
   for (const host of new Set(sitegroundInventory?.websites)) {
     const url = `https://${host}/`;
     const key = identity(url);
     const known = knownAt(key);
-    const target = { canConnect: isReached(host), ...(isSiteGround && { browserTarget: host }) };
+    const target = { canConnect: isReached(host), ...(isInBrowser && { browserTarget: host }) };
     if (!known.length && !added.has(key))
       account.websites.push({ id: `observed:${host}`, hostname: host, url, ...target });
     added.add(key);
@@ -294,7 +301,7 @@ export function noWebsiteToAddHint(hosting: Hosting | undefined): string {
         ? 'websites.hostinginventoryNoWebsiteOfThisServerIs'
         : 'websites.hostinginventoryVerifyThisHostingSServerAccess',
     );
-  return hosting && isGoDaddy(hosting)
+  return hosting && addsWebsitesByAddress(hosting)
     ? t('websites.hostinginventoryAddGoDaddyWebsiteByAddress')
     : t('common.ownedTestThisHostingSConnectionTo43');
 }

@@ -1,35 +1,33 @@
-import {
-  type Hosting,
-  type HostingProvider,
-  hostingProviderNames,
-} from '../../shared/cloud/index.ts';
-
-export { hostingProviderNames };
+import type { Hosting } from '../../shared/cloud/index.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 
 type Kind = Pick<Hosting, 'provider'>;
-const CUSTOM: readonly HostingProvider[] = ['manual', 'hetzner', 'cloudways'];
-const GODADDY: readonly HostingProvider[] = ['godaddy', 'godaddy-managed', 'godaddy-cpanel'];
+const listing = ({ provider }: Kind) => providerOf(provider).listsWebsites;
+
+export const isSiteGround = ({ provider }: Kind) => provider === 'siteground';
+export const isAdmTools = ({ provider }: Kind) => provider === 'adm-tools';
 
 /** A server whose websites are found by looking at it. */
-export const isCustomServerHosting = ({ provider }: Kind) => CUSTOM.includes(provider);
-export const isGoDaddy = ({ provider }: Kind) => GODADDY.includes(provider);
+export const isCustomServerHosting = (hosting: Kind) => listing(hosting) === 'exploration';
+/** Nothing lists its websites, so a person types their addresses. */
+export const addsWebsitesByAddress = (hosting: Kind) => listing(hosting) === 'person';
 /** A person has its server access checked; elsewhere a connector does. */
 export const verifiesServerAccessManually = (hosting: Kind) =>
-  isCustomServerHosting(hosting) || isGoDaddy(hosting);
-/** Nothing lists its websites, so a person types their addresses. */
-export const addsWebsitesByAddress = isGoDaddy;
+  isCustomServerHosting(hosting) || addsWebsitesByAddress(hosting);
 
 /** Its websites are known, as far as it lists them. */
-export const hasHostingInventory = ({ provider, connection }: Hosting) =>
-  Boolean(
-    connection.customDiscovery?.lastSuccess ||
-      connection.api?.connectedAt ||
-      (provider === 'siteground' && connection.sitegroundInventory?.observedAt),
+export const hasHostingInventory = (hosting: Hosting) => {
+  const { customDiscovery, api, sitegroundInventory } = hosting.connection;
+  return Boolean(
+    customDiscovery?.lastSuccess ||
+      api?.connectedAt ||
+      (isSiteGround(hosting) && sitegroundInventory?.observedAt),
   );
+};
 
 /** ADM Tools lists its websites, and connects them. */
-export const isAdmAuthorized = ({ provider, connection }: Hosting) =>
-  provider === 'adm-tools' && connection.api !== undefined;
+export const isAdmAuthorized = (hosting: Hosting) =>
+  isAdmTools(hosting) && hosting.connection.api !== undefined;
 
 /** Trellane gets into its server, whose identity somebody has confirmed. */
 export const isServerReady = ({ status, connection: { ssh } }: Hosting) =>

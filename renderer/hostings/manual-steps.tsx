@@ -6,16 +6,12 @@ import {
   type ServerAddress,
   websiteRequests,
 } from '../../shared/cloud/index.ts';
+import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Checkbox, Label, SelectField, Textarea, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { copyPublicKey } from './copy-public-key.ts';
-import {
-  addsWebsitesByAddress,
-  isCustomServerHosting,
-  isGoDaddy,
-  manualWebsiteInput,
-} from './kinds.ts';
+import { addsWebsitesByAddress, isCustomServerHosting, manualWebsiteInput } from './kinds.ts';
 import { useServerFields } from './server-fields.tsx';
 import type { ConnectionContext, useConnection } from './use-connection.ts';
 import { WordPressCheck } from './wordpress-check.tsx';
@@ -32,17 +28,17 @@ export type StepProps = Connection & {
 export function ManualSteps(props: StepProps) {
   const t = useT();
   const { hosting, context } = props;
+  const isLed = isLedByAi(hosting.provider);
   const [isAdvanced, setAdvanced] = useState(
-    hosting.provider === 'manual' || (isGoDaddy(hosting) && hosting.status !== 'verified'),
+    hosting.provider === 'manual' || (isLed && hosting.status !== 'verified'),
   );
   if (context.connection.ssh) return <SavedAccess {...props} ssh={context.connection.ssh} />;
   if (isAdvanced || props.suggestedServer) return <AccessForm {...props} />;
   return (
     <div className="flex flex-col items-start gap-3">
       <p>
-        {isGoDaddy(hosting) && t('websites.HostingConnectionGoDaddyAlreadyConnected')}
-        {/* Cloudways has one, in its conversation. */}
-        {hosting.provider === 'hetzner' &&
+        {isLed && t('websites.HostingConnectionGoDaddyAlreadyConnected')}
+        {providerOf(hosting.provider).connects === 'by-hand' &&
           t('websites.HostingConnectionAutomaticConnectionIsNotAvailableFor')}{' '}
         {t('websites.HostingConnectionAdvancedSetupNeedsServerDetailsFrom')}
       </p>
@@ -221,7 +217,7 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
 
 function verifyLabel(hosting: Hosting, { verifiedAt }: Ssh) {
   if (verifiedAt) return 'websites.HostingConnectionRecheckServerAccess';
-  return isGoDaddy(hosting)
+  return addsWebsitesByAddress(hosting)
     ? 'websites.HostingConnectionVerifyServerAccess'
     : 'websites.HostingConnectionVerifyAccessAndFindWebsites';
 }

@@ -9,7 +9,7 @@ import {
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { addWebsiteChoices, type InventoryWebsite } from './inventory.ts';
-import { isCustomServerHosting } from './kinds.ts';
+import { isCustomServerHosting, isSiteGround } from './kinds.ts';
 
 /** What a person has chosen and typed for a new website. */
 export interface WebsiteDraft {
@@ -32,11 +32,10 @@ export type WebsiteSource =
 
 export function websiteSource(hosting: Hosting, data: WorkspaceSnapshot): WebsiteSource {
   const { sitegroundInventory, customDiscovery } = hosting.connection;
-  const isSiteGround = hosting.provider === 'siteground';
   const isExplored = isCustomServerHosting(hosting) && customDiscovery?.lastSuccess;
-  if (isExplored || (isSiteGround && sitegroundInventory))
+  if (isExplored || (isSiteGround(hosting) && sitegroundInventory))
     return { kind: 'found', ...addWebsiteChoices(hosting, data) };
-  if (isSiteGround) return { kind: 'by-hand' };
+  if (isSiteGround(hosting)) return { kind: 'by-hand' };
   const websites = listedWebsites(hosting, data);
   return websites.length ? { kind: 'listed', websites } : { kind: 'none' };
 }

@@ -6,6 +6,7 @@ import { ask } from '../cloud/index.ts';
 import { useKeptFocus } from '../kit/index.ts';
 import { t } from '../language/index.ts';
 import { OnboardingChatContext, useWindowStore, useWorkspace } from '../window/index.ts';
+import { isSiteGround } from './kinds.ts';
 
 export type ConnectionContext = AnswerOf<typeof hostingRequests.connectionContext>;
 /** What a step answers; a refused one says why. */
@@ -49,7 +50,7 @@ export function useConnection(hostingId: string, tab: string, showExploration: (
 
   /** SiteGround's steps begin with a key, which is made for whoever comes to them. */
   async function prepareKey({ host, connection }: ConnectionContext) {
-    if (tab !== 'connection' || host.provider !== 'siteground' || connection.siteground) return;
+    if (tab !== 'connection' || !isSiteGround(host) || connection.siteground) return;
     setBusy('Preparing access key');
     try {
       await ask(hostingRequests.createSiteGroundKey, place);

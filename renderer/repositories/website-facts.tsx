@@ -1,10 +1,6 @@
 import type { ReactNode } from 'react';
-import {
-  type Hosting,
-  hostingProviderNames,
-  type Website,
-  type WorkspaceSnapshot,
-} from '../../shared/cloud/index.ts';
+import type { Hosting, Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import {
   checkTimeText,
@@ -56,7 +52,7 @@ export function websiteFacts(
     [t('websites.WebsiteEnvironmentHosting'), hosting?.name ?? unavailable],
     [
       t('common.WorkspacePanelsProvider'),
-      hosting ? ownedCopy(hostingProviderNames[hosting.provider]) : unavailable,
+      hosting ? ownedCopy(providerOf(hosting.provider).name) : unavailable,
     ],
     ...platform,
     [t('common.ownedSitePath53'), connection.sitePath || verification.sitePath || unverified],

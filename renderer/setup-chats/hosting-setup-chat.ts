@@ -1,10 +1,9 @@
+import { type Chat, chatRequests, type Hosting } from '../../shared/cloud/index.ts';
 import {
-  type Chat,
-  chatRequests,
-  type Hosting,
-  type HostingProvider,
-  hostingProviderNames,
-} from '../../shared/cloud/index.ts';
+  type HostingFamily,
+  providerOf,
+  startsInConversation,
+} from '../../shared/hosting-providers.ts';
 import { queueConversationLaunch } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 
@@ -16,23 +15,27 @@ interface Asked {
   chats: readonly Chat[];
 }
 
-/** What an agent is told of the way by which a provider's hosting is connected. */
-const ROUTES: Partial<Record<HostingProvider, string>> = {
+const LED =
+  'The app starts the scoped run in this setup chat. Guide my sign-in, approval or choice from the checkpoints. Do not start a second run or ask for credentials.';
+/** What an agent is told of the way by which a hosting is connected. */
+const ROUTES = {
+  token: LED,
+  browser: LED,
+  conversation:
+    'Lead this connection in this chat. Always check both owned and delegated accounts, then verify access to the selected WordPress website.',
+  'by-hand':
+    'Guide me through the supported connection and explain any step that needs my sign-in, approval or choice. Never ask for a password or token in the chat.',
+};
+/** Where a provider has more to say. */
+const OWN_ROUTES: Partial<Record<HostingFamily, string>> = {
   cloudways:
     'Run the Cloudways provider guide in this hosting chat. The app starts one Browser Bridge run for a limited API token in my normal browser. Use its checkpoints and the selected application to report API authorization and website access separately. Keep credentials out of chat.',
   'adm-tools':
     'If this hosting already has ADM Tools access, use the admitted recheck operation. If it needs authorization, say in one short line that I press Connect ADM Tools in this hosting’s Connection settings and sign in there, and that no token belongs in chat.',
-  siteground:
-    'The app starts the scoped run in this setup chat. Guide my sign-in, approval or choice from the checkpoints. Do not start a second run or ask for credentials.',
 };
-const GODADDY =
-  'Lead this connection in this chat. Always check both owned and delegated accounts, then verify access to the selected WordPress website.';
-const BY_HAND =
-  'Guide me through the supported connection and explain any step that needs my sign-in, approval or choice. Never ask for a password or token in the chat.';
 
 /** New conversations in which the app's own run begins by itself, once they are shown. */
 const starting = new Set<string>();
-const STARTS_ITSELF: readonly HostingProvider[] = ['siteground', 'cloudways'];
 
 /** True once for a conversation whose run is to begin. */
 export const consumeHostingSetupStart = (chatId: string) => starting.delete(chatId);
@@ -70,13 +73,13 @@ async function open(asked: Asked, key: string) {
   const saved = localStorage.getItem(key);
   if (saved && chats.some(({ id, site_id }) => id === saved && !site_id)) return saved;
   const { id, provider } = hosting;
-  const name = hostingProviderNames[provider];
+  const { name, family, connects } = providerOf(provider);
   const body = { title: `Connect ${name}`, siteId: null };
   const chat = await ask(chatRequests.create, { org: orgId, body });
   localStorage.setItem(key, chat.id);
   localStorage.setItem(`${keyOf(asked)}chat:${chat.id}`, id);
-  if (STARTS_ITSELF.includes(provider)) starting.add(chat.id);
-  const route = ROUTES[provider] ?? (name === 'GoDaddy' ? GODADDY : BY_HAND);
+  if (startsInConversation(provider)) starting.add(chat.id);
+  const route = OWN_ROUTES[family] ?? ROUTES[connects];
   queueConversationLaunch(
     orgId,
     chat.id,

@@ -1,9 +1,5 @@
-import {
-  type Hosting,
-  hostingProviderNames,
-  type Website,
-  type WorkspaceSnapshot,
-} from '../../shared/cloud/index.ts';
+import type { Hosting, Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { formatDateWithAge } from '../kit/index.ts';
 import { ownedCopy, t } from '../language/index.ts';
@@ -160,7 +156,7 @@ export function websiteKeyStatus(key: WebsiteKey | undefined, available: boolean
 
 /** The hosting's name with its provider, unless the name says it already. */
 export function hostingLabel({ name, provider }: Pick<Hosting, 'name' | 'provider'>): string {
-  const providerName = hostingProviderNames[provider];
+  const providerName = providerOf(provider).name;
   const plain = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '');
   const says = [providerName, provider].some((known) => plain(known) === plain(name));
   return says ? ownedCopy(providerName) : `${name} · ${ownedCopy(providerName)}`;

@@ -1,30 +1,11 @@
 import { z } from 'zod';
+import { hostingProviderIds } from '../hosting-providers.ts';
 import { id, request, time } from './request.ts';
 import { seenIdentity, sitePath, website } from './websites.ts';
 
-const hostingProvider = z.enum([
-  'siteground',
-  'godaddy',
-  'godaddy-managed',
-  'godaddy-cpanel',
-  'adm-tools',
-  'cloudways',
-  'hetzner',
-  'manual',
-]);
-export type HostingProvider = z.infer<typeof hostingProvider>;
-
-/** The brand beside a hosting, in the order in which they are offered. */
-export const hostingProviderNames: Readonly<Record<HostingProvider, string>> = {
-  siteground: 'SiteGround',
-  godaddy: 'GoDaddy',
-  'godaddy-managed': 'GoDaddy',
-  'godaddy-cpanel': 'GoDaddy',
-  'adm-tools': 'ADM Tools',
-  cloudways: 'Cloudways',
-  hetzner: 'Hetzner VPS',
-  manual: 'Other hosting / advanced',
-};
+const hostingProvider = z.enum(hostingProviderIds);
+/** In answers: one that an older app does not know yet must not cost it the rest. */
+const anyProvider = hostingProvider.catch('manual');
 
 /** A website that was found on a server and can be added. */
 export const websiteCandidate = z.object({
@@ -126,7 +107,7 @@ export type HostingConnection = z.infer<typeof hostingConnection>;
 export const hosting = z.object({
   id,
   name: z.string(),
-  provider: hostingProvider,
+  provider: anyProvider,
   /** "verified", "revoked", or another word while it is not connected. */
   status: z.string(),
   verified_at: time.nullable(),
@@ -161,7 +142,7 @@ export const begunExploration = { chatId: id.optional(), runId: id.optional() };
 export const hostingRequests = {
   connectionContext: request('GET', '/api/workspaces/{org}/hosting/{hosting}/connection-context', {
     answer: z.object({
-      host: z.object({ provider: hostingProvider, status: z.string() }),
+      host: z.object({ provider: anyProvider, status: z.string() }),
       connection: hostingConnection,
       sites: z.array(website),
     }),

@@ -4,8 +4,8 @@ import type {
   Exploration,
   explorationRequests,
   HostingConnection,
-  HostingProvider,
 } from '../../../shared/cloud/index.ts';
+import { providerOf } from '../../../shared/hosting-providers.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import { answeredOnce } from '../../http/answered-once.ts';
 import { notFound, Refusal } from '../../http/refusal.ts';
@@ -14,8 +14,6 @@ import { accessRevision, isOpen } from '../access-revision.ts';
 type Discovery = NonNullable<HostingConnection['customDiscovery']>;
 type Begun = AnswerOf<typeof explorationRequests.begin>;
 
-/** Servers of which nothing but a look at them tells the websites. */
-const EXPLORED: readonly HostingProvider[] = ['manual', 'hetzner', 'cloudways'];
 const TITLE = 'Explore websites';
 
 /**
@@ -35,7 +33,7 @@ export async function beginExploration(
 async function begin(open: Database, hostingId: string, userId: string): Promise<Begun> {
   const { provider, workspace_id, status, connection } = await lockedHosting(open, hostingId);
   const { ssh, customDiscovery } = connection;
-  if (!EXPLORED.includes(provider))
+  if (providerOf(provider).listsWebsites !== 'exploration')
     return { ok: false, error: 'Refresh this hosting from its connection page.' };
   if (!ssh?.fingerprint || !(ssh.verifiedAt || status === 'verified'))
     return { ok: false, error: 'Verify this hosting’s server access first.' };

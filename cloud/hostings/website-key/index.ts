@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import ssh2 from 'ssh2';
-import type { HostingProvider } from '../../../shared/cloud/index.ts';
+import type { HostingProvider } from '../../../shared/hosting-providers.ts';
 import { inTurn } from '../../base/one-at-a-time.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';

@@ -16,6 +16,8 @@ export const {
   authoringReferences,
   systemAuthoringProcedure,
 } = contentLookups(bundle);
+/** The hosting providers of which agents can read how they work. */
+export const hostingGuides = bundle.hostingProviders.map(({ id }) => id);
 export const composeBrightfenInstructions = instructionComposer(bundle);
 // A changed text stops the start, not the first reply.
 composeBrightfenInstructions();

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { domainName, type HostingChatProgress } from '../../../shared/bridge/index.ts';
-import { type HostingProvider, hostingRequests } from '../../../shared/cloud/index.ts';
+import { hostingRequests } from '../../../shared/cloud/index.ts';
+import { providerOf } from '../../../shared/hosting-providers.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 import type { BrowserBridge } from '../../browser-bridge/index.ts';
@@ -27,7 +28,6 @@ const TOOL = {
     'Lead GoDaddy setup in this conversation. Start the authorized browser (when start returns no observation, the GoDaddy page is still loading: observe again), observe its current page, and click a current control by snapshot and reference. Always inspect owned and delegated access before choosing a website. Prepare resolves the selected cPanel website and creates the application public key. Install authorizes that key through the supported cPanel API. Verify independently proves SSH and the exact WordPress site. Sign-in and MFA belong to the person. Use finish to stop.',
   inputSchema: z.toJSONSchema(input, { io: 'input' }),
 };
-const PROVIDERS: readonly HostingProvider[] = ['godaddy', 'godaddy-managed', 'godaddy-cpanel'];
 const STILL_LOADING =
   'Chrome is still opening GoDaddy. Wait for the GoDaddy page to finish loading, then observe it again.';
 
@@ -119,7 +119,7 @@ export function createHostingBrowser(bridge: BrowserBridge) {
       step = 'connection-context';
       const place = { org: orgId, hosting: asked.hostingId };
       const { host, sites } = await ask(api, hostingRequests.connectionContext, place);
-      if (!PROVIDERS.includes(host.provider)) return refuse('Choose a GoDaddy hosting');
+      if (providerOf(host.provider).family !== 'godaddy') return refuse('Choose a GoDaddy hosting');
       if (siteId && !sites.some(({ id }) => id === siteId))
         return refuse('This website belongs to another hosting');
       signal.throwIfAborted();

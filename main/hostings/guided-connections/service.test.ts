@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import type { ConnectorInput, HostingConnectorState } from '../../../shared/bridge/index.ts';
-import type { HostingProvider } from '../../../shared/cloud/index.ts';
+import type { HostingProvider } from '../../../shared/hosting-providers.ts';
 import { createState } from '../../base/state.ts';
 import type { Connector } from './connector.ts';
 import { progressOf } from './progress.ts';

@@ -4,7 +4,8 @@ import type {
   HostingConnectorRequest,
   HostingConnectorState,
 } from '../../../shared/bridge/index.ts';
-import { type HostingProvider, hostingRequests } from '../../../shared/cloud/index.ts';
+import { hostingRequests } from '../../../shared/cloud/index.ts';
+import { type HostingFamily, providerOf } from '../../../shared/hosting-providers.ts';
 import type { AppState } from '../../base/state.ts';
 import type { BrowserBridge } from '../../browser-bridge/index.ts';
 import { ask, type CloudCall, EXTENSION_REQUIRED } from '../../cloud/call/index.ts';
@@ -32,7 +33,7 @@ export interface HostingConnectorOptions {
   browserBridge: BrowserBridge;
   workingRoot: () => string;
   prepareCore: (root: string, identity: { userId: string; orgId: string }) => Promise<string>;
-  connectors: Partial<Record<HostingProvider, Connector>>;
+  connectors: Partial<Record<HostingFamily, Connector>>;
   /** The browser session in which a conversation's agent works with a GoDaddy account. */
   chatBrowser: {
     progress: (hosting: Hosting & { userId: string }) => HostingChatProgress | null;
@@ -46,11 +47,6 @@ export interface HostingConnectorOptions {
 /** A run that cannot begin, with the sentence that says why. */
 class ConnectorStartError extends Error {}
 
-const BY_CONVERSATION: readonly HostingProvider[] = [
-  'godaddy',
-  'godaddy-managed',
-  'godaddy-cpanel',
-];
 const STOPPED = 'Connection stopped.';
 const OTHER_ACCOUNT = 'The signed-in account changed.';
 const NO_CHOICE = 'Choose a website from this connection.';
@@ -139,13 +135,14 @@ export function createHostingConnectors(options: HostingConnectorOptions) {
       );
     });
     signal.throwIfAborted();
-    if (input.targetDomain && host.provider !== 'siteground')
+    const { name, family, connects, listsWebsites } = providerOf(host.provider);
+    if (input.targetDomain && listsWebsites !== 'browser')
       throw new ConnectorStartError(
         'Selected-website connection is not available for this provider.',
       );
-    if (BY_CONVERSATION.includes(host.provider))
-      throw new ConnectorStartError('Continue GoDaddy setup in its hosting conversation.');
-    const connector = connectors[host.provider];
+    if (connects === 'conversation')
+      throw new ConnectorStartError(`Continue ${name} setup in its hosting conversation.`);
+    const connector = connectors[family];
     if (!connector)
       throw new ConnectorStartError('Automatic connection is not available for this provider.');
     await connector({

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ConnectorInput, HostingConnectorState } from '../../../shared/bridge/index.ts';
-import type { HostingConnection, HostingProvider, Website } from '../../../shared/cloud/index.ts';
+import type { HostingConnection, Website } from '../../../shared/cloud/index.ts';
+import type { HostingProvider } from '../../../shared/hosting-providers.ts';
 import { BrowserBridgeError } from '../../browser-bridge/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
 import type { Connector } from './connector.ts';

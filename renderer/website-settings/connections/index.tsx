@@ -1,5 +1,6 @@
 import { Fragment } from 'react';
 import { actionRequests, type Website } from '../../../shared/cloud/index.ts';
+import { providerOf } from '../../../shared/hosting-providers.ts';
 import { asActionsChange, useRemote } from '../../cloud/index.ts';
 import { stagingWebsite } from '../../delivery/index.ts';
 import { Button, Failure } from '../../kit/index.ts';
@@ -39,7 +40,10 @@ export function WebsiteConnections({ site, onSetUpStaging }: WebsiteConnectionsP
     </p>
   );
   const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
-  const isChecked = hosting?.provider === 'siteground' && hosting.status !== 'revoked';
+  const isChecked =
+    hosting !== undefined &&
+    providerOf(hosting.provider).listsWebsites === 'browser' &&
+    hosting.status !== 'revoked';
   const own = (
     <Fragment key={`${orgId} ${site.id}`}>
       <WebsiteEnvironment site={site} role={role} />

@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
-import { systemReference } from '../../../context/runtime-content/index.ts';
+import { hostingGuides, systemReference } from '../../../context/runtime-content/index.ts';
 import { backupsOf } from '../backups.ts';
 import { setupGuide, skillVersion } from '../guide.ts';
 import { localSelection } from '../local-binding.ts';
@@ -15,7 +15,6 @@ import { type Operation, operation } from './operation.ts';
 import type { SetupCall } from './setup-call.ts';
 
 const PREPARE = 'Prepare website workflow';
-const PROVIDERS = ['adm-tools', 'cloudways', 'godaddy', 'manual', 'siteground'] as const;
 const GUIDE_USE =
   'Use the procedures as starting points. Adapt the transfer or import method within the confirmed scope when needed. Workflow activation verifies the current route and environments; it does not require a fresh full-site backup. Use a verified backup when an import operation consumes it. Follow the website’s backup policy before actual production changes.';
 
@@ -74,7 +73,7 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
 
   'staging-guide': operation(
     'Read staging setup instructions for this host',
-    { provider: z.enum(PROVIDERS) },
+    { provider: z.enum(hostingGuides) },
     async (call, { provider }) => {
       const { setup } = await call.context();
       if (!stagingRoute(setup.target.mode))
