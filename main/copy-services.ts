@@ -9,6 +9,7 @@ import type { CloudCall } from './cloud/call/index.ts';
 import {
   backupProgress,
   createCopyRequest,
+  unacceptedLinks,
   verifyForTask,
   WebsiteBackups,
 } from './copies/backups/index.ts';
@@ -131,7 +132,7 @@ export function createCopyServices(options: Options) {
     progress,
   ) => {
     native.assertAvailable();
-    return verifyForTask(await backups.get(), {
+    const { capturedAt, backupDirectory, links } = await verifyForTask(await backups.get(), {
       orgId,
       siteId,
       attempt,
@@ -140,6 +141,8 @@ export function createCopyServices(options: Options) {
       signal,
       onProgress: (view) => progress(backupProgress(view)),
     });
+    const missing = await unacceptedLinks(api, { org: orgId, site: siteId }, links);
+    return { at: capturedAt, folder: backupDirectory, missing };
   };
 
   return {

@@ -102,8 +102,11 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
       native: {
         assertAvailable() {},
         runtime: async () => ({ server: 'server', client: 'client' }),
-        async verifyDatabase(file) {
-          checked.push(readFileSync(file, 'utf8').includes('wp_posts') ? 'restored' : '');
+        async verifyDatabase(file, _runtime, _signal, _use, tables = []) {
+          const text = readFileSync(file, 'utf8');
+          const isWhole =
+            tables.length > 11 && tables.every((name) => text.includes(`\`${name}\``));
+          checked.push(isWhole ? 'restored' : '');
           return checked.at(-1) ?? '';
         },
         prepareRuntime: unavailable,
@@ -123,17 +126,24 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     const { siteFolder } = website;
     mkdirSync(join(siteFolder, 'wp-content/empty'));
     symlinkSync('/etc/hostname', join(siteFolder, 'wp-content/link'));
+    // As many hosts have it.
+    const uploads = join(siteFolder, 'wp-content/uploads');
+    const shared = join(website.server.home, 'shared');
+    mkdirSync(uploads, { recursive: true });
+    mkdirSync(join(shared, 'uploads'), { recursive: true });
+    rmSync(uploads, { recursive: true });
+    symlinkSync('../../../shared/uploads', uploads);
+    writeFileSync(join(uploads, 'bread.jpg'), 'a picture');
     const { backups, checked, root } = startBackups();
-    let backup = '';
-    await verifyForTask(backups, {
+    const { backupDirectory: backup, links } = await verifyForTask(backups, {
       ...place(),
       attempt: 'first',
       localFirst: false,
       signal,
-      async onProgress({ saved }) {
-        backup = saved?.backupDirectory ?? '';
-      },
+      onProgress: async () => {},
     });
+    const link = { path: 'wp-content/link', place: '/etc/hostname' };
+    expect(links).toEqual([{ ...link, isInside: false }]);
     // Of the copy, and of the backup beside it.
     expect(checked).toEqual(['restored', 'restored']);
     const filesIn = (folder: string) =>
@@ -142,7 +152,8 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
         .map(({ parentPath, name }) => relative(folder, join(parentPath, name)))
         .sort();
     const files = filesIn(siteFolder);
-    expect(filesIn(join(backup, 'website'))).toEqual(files);
+    const pictures = ['wp-content/uploads', 'wp-content/uploads/bread.jpg'];
+    expect(filesIn(join(backup, 'website'))).toEqual([...files, ...pictures].sort());
     for (const file of files.filter((name) => name.endsWith('.php')))
       if (!readFileSync(join(siteFolder, file)).equals(readFileSync(join(backup, 'website', file))))
         throw new Error(`${file} has another content.`);

@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { COPY_CHUNK, COPY_PAGE } from '../../shared/cloud/index.ts';
@@ -30,7 +30,7 @@ beforeEach(() => {
   folder = join(root, 'export');
   mkdirSync(website, { recursive: true });
   mkdirSync(join(root, 'bin'));
-  program('wp', 'echo "CREATE TABLE wp_posts;" > "$3"');
+  wp('echo "CREATE TABLE wp_posts;" > "$3"');
   writeFileSync(join(website, 'index.php'), '<?php');
 });
 
@@ -40,6 +40,20 @@ function program(name: string, commands: string) {
   writeFileSync(file, `#!/bin/sh\n${commands}\n`);
   chmodSync(file, 0o755);
 }
+
+/** Exports the database with these commands. One table goes meanwhile, and another one comes. */
+const wp = (commands: string) =>
+  program(
+    'wp',
+    `case "$2" in
+      export) ${commands} ;;
+      *)
+        echo "PHP Notice: in wp-config.php"
+        echo wp_posts
+        [ -e "$HOME/../asked" ] && echo wp_new || echo wp_old
+        touch "$HOME/../asked" ;;
+    esac`,
+  );
 
 /** The website's server is this computer. */
 const run: Run = async ({ command, input }) => {
@@ -113,21 +127,52 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       fileBytes: Object.values(contents).reduce((sum, { length }) => sum + length, 0),
       fileDigest: hashOf(entries.map((entry) => `${JSON.stringify(entry)}\n`).join('')),
       directories: 32,
+      tables: ['wp_posts'],
     });
     expect(await folderPage(folder, 0)).toContain('nothing here');
   });
 
+  test('holds what links lead to elsewhere in the account, and names the others', async () => {
+    const put = (path: string, text = path) => {
+      mkdirSync(dirname(join(home, path)), { recursive: true });
+      writeFileSync(join(home, path), text);
+    };
+    put('shared/uploads/2026/bread.jpg');
+    put('shared/wp-config.php');
+    put('older/cake.jpg');
+    const links = {
+      uploads: '../shared/uploads',
+      'wp-config.php': join(home, 'shared/wp-config.php'),
+      '../shared/uploads/older': '../../older',
+      '../older/round': '../shared/uploads',
+      latest: 'index.php',
+      account: '..',
+      above: '../../home',
+      host: '/etc/hostname',
+    };
+    for (const [path, place] of Object.entries(links)) symlinkSync(place, join(website, path));
+    const manifest = await exported();
+    expect((await filePage(folder, 0)).map(({ path }) => path).sort()).toEqual([
+      ...['index.php', 'uploads/2026/bread.jpg', 'uploads/older/cake.jpg', 'wp-config.php'],
+    ]);
+    const leftOut = manifest.links?.map(({ path, place, isInside }) => [path, place, isInside]);
+    expect(leftOut?.sort()).toEqual([
+      ['above', home, false],
+      ['account', home, false],
+      ['host', '/etc/hostname', false],
+      ['latest', join(website, 'index.php'), true],
+      ['uploads/older/round', join(home, 'shared/uploads'), true],
+    ]);
+  });
+
   test('leaves nothing of the database on the server, and none of it in the web server’s reach', async () => {
-    program(
-      'wp',
-      'echo "$3" > "$HOME/../place"; ls -ld "$(dirname "$3")" > "$HOME/../mode"; echo x > "$3"',
-    );
+    wp('echo "$3" > "$HOME/../place"; ls -ld "$(dirname "$3")" > "$HOME/../mode"; echo x > "$3"');
     await exported();
     const place = readFileSync(join(home, '../place'), 'utf8');
     expect(place.startsWith(home) && !place.startsWith(website)).toBe(true);
     expect(readFileSync(join(home, '../mode'), 'utf8')).toMatch(/^drwx------/);
     expect(readdirSync(home)).toEqual(['public_html']);
-    program('wp', 'echo half > "$3"; echo "Error: Access denied." >&2; exit 1');
+    wp('echo half > "$3"; echo "Error: Access denied." >&2; exit 1');
     await expect(exported()).rejects.toThrow('could not be exported (Error: Access denied.).');
     expect(readdirSync(home)).toEqual(['public_html']);
   });

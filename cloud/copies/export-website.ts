@@ -1,6 +1,7 @@
 import { statfs } from 'node:fs/promises';
+import { text } from 'node:stream/consumers';
 import type { CopyExport, CopyManifest } from '../../shared/cloud/index.ts';
-import { quoted } from '../website-server/index.ts';
+import { quoted, type RunningCommand } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
 import { type Run, readFiles } from './website-files.ts';
@@ -44,15 +45,21 @@ export async function exportWebsite(
   );
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
+  const before = await readTables(run, php);
   const database = await withFile(folder, 'database.sql', (file) =>
     readDatabase(run, php, (content) => file.add(counted(content))),
   );
+  const after = await readTables(run, php);
+  // What came or went meanwhile may be in the export or not.
+  const tables = before.filter((name) => after.includes(name));
   progress.phase = 'verifying-copy';
   return {
     schema: 1,
     capturedAt,
     ...(await saveInventory(folder, tree)),
+    links: tree.links,
     database: { bytes: database.bytes, sha256: database.sha256 },
+    ...(tables.length && { tables }),
   };
 }
 
@@ -61,21 +68,22 @@ export async function exportWebsite(
  * readable by the account alone. One that a power cut has left behind is removed by the next.
  */
 const exportCommand = (php: string) => `umask 077
-command -v wp >/dev/null || exit 127
 here=$(pwd -P) place=$HOME
 case "$place/" in "$here/"*) place=\${TMPDIR:-/tmp};; esac
 find "$place" -maxdepth 1 -name '.trellane-export.*' -mmin +1440 -exec rm -rf {} + 2>/dev/null
 folder=$(mktemp -d "$place/.trellane-export.XXXXXX") || exit
 trap 'rm -rf "$folder"' EXIT
 trap 'exit 1' HUP INT TERM PIPE
-${callWith(php)} db export "$folder/database.sql" --single-transaction >&2 && cat "$folder/database.sql"`;
+${wpCli(php)}
+wpcli db export "$folder/database.sql" --single-transaction >&2 && cat "$folder/database.sql"`;
 
 /** WP-CLI runs with the website's own PHP, unless it is a script of the host's that chooses one by itself. */
-const callWith = (php: string) =>
+const wpCli = (php: string) => `command -v wp >/dev/null || exit 127
+${
   php
-    ? `run() { wp=$(command -v wp); case "$(head -n 1 "$wp")" in *php*) ${quoted(php)} "$wp" "$@";; *) wp "$@";; esac; }
-run`
-    : 'wp';
+    ? `wpcli() { wp=$(command -v wp); case "$(head -n 1 "$wp")" in *php*) ${quoted(php)} "$wp" "$@";; *) wp "$@";; esac; }`
+    : 'wpcli() { wp "$@"; }'
+}`;
 
 async function readDatabase(
   run: Run,
@@ -84,16 +92,35 @@ async function readDatabase(
 ) {
   const { output, ended } = await run({ command: exportCommand(php) });
   const database = await store(output);
-  const { exitCode, stderr } = await ended;
+  demandDone(await ended, database.bytes > 0);
+  return database;
+}
+
+/** The second way needs no client of the database, and the first none of the website's code. */
+const tablesCommand = (php: string) => `${wpCli(php)}
+wpcli db query 'SHOW TABLES' --skip-column-names || wpcli db tables --all-tables --skip-plugins --skip-themes`;
+
+/** The tables of the website as its server names them. */
+async function readTables(run: Run, php: string): Promise<string[]> {
+  const { output, ended } = await run({ command: tablesCommand(php) });
+  const names = await text(output);
+  demandDone(await ended);
+  // PHP may have written its own notices among them.
+  return names.split('\n').filter((name) => /^[\w$-]+$/.test(name));
+}
+
+function demandDone(
+  { exitCode, stderr }: Awaited<RunningCommand['ended']>,
+  hasAnswered = true,
+): void {
   if (exitCode === null) throw new ExportFault('The connection to the website’s server was lost.');
   if (exitCode === 127)
     throw new ExportFault(
       'The server has no WP-CLI for this account. Ask your host to install it.',
     );
   const reason = stderr.trim().split('\n').at(-1);
-  if (exitCode || !database.bytes)
+  if (exitCode || !hasAnswered)
     throw new ExportFault(
       `The website’s database could not be exported${reason && ` (${reason})`}.`,
     );
-  return database;
 }

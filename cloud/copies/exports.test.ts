@@ -3,8 +3,9 @@ import { mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { workspaceRequests } from '../../shared/cloud/index.ts';
+import { type CopyLink, copyRequests, workspaceRequests } from '../../shared/cloud/index.ts';
 import { startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { noteLinks } from './accepted-links.ts';
 import { WebsiteExports } from './index.ts';
 
 let cloud: TestCloud;
@@ -13,9 +14,9 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.close());
 
-test('an export that another instance begins stays while old ones are removed', async () => {
+async function makeWebsite(email: string) {
   const { database } = cloud;
-  const person = await cloud.person('owner@studio.example');
+  const person = await cloud.person(email);
   const { id: workspace_id } = await person.ask(workspaceRequests.create, {
     body: { name: 'Studio' },
   });
@@ -27,8 +28,38 @@ test('an export that another instance begins stays while old ones are removed', 
   const site = await database
     .insertInto('websites')
     .values({ workspace_id, hosting_id: hosting.id, name: 'Bakery', url: 'https://bakery.example' })
-    .returning('id')
+    .returning(['id', 'workspace_id'])
     .executeTakeFirstOrThrow();
+  return { person, site };
+}
+
+test('a link that no backup can follow is accepted once, and forgotten with the link', async () => {
+  const { person, site } = await makeWebsite('links@studio.example');
+  const place = { org: site.workspace_id, site: site.id };
+  const [media, old, inside] = ['media', 'old', 'latest'].map((path) => ({
+    path,
+    place: `/mnt/${path}`,
+    isInside: path === 'latest',
+  })) as [CopyLink, CopyLink, CopyLink];
+  const known = async () =>
+    (await person.ask(copyRequests.links, place)).links.map(({ path, isAccepted }) => [
+      path,
+      isAccepted,
+    ]);
+  await noteLinks(cloud.database, site.id, [media, old, inside]);
+  expect(await known()).toEqual([
+    ['media', false],
+    ['old', false],
+  ]);
+  const body = { links: [{ path: media.path, place: media.place }] };
+  await person.ask(copyRequests.acceptLinks, { ...place, body });
+  await noteLinks(cloud.database, site.id, [media]);
+  expect(await known()).toEqual([['media', true]]);
+});
+
+test('an export that another instance begins stays while old ones are removed', async () => {
+  const { database } = cloud;
+  const { person, site } = await makeWebsite('owner@studio.example');
   const id = randomUUID();
   await database
     .insertInto('website_exports')

@@ -13,6 +13,7 @@ import type { Database, Row } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Instances } from '../instances/index.ts';
 import { NothingStarted, type ServerPlace, type WebsiteServers } from '../website-server/index.ts';
+import { noteLinks } from './accepted-links.ts';
 import { exportWebsite, type Progress } from './export-website.ts';
 import { ExportFault } from './fault.ts';
 import { copySourceOf } from './source.ts';
@@ -140,7 +141,7 @@ export class WebsiteExports {
   }
 
   async #begin(id: string, order: Asking & { known?: Known; binding: string; place: ServerPlace }) {
-    const { known, binding, place, siteId, userId } = order;
+    const { known, binding, siteId, userId } = order;
     if (known?.state === 'gone') throw new Refusal(409, GONE);
     if (known?.state === 'complete' || this.#running.has(id)) return;
     if (known && (await this.#runsElsewhere(known))) return;
@@ -182,12 +183,14 @@ export class WebsiteExports {
       this.#running.delete(id);
       throw error;
     }
-    running.done = this.#export(id, running, order.binding, place).finally(() =>
-      this.#running.delete(id),
-    );
+    running.done = this.#export(id, running, order).finally(() => this.#running.delete(id));
   }
 
-  async #export(id: string, { progress, ending }: Running, binding: string, place: ServerPlace) {
+  async #export(
+    id: string,
+    { progress, ending }: Running,
+    { siteId, binding, place }: { siteId: string; binding: string; place: ServerPlace },
+  ) {
     const { signal } = ending;
     const { servers } = this.#options;
     const folder = this.#folderOf(id);
@@ -204,6 +207,7 @@ export class WebsiteExports {
         { folder, php: place.php, progress },
       );
       signal.throwIfAborted();
+      await noteLinks(this.#options.database, siteId, contents.links ?? []);
       const manifest = JSON.stringify({ ...contents, jobId: id, binding });
       if (await this.#changeRunning(id, { state: 'complete', manifest })) return;
     } catch (failure) {

@@ -1,2 +1,3 @@
+export { acceptLinks, knownLinks } from './accepted-links.ts';
 export type { Progress } from './export-website.ts';
 export { WebsiteExports } from './exports.ts';

@@ -1,7 +1,9 @@
 import { once } from 'node:events';
 import { Parser, type ReadEntry } from 'tar';
+import type { CopyLink } from '../../shared/cloud/index.ts';
 import type { LongCommand, RunningCommand } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
+import { readLinks } from './links.ts';
 import { Names } from './names.ts';
 import type { StoredContent } from './stored-export.ts';
 
@@ -10,6 +12,8 @@ export type Run = (command: Omit<LongCommand, 'signal'>) => Promise<RunningComma
 export interface WebsiteTree {
   files: Map<string, StoredContent>;
   folders: Set<string>;
+  /** Nothing of what these lead to is in it under their names. */
+  links: CopyLink[];
 }
 
 /** Busy files, like logs, may change for ever; every reading of them is as good as the next. */
@@ -21,15 +25,29 @@ const GONE = /: (?:File removed before we read it|Cannot stat: No such file or d
 /** Follows the lines that say what has happened. */
 const SUMMARY = /^tar: Exiting with failure status/;
 
+/** Archives of the website's folder, and of the named places in it. */
+const ALL = { command: 'LC_ALL=C tar -cf - .' };
+const inFolders = (paths: readonly string[]) => ({
+  command: 'LC_ALL=C tar -cf - -T -',
+  // With a dot at the end it is the folder, and no link to it.
+  input: listOf(paths.map((path) => `./${path}/.`)),
+});
+const singleFiles = (paths: readonly string[]) => ({
+  command: 'LC_ALL=C tar --no-recursion -hcf - -T -',
+  input: listOf(paths),
+});
+const listOf = (paths: readonly string[]) => paths.map((path) => `${path}\n`).join('');
+
 /**
- * Takes over every file below the website's folder, and every folder. Links are left out; what can't be read or
- * named ends it, because nobody would miss such a file before it is needed.
+ * Takes over every file below the website's folder, and every folder, also where a link leads to another place of the
+ * account. Other links are left out; what can't be read or named ends it, because nobody would miss such a file before
+ * it is needed.
  */
 export async function readFiles(
   run: Run,
   store: (content: AsyncIterable<Buffer>) => Promise<StoredContent>,
 ): Promise<WebsiteTree> {
-  const tree: WebsiteTree = { files: new Map(), folders: new Set() };
+  const tree: WebsiteTree = { files: new Map(), folders: new Set(), links: [] };
   const names = new Names();
   const links = new Set<string>();
 
@@ -67,29 +85,30 @@ export async function readFiles(
     entry.resume();
   }
 
-  let busy: string[] | undefined;
-  for (let reading = 1; reading <= MOST_READINGS && busy?.length !== 0; reading++) {
-    const { output, ended } = await run(
-      busy
-        ? {
-            command: 'LC_ALL=C tar --no-recursion -cf - -T -',
-            input: busy.map((path) => `${path}\n`).join(''),
-          }
-        : { command: 'LC_ALL=C tar -cf - .' },
-    );
-    await readArchive(output, take);
-    const { exitCode, stderr } = await ended;
-    const isLast = reading === MOST_READINGS;
-    busy = [];
-    for (const line of stderr.split('\n').filter((text) => text.startsWith('tar: '))) {
-      const [, path] = CHANGED.exec(line) ?? (isLast ? null : SHRUNK.exec(line)) ?? [];
-      if (path) busy.push(path);
-      else if (!GONE.test(line) && !SUMMARY.test(line)) throw unreadable(line.slice(5));
+  async function read(archive: Parameters<Run>[0]) {
+    let next: typeof archive | undefined = archive;
+    for (let reading = 1; reading <= MOST_READINGS && next; reading++) {
+      const { output, ended } = await run(next);
+      await readArchive(output, take);
+      const { exitCode, stderr } = await ended;
+      const isLast = reading === MOST_READINGS;
+      const busy: string[] = [];
+      for (const line of stderr.split('\n').filter((text) => text.startsWith('tar: '))) {
+        const [, path] = CHANGED.exec(line) ?? (isLast ? null : SHRUNK.exec(line)) ?? [];
+        if (path) busy.push(path);
+        else if (!GONE.test(line) && !SUMMARY.test(line)) throw unreadable(line.slice(5));
+      }
+      if (exitCode === null)
+        throw new ExportFault('The connection to the website’s server was lost.');
+      if (exitCode > 2) throw unreadable(stderr.trim().split('\n').at(-1) ?? '');
+      next = busy.length ? singleFiles(busy) : undefined;
     }
-    if (exitCode === null)
-      throw new ExportFault('The connection to the website’s server was lost.');
-    if (exitCode > 2) throw unreadable(stderr.trim().split('\n').at(-1) ?? '');
   }
+  await read(ALL);
+  const { folders, files, leftOut } = await readLinks(run);
+  if (folders.length) await read(inFolders(folders));
+  if (files.length) await read(singleFiles(files.map((path) => `./${path}`)));
+  tree.links = leftOut;
   if (!tree.files.size) throw new ExportFault('The website’s folder holds no files.');
   return tree;
 }
@@ -98,7 +117,11 @@ const unreadable = (what: string) =>
   new ExportFault(`The website’s files could not all be read (${what.replace(/^\.\//, '')}).`);
 
 /** The archive names everything from its own folder on. */
-const inside = (path: string) => path.replace(/^\.\/?/, '').replace(/\/$/, '');
+const inside = (path: string) =>
+  path
+    .split('/')
+    .filter((step) => step && step !== '.')
+    .join('/');
 
 /** Hands out what an archive holds, one after another. */
 async function readArchive(

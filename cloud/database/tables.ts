@@ -623,6 +623,13 @@ export interface Tables {
     instance_id: string | null;
     progress: Json<Progress | null>;
   };
+  website_links: {
+    site_id: string;
+    path: string;
+    place: string;
+    accepted_by: string | null;
+    accepted_at: Time | null;
+  };
   repositories: {
     id: Generated<string>;
     workspace_id: string;

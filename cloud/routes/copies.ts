@@ -1,4 +1,5 @@
 import type { copyRequests } from '../../shared/cloud/index.ts';
+import { acceptLinks, knownLinks } from '../copies/index.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 
@@ -9,4 +10,11 @@ export const copyRoutes: Routes<typeof copyRequests> = {
   operate: inWorkspace('work', ({ exports, parts: { org, site, operation }, user, body }) =>
     exports.operate(operation, { org, siteId: site, userId: user.id }, body),
   ),
+  links: inWorkspace('see', async ({ database, parts }) => ({
+    links: await knownLinks(database, parts.site),
+  })),
+  acceptLinks: inWorkspace('edit', async ({ database, parts, user, body }) => {
+    await acceptLinks(database, parts.site, user.id, body.links);
+    return {};
+  }),
 };

@@ -322,6 +322,8 @@ export default {
     'Check the local database runtime and the reported database code, if present, then retry verification using the saved files.',
   restoreTables:
     'Check that the export contains the complete website database, then retry verification.',
+  restoreCutOff: 'The export ends before its last line.',
+  restoreMissing: 'The export lacks tables of the website: {names}.',
   restoreStart:
     'Check the local database runtime and available disk space, then retry verification.',
   restoreKept: 'Downloaded files and the database export are preserved.',

@@ -368,4 +368,11 @@ export default {
   supportDeclined: 'Support declined this submission. Review a new message.',
   supportFileTypes: 'Choose PNG, JPEG or plain-text files.',
   supportFileSize: 'Each attachment must be no larger than 2 MB and cannot be empty.',
+  backupPreparing: 'Preparing a website copy and recovery backup.',
+  backupUnfinished: 'The automatic backup could not finish.',
+  backupOptions: 'Checking recovery options before continuing.',
+  backupMade: 'A backup of the website was made before this work.',
+  backupComputer: 'It is on the computer {name}.',
+  backupFolder: 'Its folder is {folder}.',
+  backupLacks: 'The backup holds nothing of what these links lead to: {names}.',
 } as const;

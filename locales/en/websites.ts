@@ -685,4 +685,9 @@ export default {
   AdmToolsUnfinished: 'ADM Tools did not finish authorization. Retry the connection.',
   AdmToolsTimedOut: 'ADM Tools sign-in timed out. Retry the connection.',
   HostingInventoryAccountCount: { one: '{count} website', other: '{count} websites' },
+  backupLinksOutside:
+    'These links lead out of the website’s account. Its backups hold nothing of what is behind them:',
+  backupLinksInside: 'These links are left out. The copy holds what they lead to:',
+  backupLinksMore: 'And {count} more.',
+  backupLinksAccept: 'Accept backups without them',
 } as const;

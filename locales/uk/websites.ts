@@ -708,4 +708,9 @@ export default {
     many: '{count} сайтів',
     other: '{count} сайту',
   },
+  backupLinksOutside:
+    'Ці посилання ведуть за межі облікового запису сайту. Того, що за ними, у його резервних копіях немає:',
+  backupLinksInside: 'Ці посилання пропущено. Те, на що вони вказують, у копії є:',
+  backupLinksMore: 'І ще {count}.',
+  backupLinksAccept: 'Погодитися на копії без них',
 } satisfies Translation<typeof en>;

@@ -8,6 +8,7 @@ import {
   chatRequests,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
+import { MissingLinks } from '../backups/index.ts';
 import { ChatPanel, proposalApplied, type TaskProposal, taskProposal } from '../chat/index.tsx';
 import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
 import {
@@ -182,6 +183,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
               </Property>
             )}
           </dl>
+          <MissingLinks siteId={task.delivery?.targetSiteId ?? task.site_id} />
           <TaskActions
             task={task}
             disabled={isLocked || isDirty}

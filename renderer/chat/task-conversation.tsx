@@ -3,7 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Alert, AlertDescription, IconButton } from '../kit/index.ts';
-import { errorText, t, useT } from '../language/index.ts';
+import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { useComposerSlot } from '../updates/index.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import type { ChatPanelProps } from './index.tsx';
@@ -34,7 +34,7 @@ export const taskMessages = ({ messages }: Pick<TaskActivityFeed, 'messages'>): 
       ? {
           role,
           id,
-          text: content,
+          text: inOwnLanguage(content),
           savedImages: [],
           activity: tool_activity ?? [],
           status: replyStatus(status),
@@ -49,6 +49,13 @@ export const taskMessages = ({ messages }: Pick<TaskActivityFeed, 'messages'>): 
           ...(delivery && { delivery }),
         },
   );
+
+/** What the worker's computer says beside its AI it says in English, in paragraphs of whole sentences. */
+const inOwnLanguage = (text: string) =>
+  text
+    .split('\n\n')
+    .map((paragraph) => (paragraph.endsWith('.') ? ownedCopy(paragraph) : paragraph))
+    .join('\n\n');
 
 const replyStatus = (status: TaskActivityFeed['messages'][number]['status']): ReplyStatus => {
   if (status === 'streaming') return { kind: 'running' };

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { CopyLink } from '../cloud/index.ts';
 
 export const siteCopyRequest = z.strictObject({
   orgId: z.uuid(),
@@ -40,7 +41,13 @@ export interface SiteCopyView {
   tools?: { bytes: number; total: number };
   /** Why an interrupted copy could not go on. */
   fault?: string;
-  saved?: { capturedAt: string; workingDirectory: string; backupDirectory: string };
+  saved?: {
+    capturedAt: string;
+    workingDirectory: string;
+    backupDirectory: string;
+    /** Nothing is in it of what these lead to. */
+    links: readonly CopyLink[];
+  };
   /** The copy as a website on this computer, where the website's route begins with one. */
   local?: { state: 'available' | 'missing' | 'starting' | 'ready' | 'failed'; url?: string };
   localReady: boolean;

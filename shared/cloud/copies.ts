@@ -31,6 +31,16 @@ export const copyPath = z
 export const copyFile = z.strictObject({ path: copyPath, bytes: count, sha256: digest });
 export type CopyFile = z.infer<typeof copyFile>;
 
+/** A link for which a copy holds nothing. */
+export const copyLink = z.object({
+  path: copyPath,
+  /** Where it leads on the website's server; empty where nobody can tell. */
+  place: z.string().max(4096),
+  /** To what the copy holds at another path. */
+  isInside: z.boolean(),
+});
+export type CopyLink = z.infer<typeof copyLink>;
+
 export const copySource = z.strictObject({
   sourceId: id,
   /** Another one is another website to copy: its address, folder or access has changed. */
@@ -55,7 +65,10 @@ export const copyManifest = z.object({
   directories: count.max(MOST_COPY_FOLDERS),
   directoryPages: count.max(MOST_COPY_FOLDERS / COPY_PAGE),
   directoryDigest: digest,
+  links: z.array(copyLink).optional(),
   database: z.object({ bytes: count.min(1), sha256: digest }),
+  /** By the names that the website's server has for them; the export has to hold each. */
+  tables: z.array(z.string().min(1).max(64)).optional(),
 });
 export type CopyManifest = z.infer<typeof copyManifest>;
 
@@ -110,6 +123,8 @@ export const copyAction = z.discriminatedUnion('action', [
 ]);
 export type CopyAction = z.infer<typeof copyAction>;
 
+const outsideLink = copyLink.pick({ path: true, place: true });
+
 export const copyRequests = {
   source: request('GET', '/api/workspaces/{org}/sites/{site}/copy/source', { answer: copySource }),
   /** The caller makes the operation's id. What comes back depends on the action. */
@@ -124,5 +139,13 @@ export const copyRequests = {
       copyFolderPage,
       z.strictObject({}),
     ]),
+  }),
+  /** The links that lead out of the website's account, as its last backup has found them or somebody has accepted them. */
+  links: request('GET', '/api/workspaces/{org}/sites/{site}/links', {
+    answer: z.object({ links: z.array(outsideLink.extend({ isAccepted: z.boolean() })) }),
+  }),
+  /** From now on no backup is called incomplete for want of these. */
+  acceptLinks: request('POST', '/api/workspaces/{org}/sites/{site}/links', {
+    body: z.strictObject({ links: z.array(outsideLink).min(1) }),
   }),
 };

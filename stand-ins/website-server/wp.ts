@@ -20,7 +20,7 @@ const VERSION = '2.12.0';
 const OPTIONS = [
   ...['path', 'force', 'fields', 'field', 'format', 'porcelain', 'post_title', 'post_status'],
   // There is no code of plugins and themes here that these could leave out.
-  ...['single-transaction', 'quick'],
+  ...['single-transaction', 'quick', 'all-tables'],
   ...['skip-plugins', 'skip-themes', 'skip-packages', 'no-color', 'version', 'info'],
 ];
 for (const name of ['version', 'info'])
@@ -96,6 +96,7 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
     print(`Success: Deleted post ${id}.`);
   },
   'user list': () => list(data().users),
+  'db tables': () => print(Object.keys(tables()).join('\n')),
   'db export': (file = 'example.sql') => {
     if (file === '-') return void process.stdout.write(databaseExport());
     writeFileSync(file, databaseExport());
@@ -155,30 +156,32 @@ function change(edit: (all: SiteData) => void) {
   writeFileSync(join(site(), '..', DATA_FILE), JSON.stringify(all, null, 2));
 }
 
-/** What the website holds in place of a database, as a database would export it. */
-function databaseExport(): string {
+/** What the website holds in place of a database. */
+function tables(): Record<string, Row[]> {
   const { options, posts, users, activePlugins, theme } = data();
   const all = { ...options, active_plugins: activePlugins.join(), stylesheet: theme };
-  const tables: Record<string, Row[]> = {
-    options: Object.entries(all).map(([option_name, option_value]) => ({
+  return {
+    wp_options: Object.entries(all).map(([option_name, option_value]) => ({
       option_name,
       option_value,
     })),
-    posts,
-    users,
+    wp_posts: posts,
+    wp_users: users,
   };
+}
+
+/** The same as a database would export it. */
+function databaseExport(): string {
   const value = (cell: string | number) =>
     `'${String(cell).replaceAll('\\', '\\\\').replaceAll("'", "\\'")}'`;
-  return Object.entries(tables)
-    .map(([name, rows]) => {
-      const columns = Object.keys(rows[0] ?? {}).map((column) => `\`${column}\` longtext`);
-      const inserts = rows.map(
-        (row) =>
-          `INSERT INTO \`wp_${name}\` VALUES (${Object.values(row).map(value).join(',')});\n`,
-      );
-      return `DROP TABLE IF EXISTS \`wp_${name}\`;\nCREATE TABLE \`wp_${name}\` (${columns.join(', ')});\n${inserts.join('')}`;
-    })
-    .join('\n');
+  const statements = Object.entries(tables()).map(([name, rows]) => {
+    const columns = Object.keys(rows[0] ?? {}).map((column) => `\`${column}\` longtext`);
+    const inserts = rows.map(
+      (row) => `INSERT INTO \`${name}\` VALUES (${Object.values(row).map(value).join(',')});\n`,
+    );
+    return `DROP TABLE IF EXISTS \`${name}\`;\nCREATE TABLE \`${name}\` (${columns.join(', ')});\n${inserts.join('')}\n`;
+  });
+  return `${statements.join('')}-- Dump completed\n`;
 }
 
 function installed(kind: 'plugins' | 'themes', active: (name: string) => boolean): Row[] {

@@ -1,10 +1,10 @@
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
-import type { AttemptBackup } from '../../../shared/cloud/index.ts';
 import type { ProviderRequest } from '../../../shared/runs/index.ts';
 import type { AgentTools } from '../../ai/providers/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
 import type { WorkingFolders } from '../../context/working-folder/index.ts';
 import type { SshRelay, SshRelayOptions } from '../../website-access/relay/index.ts';
+import type { WebsiteBackup } from './backup.ts';
 import type { LocalActionRuntime } from './prompt.ts';
 
 /** What the runner has from the app, whatever it works on. */
@@ -30,7 +30,7 @@ export interface TaskRunnerParts {
     attempt: string,
     signal: AbortSignal,
     progress: (text: string) => Promise<void>,
-  ) => Promise<AttemptBackup>;
+  ) => Promise<WebsiteBackup>;
 }
 
 export interface TaskRunnerOptions extends TaskRunnerParts {

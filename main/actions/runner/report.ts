@@ -39,12 +39,12 @@ export function taskProgressText(text: string): string {
 }
 
 /** The report as people read it; a question that nobody sees would wait for ever. */
-export function reportText(report: TaskReport, note: string): string {
+export function reportText(report: TaskReport, notes: readonly string[]): string {
   const { summary, checks, question } = report;
   const lines = (Array.isArray(checks) ? checks : []).map((check) => {
     const { name, passed, evidence } = Object(check);
     return `- ${passed === true ? 'Passed' : 'Needs attention'}: ${name} — ${evidence}`;
   });
   const asked = isUnfinished(report) && typeof question === 'string' ? question : '';
-  return [summary, lines.join('\n'), asked, note].filter(Boolean).join('\n\n');
+  return [summary, lines.join('\n'), asked, ...notes].filter(Boolean).join('\n\n');
 }

@@ -28,6 +28,8 @@ interface AgentWork {
   chatId: string;
   /** What the person knows the work by when its AI asks them. */
   asker: Asker;
+  /** What every report ends with. */
+  note: string;
   facts: PromptFacts;
 }
 
@@ -48,7 +50,8 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
     }
     const { text, waited } = await runTurn(attempt, work, { prompt, previousMessageId });
     const report = parseTaskReport(text);
-    await view.complete(reportText(report, waitedCommandsNote(view.steps(), waited, 'task')));
+    const notes = [waitedCommandsNote(view.steps(), waited, 'task'), work.note];
+    await view.complete(reportText(report, notes));
     attempt.signal.throwIfAborted();
 
     const followUps = await newWords(attempt, true);

@@ -1,13 +1,10 @@
-import {
-  type AttemptBackup,
-  attemptRequests,
-  MODEL_UNAVAILABLE,
-} from '../../../shared/cloud/index.ts';
+import { attemptRequests, MODEL_UNAVAILABLE } from '../../../shared/cloud/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
 import { isFinalRefusal } from '../../base/errors/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
-import { type Attempt, targetOf } from './attempt.ts';
+import type { Attempt } from './attempt.ts';
+import { backUp, NO_BACKUP } from './backup.ts';
 import { conversationFolder, ownFolder } from './folders.ts';
 import { deliver, keepResult, type Result } from './kept-results.ts';
 import { persistent } from './persistent.ts';
@@ -28,8 +25,8 @@ export async function carryOut(attempt: Attempt) {
   const body = { attempt: task.attempt };
   await stage(`Preparing to work on ${task.title}.`);
   const selection = await usableTool(attempt);
-  const { backup, backupWarning } =
-    executes || phase === 'prepare' ? await backUp(attempt) : ({} as BackedUp);
+  const { backup, warning, note } =
+    executes || phase === 'prepare' ? await backUp(attempt) : NO_BACKUP;
 
   await stage('Opening the task workspace.');
   // Not bound to the signal: an access that is granted late has to be given back.
@@ -68,13 +65,14 @@ export async function carryOut(attempt: Attempt) {
     },
     chatId: session.chatId,
     asker: { website: websiteName, title: task.title },
+    note,
     facts: {
       task,
       website: session.context,
       pinnedProcedures,
       localSource: source?.localSource,
       localRuntime: source?.localRuntime,
-      backupWarning,
+      backupWarning: warning,
     },
   });
   await saveContext?.();
@@ -107,27 +105,4 @@ async function usableTool({ options, task, signal }: Attempt): Promise<AiSelecti
   if (!tool?.connected || !tool.models.some(({ id }) => id === selection?.model))
     throw new Error(MODEL_UNAVAILABLE);
   return selection as AiSelection;
-}
-
-interface BackedUp {
-  backup?: AttemptBackup;
-  /** Why there is no fresh copy of the website; the agent then decides with that in mind. */
-  backupWarning?: string;
-}
-
-async function backUp({ options, task, signal, stage }: Attempt): Promise<BackedUp> {
-  await stage('Preparing a website copy and recovery backup.');
-  try {
-    if (!options.verifyCopy) throw new Error('Automatic backup is unavailable on this desktop.');
-    const backup = await options.verifyCopy(targetOf(task), task.attempt, signal, stage);
-    signal.throwIfAborted();
-    return { backup };
-  } catch (error) {
-    signal.throwIfAborted();
-    await stage(
-      'The automatic backup could not finish. Checking recovery options before continuing.',
-    );
-    const reason = error instanceof Error && error.message;
-    return { backupWarning: reason || 'Automatic backup could not finish.' };
-  }
 }

@@ -178,6 +178,8 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
       expectedFiles: manifest.files,
       expectedBytes: manifest.fileBytes + manifest.database.bytes,
       directories: directories(manifest, signal),
+      links: manifest.links ?? [],
+      tables: manifest.tables,
       files: files(manifest, signal),
       database: () => chunks(manifest.database, { page: 0, index: 0, database: true }, signal),
       async currentRevision(signal) {

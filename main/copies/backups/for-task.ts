@@ -23,13 +23,13 @@ const NOT_READY =
 const PASSING = new Set([notReached, didNotAnswer, EXPORT_CUT_OFF]);
 
 /**
- * Resolves once a fresh copy of the website is saved and proven. While the service is away it waits, for as long as the
- * attempt lives, and then goes on with the copy. Answers where the backup lies, and from when it is.
+ * Answers where a fresh copy of the website lies, once it is saved and proven. While the service is away it waits, for
+ * as long as the attempt lives, and then goes on with the copy.
  */
 export async function verifyForTask(
   backups: Pick<WebsiteBackups, 'handle'>,
   task: TaskBackup,
-): Promise<{ at: string; folder: string }> {
+): Promise<NonNullable<SiteCopyView['saved']>> {
   const { orgId, siteId, attempt, localFirst, signal, onProgress, pollInterval = 2000 } = task;
   const context = { kind: 'task', attempt, localFirst, signal } as const;
   const nextLook = () => pause(pollInterval, undefined, { signal });
@@ -49,8 +49,7 @@ export async function verifyForTask(
     if (view.job?.state === 'complete' && view.local?.state === 'available')
       view = await ask('prepare-local');
     await onProgress(view);
-    if (view.ready && view.saved)
-      return { at: view.saved.capturedAt, folder: view.saved.backupDirectory };
+    if (view.ready && view.saved) return view.saved;
     const hasEnded = view.job?.state !== 'running' && view.local?.state !== 'starting';
     const isCutOff = hasEnded && PASSING.has(view.fault ?? '');
     if (hasEnded && !isCutOff)

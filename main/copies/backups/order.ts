@@ -1,6 +1,13 @@
 import { type CopySource, copyRequests, copySource, filled } from '../../../shared/cloud/index.ts';
 import { userErrorMessage } from '../../../shared/errors/index.ts';
-import type { CopyDatabaseRuntime, CopyOrder, CopyScope, SiteCopyNative } from '../jobs/index.ts';
+import {
+  CopyDatabaseError,
+  type CopyDatabaseRuntime,
+  type CopyOrder,
+  type CopyScope,
+  databaseRestoreRecovery,
+  type SiteCopyNative,
+} from '../jobs/index.ts';
 import type { BackupCall } from './call.ts';
 import { cloudCopySource, type ExportProgress } from './cloud-source.ts';
 
@@ -44,7 +51,12 @@ export function backupOrder(order: BackupOrder): CopyOrder {
   });
   return {
     scope,
-    onFailure: (error) => order.onFault(userErrorMessage(error)),
+    onFailure: (error) =>
+      order.onFault(
+        error instanceof CopyDatabaseError
+          ? databaseRestoreRecovery(error.failure)
+          : userErrorMessage(error),
+      ),
     async openSnapshot(previous, jobId, signal) {
       await order.runtime(signal);
       call.check();
@@ -55,9 +67,9 @@ export function backupOrder(order: BackupOrder): CopyOrder {
       signal.throwIfAborted();
       if (!(await order.hasRoom(expectedBytes))) throw new Error(NO_ROOM);
     },
-    verifyDatabase: (path, own) =>
+    verifyDatabase: (path, own, tables) =>
       call.during(own, async (signal) =>
-        order.native.verifyDatabase(path, await order.runtime(signal), signal),
+        order.native.verifyDatabase(path, await order.runtime(signal), signal, undefined, tables),
       ),
   };
 }

@@ -231,6 +231,7 @@ export class WebsiteBackups {
           capturedAt: receipt.capturedAt,
           workingDirectory: receipt.workingDirectory,
           backupDirectory: receipt.backupDirectory,
+          links: receipt.links ?? [],
         },
       }),
       ...(local && { local }),

@@ -41,15 +41,36 @@ describe.runIf(runtime)('an export', () => {
     expect(existsSync(root)).toBe(false);
   });
 
-  test.each([
+  const missing = { tables: 1, examples: ['wp_posts'] };
+  test.each<[string, object, string[]?]>([
     ['CREATE TABL a (id INT);', { stage: 'import', exitCode: 1, databaseCode: 1064 }],
     ['-- nothing\n', { stage: 'tables' }],
     ['', { stage: 'input' }],
-  ])('with the content %j fails, and says where', async (text, failure) => {
-    await expect(verify(exportOf(text), runtime)).rejects.toMatchObject({
+    [TABLES, { stage: 'input', reason: 'cut-off' }, ['wp_options']],
+    [`${TABLES}-- Dump completed`, { stage: 'tables', missing }, ['WP_Options', 'wp_posts']],
+  ])('with the content %j fails, and says where', async (text, failure, tables) => {
+    await expect(
+      verify(exportOf(text), runtime, undefined, undefined, tables),
+    ).rejects.toMatchObject({
       message: 'The isolated database restore did not pass. Downloads are preserved.',
       failure,
     });
+  });
+
+  test('is whole though the accounts are missing here that its views and triggers run as', async () => {
+    const definer = 'DEFINER=`shop`@`10.0.%`';
+    const views = `CREATE ${definer} SQL SECURITY DEFINER VIEW names AS SELECT name FROM wp_options;
+CREATE ${definer} TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW.name = 'set';`;
+    const query = 'INSERT INTO wp_options VALUES (1); SELECT * FROM names';
+    const evidence = await verify(
+      exportOf(TABLES + views),
+      runtime,
+      undefined,
+      async (restored) => {
+        expect(await restored.query(query)).toBe('set\n');
+      },
+    );
+    expect(evidence).toContain('3 tables readable');
   });
 
   test('can be given up at any moment', async () => {

@@ -8,6 +8,8 @@ import {
   type CopyDatabaseRuntime,
   type RestoredDatabase,
 } from '../jobs/index.ts';
+import { demandLastLine, demandTables } from './completeness.ts';
+import { listOfDefiners, makeDefiners } from './definers.ts';
 import { createServer } from './server.ts';
 import { createStages, type Stages } from './stages.ts';
 
@@ -15,7 +17,8 @@ const QUERY_LIMIT = 30_000;
 
 /**
  * Makes the check that an export can be restored. It does so in an empty database server of its own, which is
- * thrown away afterwards; with `withRestoredDatabase` the server stays for as long as that takes.
+ * thrown away afterwards; with `withRestoredDatabase` the server stays for as long as that takes. Where the website's
+ * tables are known, the export has to hold them all.
  */
 export const createRestoreCheck =
   (sandboxLauncher: string) =>
@@ -24,10 +27,12 @@ export const createRestoreCheck =
     runtime: CopyDatabaseRuntime,
     signal: AbortSignal = new AbortController().signal,
     withRestoredDatabase?: (restored: RestoredDatabase) => Promise<void>,
+    websiteTables?: readonly string[],
   ): Promise<string> => {
     const file = await standingAt(sqlPath);
     if (!file?.isFile() || file.nlink !== 1 || !file.size)
       throw new CopyDatabaseError({ stage: 'input' });
+    if (websiteTables) await demandLastLine(sqlPath);
 
     const stages = createStages(signal);
     const keeper = await startKeeper('/tmp/trellane-db-');
@@ -46,9 +51,15 @@ export const createRestoreCheck =
       stages.enter('import');
       await run(piecesOf(sqlPath, stages));
       stages.enter('tables');
-      const tables = tableNames(await run(listOfTables(database)));
+      const tables = namesIn(await run(listOfTables(database)));
+      if (!tables.length) throw new Error('The restored database contains no website tables.');
+      if (websiteTables) demandTables(tables, websiteTables);
+      const definers = namesIn(await run(listOfDefiners(database)));
+      if (definers.length) await run(makeDefiners(database, definers));
       stages.enter('check');
-      const counts = await run(tables.map((table) => `SELECT COUNT(*) FROM ${table}`).join(';'));
+      const counts = await run(
+        tables.map((table) => `SELECT COUNT(*) FROM \`${table.replaceAll('`', '``')}\``).join(';'),
+      );
       if (!/^\s*(\d+\s+)*$/.test(counts) || counts.trim().split(/\s+/).length !== tables.length)
         throw new Error('The restored website tables could not be queried.');
 
@@ -84,13 +95,9 @@ async function* piecesOf(file: string, { hasProgressed }: Stages): AsyncGenerato
 const listOfTables = (database: string) =>
   `SELECT HEX(TABLE_NAME) FROM information_schema.tables WHERE table_schema='${database}'`;
 
-function tableNames(output: string): string[] {
+function namesIn(output: string): string[] {
   const names = output.split('\n').filter(Boolean);
-  if (!names.length) throw new Error('The restored database contains no website tables.');
-  return names.map((name) => {
-    if (!/^(?:[0-9A-F]{2})+$/.test(name))
-      throw new Error('The restored table inventory was unreadable.');
-    const text = Buffer.from(name, 'hex').toString('utf8');
-    return `\`${text.replaceAll('`', '``')}\``;
-  });
+  if (!names.every((name) => /^(?:[0-9A-F]{2})+$/.test(name)))
+    throw new Error('The restored table inventory was unreadable.');
+  return names.map((name) => Buffer.from(name, 'hex').toString('utf8'));
 }

@@ -34,6 +34,7 @@ export function createStages(caller: AbortSignal) {
       caller.removeEventListener('abort', cancel);
     },
     failure(error: unknown) {
+      if (error instanceof CopyDatabaseError) return error;
       const { exitCode, databaseCode } =
         error instanceof DatabaseToolError
           ? error

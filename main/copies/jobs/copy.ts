@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { type CopyLink, copyLink } from '../../../shared/cloud/index.ts';
 
 // What a copy of a website is, on the disk and between the engine and its neighbours. Both the journal and
 // the receipt are compared as texts, so the members of every record keep the order in which they stand here.
@@ -45,6 +46,8 @@ export const siteCopyReceipt = z.object({
   backupDirectory: text,
   files: z.array(copyEntry),
   directories: z.array(text).optional(),
+  /** Of these the copy holds nothing. */
+  links: z.array(copyLink).optional(),
   database: copyEntry,
   /** What the restore checks of the copy and of its backup have answered. */
   databaseVerification: text,
@@ -69,10 +72,13 @@ export const DATABASE_RESTORE_STAGES = [
 /** Where a restore of the database has failed; members that are not known are absent. */
 export interface DatabaseRestoreFailure {
   stage: (typeof DATABASE_RESTORE_STAGES)[number];
-  reason?: 'timeout';
+  /** A "cut-off" export lacks its end. */
+  reason?: 'timeout' | 'cut-off';
   exitCode?: number;
   /** The database's own number for the error. */
   databaseCode?: number;
+  /** Tables that the website has and the export hasn't. */
+  missing?: { tables: number; examples: readonly string[] };
 }
 
 export interface CopyJobStatus {
@@ -104,9 +110,13 @@ export interface CopySnapshotSource {
   expectedBytes?: number;
   /** Paths inside the website. Without them empty folders are lost. */
   directories?: AsyncIterable<string>;
+  /** What the website has and `files` leaves out. */
+  links?: readonly CopyLink[];
   /** The bytes of a file that is here already are never asked for. */
   files: AsyncIterable<{ path: string; bytes: CopyBytes }>;
   database(signal: AbortSignal): CopyBytes | Promise<CopyBytes>;
+  /** What the database has to hold, where the website's server was asked. */
+  tables?: readonly string[] | undefined;
   /** Asked once, after the last byte. */
   currentRevision(signal: AbortSignal): Promise<string>;
   close(): Promise<void> | void;
@@ -123,7 +133,11 @@ export interface CopyOrder {
   /** The last word before the first byte: rights and free space. */
   preflight(source: CopySnapshotSource, signal: AbortSignal): Promise<void>;
   /** Restores an export and answers the evidence of it. */
-  verifyDatabase(sqlPath: string, signal: AbortSignal): Promise<string>;
+  verifyDatabase(
+    sqlPath: string,
+    signal: AbortSignal,
+    tables: CopySnapshotSource['tables'],
+  ): Promise<string>;
   /** Told why a copy has ended unfinished: its record keeps no sentence of it. */
   onFailure?(error: unknown): void;
 }

@@ -17,6 +17,8 @@ export interface SiteCopyNative {
     runtime: CopyDatabaseRuntime,
     signal?: AbortSignal,
     withRestoredDatabase?: (restored: RestoredDatabase) => Promise<void>,
+    /** Without them nobody can tell whether the export holds the whole website. */
+    websiteTables?: readonly string[],
   ): Promise<string>;
   /** Fetches the programs into the folder `root`. */
   prepareRuntime(options: {

@@ -1,7 +1,7 @@
 import { chmod, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { standingAt } from '../../base/files/index.ts';
-import type { CopyOrder, CopyScope, SiteCopyReceipt } from './copy.ts';
+import type { CopyOrder, CopyScope, CopySnapshotSource, SiteCopyReceipt } from './copy.ts';
 import { entriesOf, type JournalWriter, placeFile } from './journal.ts';
 import type { Progress } from './progress.ts';
 import { placesOf, publish } from './receipt.ts';
@@ -13,13 +13,14 @@ interface Proof {
   scope: CopyScope;
   writer: JournalWriter;
   progress: Progress;
+  source: Pick<CopySnapshotSource, 'links' | 'tables'>;
   verifyDatabase: CopyOrder['verifyDatabase'];
   signal: AbortSignal;
 }
 
 /** Shows that everything has arrived and can be restored, from the copy and once more from its backup. */
 export async function proveCopy(proof: Proof, checkRevision: () => Promise<void>) {
-  const { root, jobId, scope, writer, progress, signal } = proof;
+  const { root, jobId, scope, writer, progress, source, signal } = proof;
   const { staging, working, backup } = placesOf(root, jobId);
   const { files, directories, database } = writer.journal;
   if (!database) throw new Error('The database export was empty.');
@@ -53,6 +54,7 @@ export async function proveCopy(proof: Proof, checkRevision: () => Promise<void>
     backupDirectory: backup,
     files,
     ...(directories && { directories }),
+    ...(source.links?.length && { links: [...source.links] }),
     database,
     databaseVerification,
     backupVerification,
@@ -67,8 +69,8 @@ export async function proveCopy(proof: Proof, checkRevision: () => Promise<void>
   return receipt;
 }
 
-async function restore({ verifyDatabase, signal }: Proof, folder: string) {
-  const evidence = await verifyDatabase(join(folder, 'database.sql'), signal);
+async function restore({ verifyDatabase, source, signal }: Proof, folder: string) {
+  const evidence = await verifyDatabase(join(folder, 'database.sql'), signal, source.tables);
   return evidence.trim() && evidence;
 }
 

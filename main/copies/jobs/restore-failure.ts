@@ -14,9 +14,12 @@ export class CopyDatabaseError extends Error {
 const orAbsent = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
 const failureRecord = z.object({
   stage: z.enum(DATABASE_RESTORE_STAGES),
-  reason: orAbsent(z.literal('timeout')),
+  reason: orAbsent(z.enum(['timeout', 'cut-off'])),
   exitCode: orAbsent(z.int().min(0).max(255)),
   databaseCode: orAbsent(z.int().min(1000).max(99_999)),
+  missing: orAbsent(
+    z.object({ tables: z.int().min(1), examples: z.array(z.string().max(64)).min(1).max(10) }),
+  ),
 });
 
 /** What is sound of a failure record from outside; nothing where its stage is unknown. */
@@ -34,7 +37,15 @@ export function databaseRestoreRecovery(failure: DatabaseRestoreFailure): string
   return `Database restore failed at ${stage}${code}. ${adviceOn(failure)} Downloaded files and the database export are preserved.`;
 }
 
-function adviceOn({ stage, reason, databaseCode }: DatabaseRestoreFailure): string {
+function adviceOn({ stage, reason, databaseCode, missing }: DatabaseRestoreFailure): string {
+  if (reason === 'cut-off')
+    return 'The export ends before its last line. Export the database again into the saved download location.';
+  if (missing) {
+    const { tables, examples } = missing;
+    const others = tables - examples.length;
+    const names = others ? [...examples, `+${others}`] : examples;
+    return `The export lacks tables of the website: ${names.join(', ')}. Export the database again into the saved download location.`;
+  }
   if (reason === 'timeout')
     return 'The local restore exceeded its time limit. Check the local database runtime and available resources, then retry verification using the saved files.';
   switch (stage) {

@@ -89,7 +89,7 @@ async function copySiteSnapshotUnlocked(
     await writer.save({ snapshotId });
     await request.preflight(opened, signal);
     await pullSnapshot({ source: opened, staging, writer, progress, signal });
-    const proof = { root, jobId, scope, writer, progress, verifyDatabase, signal };
+    const proof = { root, jobId, scope, writer, progress, source: opened, verifyDatabase, signal };
     const receipt = await proveCopy(proof, async () => {
       if ((await opened.currentRevision(signal)) !== revision)
         throw new Error(

@@ -1,0 +1,28 @@
+import { hostname } from 'node:os';
+import { expect, test } from 'vitest';
+import type { Attempt } from './attempt.ts';
+import { backUp, type WebsiteBackup } from './backup.ts';
+
+const outcomeOf = (verifyCopy: () => Promise<WebsiteBackup>) => {
+  const { signal } = new AbortController();
+  const task = { site_id: 'bakery', attempt: 'first' };
+  const stage = async () => {};
+  return backUp({ options: { verifyCopy }, task, signal, stage } as unknown as Attempt);
+};
+
+test('people read where the backup of an Action lies, and its agent what it lacks', async () => {
+  const folder = '/Users/robin/backup-1';
+  const backup = { at: '2026-01-01T00:00:00Z', folder };
+  const whole = await outcomeOf(async () => ({ ...backup, missing: [] }));
+  expect(whole.backup).toEqual(backup);
+  expect(whole.warning).toBeUndefined();
+  expect(whole.note).toContain(`${hostname()}. Its folder is \`${folder}\`.`);
+
+  const missing = [{ path: 'media', place: '/mnt/media' }];
+  const { warning, note } = await outcomeOf(async () => ({ ...backup, missing }));
+  expect(warning).toContain('media → /mnt/media');
+  expect(note).toContain(warning);
+
+  const failed = await outcomeOf(() => Promise.reject(new Error('The disk is full.')));
+  expect(failed).toEqual({ warning: 'The disk is full.', note: '' });
+});

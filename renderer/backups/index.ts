@@ -1,0 +1,1 @@
+export { MissingLinks } from './missing-links.tsx';
