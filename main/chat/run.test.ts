@@ -213,10 +213,13 @@ test('quick pieces go to the window together, and none is missing', async () => 
   expect(texts.map(({ text }) => text.length)).toEqual([1, 1000]);
 });
 
-test('a reply that cannot start leaves its conversation free, without an end to announce', async () => {
+test('a reply that cannot start says why, and leaves its conversation free', async () => {
   const reply = await conversation([says('One')], 'run-admission');
   await expect(reply.start()).rejects.toThrow('Not now.');
-  expect(reply.events.map(({ type }) => type)).toEqual(['started', 'tool', 'tool']);
+  expect(reply.events.slice(-2)).toMatchObject([
+    { type: 'error', message: 'Not now.' },
+    { type: 'done', text: '', canceled: true },
+  ]);
   expect(reply.step('Prepare conversation context')).toMatchObject({ tool: { state: 'failed' } });
   expect([reply.state.runs.size, reply.state.activeChatRuns.size]).toEqual([0, 0]);
   expect(reply.aiTools.clearProviderSessions).toHaveBeenCalled();

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ServiceConnectorRequest } from '../../shared/bridge/index.ts';
 import { actionRequests } from '../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
 import type {
@@ -102,8 +103,7 @@ export async function runChat(
     await startReply(run);
     return { started: true };
   } catch (error) {
-    await abandonStart(run);
-    throw reporter.lastError() ? new Error(reporter.lastError()) : error;
+    throw await abandonStart(run, error);
   }
 }
 
@@ -245,15 +245,23 @@ async function startReply(run: Run) {
   });
 }
 
-/** The AI tool never started, so there is no reply to save; the request itself tells the person why. */
-async function abandonStart(run: Run) {
+/** The AI tool never started, so there is no reply to save. Whoever reads it is told why, also where the app began it. */
+async function abandonStart(run: Run, error: unknown) {
   const { options, input, reservation, reporter } = run;
+  const isStopped = reservation.signal.aborted;
   for (const step of [...reservation.live.activity])
     if (step.state === 'running') reporter.showStep({ ...step, state: 'failed' });
-  await settleTurn(run, reservation.signal.aborted).catch(() => {});
+  await settleTurn(run, isStopped).catch(() => {});
   options.aiTools.clearProviderSessions(input.orgId, input.chatId);
   closeWebsiteAccess(run);
   reservation.release();
+  const told = reporter.lastError();
+  if (!told && !isStopped)
+    reporter.send({ type: 'error', message: cloudErrorMessage(error, NOT_STARTED) });
+  reporter.send({ type: 'done', text: '', canceled: true, images: [] });
+  return told ? new Error(told) : error;
 }
+
+const NOT_STARTED = 'The response could not be completed.';
 
 const sessionKey = (parts: readonly unknown[]) => hashOf(JSON.stringify(parts));

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -5,6 +6,8 @@ import { placeAiTools } from './ai-tools.ts';
 import { connectAiTool, startSignedIn } from './signed-in-app.ts';
 import { talkIn } from './talk.ts';
 import { hasSshServer, serveExampleWebsites } from './website-server.ts';
+
+type Request = (argument: unknown) => Promise<unknown>;
 
 /** A person talks to the AI tool of this connection, in the app as they have it. */
 export function testReplies(connection: 'Claude' | 'ChatGPT') {
@@ -167,6 +170,37 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     await dialog.getByText('Harbor Bakery · What do you know about this website?').waitFor();
     await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
     expect((await savedReply(message)).content).toContain('allowed');
+  });
+
+  test('a reply that the app itself begins, and that cannot start, ends with the reason', async () => {
+    const { page } = started.app;
+    await button('Continue work').waitFor();
+    const { chat_id: chatId, workspace_id: orgId } = await started.cloud.database
+      .selectFrom('messages')
+      .innerJoin('chats', 'chats.id', 'chat_id')
+      .select(['chat_id', 'workspace_id'])
+      .orderBy('position', 'desc')
+      .limit(1)
+      .executeTakeFirstOrThrow();
+    const task = { id: randomUUID(), role: 'user', content: 'Study it', images: [] };
+    const body = { ...task, provider: null, status: 'complete' };
+    const path = `/api/workspaces/${orgId}/chats/${chatId}/messages`;
+    const provider = connection === 'Claude' ? 'claude-code' : 'codex';
+    const selection = { provider, model: 'withdrawn' };
+    const run = { runId: randomUUID(), orgId, chatId, messageId: task.id, selection };
+    const refused = await page.evaluate(
+      async ([save, reply]) => {
+        const { trellane } = window as never as Record<string, Record<string, Request>>;
+        await trellane?.api?.(save);
+        return trellane?.run?.(reply).catch(String);
+      },
+      [{ path, method: 'POST', body }, run],
+    );
+    expect(refused).toContain('Connect your AI account and choose an available model');
+    const reply = conversation().getByRole('article').last();
+    await reply.getByRole('alert').getByText('choose an available model').waitFor();
+    await conversation().getByText('Study it', { exact: true }).waitFor();
+    expect(await conversation().getByText('Response in progress').count()).toBe(0);
   });
 
   test('Stop ends a tool that does not want to, and keeps what it wrote', async () => {
