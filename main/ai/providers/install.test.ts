@@ -25,17 +25,25 @@ const elsewhere = 'The connection download returned an unexpected destination. T
 const unverified = 'The connection download could not be verified.';
 const unopened = 'The connection download could not be opened. Try again.';
 const failed = 'Could not download the connection software. Try again.';
+const broken = new ReadableStream({
+  start(body) {
+    body.enqueue(Buffer.from('echo'));
+    body.error(new TypeError('terminated'));
+  },
+});
 test.each<[string, Response[], string, string?]>([
   ['another host', [to('https://other.example/install.sh')], elsewhere],
   ['a plain connection', [to('http://tools.example/install.sh')], elsewhere],
   ['four redirects', [to('/1'), to('/2'), to('/3'), to('/4')], unopened],
   ['a redirect to nowhere', [to()], unopened],
+  ['a redirect that is no address', [to('https://')], elsewhere],
   ['a page', [new Response('\n <html>')], unverified],
   ['nothing', [new Response(' ')], unverified],
   ['too much', [new Response('#'.repeat(2_097_153))], unverified],
   ['another script than agreed', [new Response('echo!')], unverified, digest],
   ['a failure', [new Response('no', { status: 500 })], failed],
   ['no network', [], failed],
+  ['a connection that breaks', [new Response(broken)], failed],
 ])('a download that leads to %s is refused', async (_name, answers, sentence, sha256) => {
   await expect(get(answers, sha256)).rejects.toThrow(sentence);
 });

@@ -78,10 +78,9 @@ export async function downloadProviderInstaller(
   hosts = INSTALLER_HOSTS,
   request: typeof fetch = fetch,
 ): Promise<string> {
-  let address = url;
+  let address = URL.parse(url);
   for (let count = 0; count < MOST_REQUESTS; count++) {
-    const { protocol, hostname, port, username, password } = new URL(address);
-    if (protocol !== 'https:' || !hosts.includes(hostname) || port || username || password)
+    if (!address || !isKnown(address, hosts))
       throw new Error('The connection download returned an unexpected destination. Try again.');
     const response = await request(address, { signal, redirect: 'manual' }).catch(() => undefined);
     signal.throwIfAborted();
@@ -89,26 +88,35 @@ export async function downloadProviderInstaller(
       await response.body?.cancel();
       const next = response.headers.get('location');
       if (!next) break;
-      address = new URL(next, address).href;
+      address = URL.parse(next, address);
       continue;
     }
-    if (!response?.ok || !response.body)
-      throw new Error('Could not download the connection software. Try again.');
-    return verified(await bytesOf(response.body), sha256);
+    const script = response?.ok && response.body && (await bytesOf(response.body));
+    if (!script) throw new Error('Could not download the connection software. Try again.');
+    return verified(script, sha256);
   }
   throw new Error('The connection download could not be opened. Try again.');
 }
 
-async function bytesOf(body: ReadableStream<Uint8Array>): Promise<Buffer> {
+const isKnown = ({ protocol, hostname, port, username, password }: URL, hosts: readonly string[]) =>
+  protocol === 'https:' && hosts.includes(hostname) && !port && !username && !password;
+
+/** Nothing when the connection breaks on the way. */
+async function bytesOf(body: ReadableStream<Uint8Array>): Promise<Buffer | undefined> {
+  const reader = body.getReader();
   const pieces: Uint8Array[] = [];
   let length = 0;
-  // Leaving the loop stops the download.
-  for await (const piece of body as unknown as AsyncIterable<Uint8Array>) {
-    pieces.push(piece);
-    length += piece.length;
-    if (length > LARGEST_SCRIPT) throw new Error(UNVERIFIED);
+  for (;;) {
+    const next = await reader.read().catch(() => undefined);
+    if (!next) return undefined;
+    if (next.done) return Buffer.concat(pieces);
+    pieces.push(next.value);
+    length += next.value.length;
+    if (length > LARGEST_SCRIPT) {
+      await reader.cancel();
+      throw new Error(UNVERIFIED);
+    }
   }
-  return Buffer.concat(pieces);
 }
 
 /** A page in place of a script comes from a maintenance notice or a blocked network. */
