@@ -35,6 +35,7 @@ import { ask, createCloudCall, tell } from './cloud/call/index.ts';
 import { createCloudGate } from './cloud/gate/index.ts';
 import { ServiceMcp } from './connectors/index.ts';
 import { createBackgroundUploads, createWaitingEdits } from './context/save/index.ts';
+import { createSetAside } from './context/set-aside/index.ts';
 import { createWorkingFolders } from './context/working-folder/index.ts';
 import { createCopyServices } from './copy-services.ts';
 import { createHostingBrowser } from './hostings/browser/index.ts';
@@ -110,7 +111,13 @@ export function createServices(place: Place) {
     openBrowser: (address) => shell.openExternal(address),
     logout: aiTools.forgetToolServer,
   });
-  const workingFolders = createWorkingFolders(platform.bundledCore.prepare);
+  const setAside = createSetAside({
+    user: signedInPerson,
+    personalFolder,
+    publish: (texts) => push(state.window?.webContents, 'onSetAside', texts),
+    showInFolder: (file) => shell.showItemInFolder(file),
+  });
+  const workingFolders = createWorkingFolders(platform.bundledCore.prepare, setAside.keep);
   const startRelay = (options: Omit<SshRelayOptions, 'localSsh'>) =>
     startNativeSsh({ ...options, localSsh: platform.localSsh });
   const contextUploads = createBackgroundUploads();
@@ -267,6 +274,7 @@ export function createServices(place: Place) {
       if (await shell.openPath(folder))
         throw new Error('Could not open the local repository folder.');
     },
+    onSetAside: (edits) => setAside.keep(undefined, edits),
   });
   const actionNotices = createActionNotices({
     publish: (notices) => push(state.window?.webContents, 'onActionNotices', notices),
@@ -423,6 +431,7 @@ export function createServices(place: Place) {
     websiteSources,
     updates,
     actionNotices,
+    setAside,
     stopReply,
     workflowSetups,
     websiteStudies,

@@ -74,6 +74,8 @@ export function serveWindow(
         clipboard.writeText(address);
       },
       actionNotices: services.actionNotices.handle,
+      setAside: services.setAside.handle,
+      setAsideFile: services.setAside.file,
       contextAvailability: createContextAvailabilityRequest({
         session: services.account.session,
         root: services.workingRoot,

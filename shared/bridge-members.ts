@@ -36,6 +36,9 @@ export const TRELLANE_MEMBERS = {
   updates: { kind: 'request', channel: 'trellane:updates' },
   actionNotices: { kind: 'request', channel: 'trellane:action-notices' },
   onActionNotices: { kind: 'subscription', channel: 'trellane:action-notices-event' },
+  setAside: { kind: 'request', channel: 'trellane:set-aside' },
+  setAsideFile: { kind: 'request', channel: 'trellane:set-aside-file' },
+  onSetAside: { kind: 'subscription', channel: 'trellane:set-aside-event' },
   onRunEvent: { kind: 'subscription', channel: 'trellane:run-event' },
   onUpdateEvent: { kind: 'subscription', channel: 'trellane:update-event' },
   // The sign-in client pushes this one itself; its callbacks get no argument.

@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { SetAsideEdits } from '../main/repositories/context/index.ts';
 import {
   createLocalRepositories,
   type LocalRepositories,
@@ -20,6 +21,7 @@ afterAll(() => example.cloud.close());
 let root: string;
 let user: string | null;
 let repositories: LocalRepositories;
+const setAside: SetAsideEdits[] = [];
 const open = () =>
   createLocalRepositories({
     root,
@@ -27,6 +29,7 @@ const open = () =>
     user: () => user,
     api: example.api as never,
     openFolder: async () => {},
+    onSetAside: (edits) => setAside.push(edits),
   });
 beforeEach(() => {
   example.faults.next = undefined;
@@ -82,6 +85,32 @@ test('a file that can’t be saved holds nothing up, and is named', async () => 
     detail: expect.stringContaining('crème.txt'),
   });
   expect(await text('vanilla.txt')).toBe('Vanilla.');
+});
+
+test('a file that others have changed too is joined, or named with the text that was written here', async () => {
+  await ask('snapshot');
+  const { folder } = await status();
+  const { orgId, siteId } = example;
+  const documents = await ask<{ id: string; revision: number; path: string }[]>('documents');
+  const { id, revision } = documents.find(({ path }) => path === 'design.md') ?? {};
+  const theirs = { id, revision, path: 'design.md', title: 'Design', content: 'Theirs.' };
+  await example.api(`/api/workspaces/${orgId}/sites/${siteId}/documents`, 'POST', theirs);
+  writeFileSync(join(folder, 'design.md'), 'Mine.');
+  await ask('refresh');
+  expect(await text('design.md')).toBe('Theirs.');
+  expect(setAside).toMatchObject([{ paths: ['design.md'] }]);
+  expect(readFileSync(join(setAside[0]?.folder ?? '', 'design.md'), 'utf8')).toBe('Mine.');
+});
+
+test('whoever may only read goes on reading, and hears why their edit is not saved', async () => {
+  await ask('snapshot');
+  const { folder } = await status();
+  writeFileSync(join(folder, 'prices.md'), 'By the hour.');
+  example.faults.next = (method) =>
+    method === 'POST' ? { kind: 'status', status: 403, error: 'You may only read.' } : undefined;
+  setAside.length = 0;
+  expect(await ask('refresh')).toMatchObject({ state: 'ready' });
+  expect(setAside).toMatchObject([{ paths: [], refusal: 'You may only read.' }]);
 });
 
 test('a refused repository shows nothing until a refresh is let in', async () => {

@@ -71,7 +71,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       root,
       signal: owner.signal,
       heartbeatInterval: 300,
-      workingFolders: createWorkingFolders(prepareBrightfenCore),
+      workingFolders: createWorkingFolders(prepareBrightfenCore, () => {}),
       startRelay: (relay) =>
         startNativeSsh({
           ...relay,

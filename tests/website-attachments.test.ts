@@ -60,7 +60,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
         workingRoot: () => mkdtempSync(join(tmpdir(), 'workspace-')),
       },
       {
-        ...createWorkingFolders(prepareBrightfenCore),
+        ...createWorkingFolders(prepareBrightfenCore, () => {}),
         waitingEdits: { begin: async () => async () => {} },
         startNativeSsh: (options) =>
           startNativeSsh({

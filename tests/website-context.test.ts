@@ -2,9 +2,8 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.ts';
-import { signInCookie } from '../cloud/test-cloud.ts';
-import { documentRequests } from '../shared/cloud/index.ts';
+import { placeExampleRepositories } from '../cloud/seed/index.ts';
+import { colleagueSaves } from './support/colleague.ts';
 import { startSignedIn } from './support/signed-in-app.ts';
 
 let started: Awaited<ReturnType<typeof startSignedIn>>;
@@ -29,27 +28,6 @@ beforeAll(async () => {
 });
 afterAll(() => started?.stop());
 
-/** Changes a document of Harbor Bakery from another computer. */
-async function colleagueSaves(path: string, content: string) {
-  const { cloud } = started;
-  const colleague = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
-  const site = await cloud.database
-    .selectFrom('websites')
-    .select(['id', 'workspace_id'])
-    .where('name', '=', 'Harbor Bakery')
-    .executeTakeFirstOrThrow();
-  const place = { org: site.workspace_id, site: site.id };
-  const documents = await colleague.ask(documentRequests.list, place);
-  const known = documents.find((document) => document.path === path);
-  if (!known) throw new Error('There is no such document.');
-  const { id, title, revision } = known;
-  await colleague.ask(documentRequests.save, {
-    ...place,
-    body: { id, revision, path, title, content },
-  });
-  return { orgId: place.org, siteId: place.site };
-}
-
 test('a colleague’s change appears in an open document, and can be compared offline', async () => {
   const { page } = started.app;
   const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -57,7 +35,7 @@ test('a colleague’s change appears in an open document, and can be compared of
   await button('architecture.md').click();
   await page.getByText('Name the parts that answer a visitor').waitFor();
 
-  await colleagueSaves('architecture.md', '# Rebuilt\n\nOne server, one database.\n');
+  await colleagueSaves(started, 'architecture.md', '# Rebuilt\n\nOne server, one database.\n');
   await button('Refresh website context').click();
   await page.getByText('One server, one database.').waitFor();
 
@@ -104,7 +82,7 @@ test('what a colleague saves while a document is edited is not written over', as
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await button('Edit or move').click();
   await page.getByLabel('Content', { exact: true }).fill('Closed in July.');
-  const changed = await colleagueSaves('notes/holidays.md', 'Closed in August.');
+  const changed = await colleagueSaves(started, 'notes/holidays.md', 'Closed in August.');
   // As when the copy on this computer is next brought up to date.
   await page.evaluate(async (detail) => {
     const scope = { ...detail, kind: 'context' } as const;

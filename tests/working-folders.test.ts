@@ -31,7 +31,10 @@ let userId: string;
 let orgId: string;
 let siteId: string;
 let root: string;
-const preparation = createWorkingFolders(prepareBrightfenCore);
+const setAsideTold: unknown[] = [];
+const preparation = createWorkingFolders(prepareBrightfenCore, (...told) =>
+  setAsideTold.push(told),
+);
 
 beforeAll(async () => {
   example = await openExampleWebsite();
@@ -39,6 +42,7 @@ beforeAll(async () => {
 });
 afterAll(() => example.cloud.close());
 beforeEach(() => {
+  setAsideTold.length = 0;
   example.faults.next = undefined;
   root = mkdtempSync(join(tmpdir(), 'work-'));
 });
@@ -57,6 +61,15 @@ const prepare = async (known?: unknown[], through = api, conversation = chatId) 
       indexWebsiteSkills: true,
     },
   );
+const saveOf = (folder: string, known: readonly unknown[], site: string | null = siteId) =>
+  createContextSave({
+    api,
+    folder,
+    orgId,
+    siteId: site,
+    documents: known,
+    onSetAside: (edits) => preparation.keepSetAside(chatId, edits),
+  });
 const prepareGeneral = (through = api) =>
   preparation.prepareWebsiteWorkspace(
     root,
@@ -157,8 +170,8 @@ test('a reply names the skills that the website uses, after every change of them
 
   const folder = await prepare();
   await writeFile(join(folder, `.trellane/skills/${id}/SKILL.md`), 'Name the holidays.');
-  const save = createContextSave({ api, folder, orgId, siteId, documents: await documents() });
-  await save.saveSkills(new AbortController().signal);
+  const save = saveOf(folder, await documents());
+  await save.saveAll(new AbortController().signal, { withContext: false });
   expect(await known()).toMatchObject([
     '3',
     'Name the holidays.',
@@ -171,7 +184,7 @@ test('a question that follows an edit at once finds the context as the edit has 
   const known = await documents();
   const folder = await prepare(known);
   await writeFile(join(folder, central), 'Just written.');
-  const save = createContextSave({ api, folder, orgId, siteId, documents: known });
+  const save = saveOf(folder, known);
   example.faults.next = (_method, path) =>
     path.endsWith('/files') ? { kind: 'late', milliseconds: 300 } : undefined;
   const identity = { userId, orgId, chatId };
@@ -193,7 +206,7 @@ test('a reply that did not get the documents in time changes only what its agent
   expect(await status()).toEqual({ pending: true, deferred: false });
   example.faults.next = undefined;
   await writeFile(join(folder, '.trellane/context/architecture.md'), 'Two servers.');
-  const save = createContextSave({ api, folder, orgId, siteId, documents: known });
+  const save = saveOf(folder, known);
   await save.saveContext(new AbortController().signal);
 
   const after = await documents();
@@ -212,25 +225,27 @@ test('edits made while the cloud is ill come back, and none is lost to a newer o
   expect(await status()).toEqual({ pending: true, deferred: false });
   await writeFile(join(first, central), 'Written while offline.');
   await writeFile(join(first, '.trellane/context/architecture.md'), 'Also mine.');
+  await appendFile(join(first, '.trellane/context/design.md'), 'My line.\n');
 
   const second = await prepare(known);
   expect(second).not.toBe(first);
   expect(await read(second, central)).toBe('Written while offline.');
 
   example.faults.next = undefined;
-  const place = { org: orgId, site: siteId };
-  const theirs = known.find(({ path }) => path === 'architecture.md');
-  await api(`/api/workspaces/${place.org}/sites/${place.site}/documents`, 'POST', {
-    id: theirs?.id,
-    revision: theirs?.revision,
-    path: 'architecture.md',
-    title: 'Architecture',
-    content: 'Theirs.',
-  });
+  const design = known.find(({ path }) => path === 'design.md')?.content ?? '';
+  for (const [path, content] of [
+    ['architecture.md', 'Theirs.'],
+    ['design.md', `${design}\nTheir line.\n`],
+  ]) {
+    const { id, revision, title } = known.find((document) => document.path === path) ?? {};
+    const body = { id, revision, path, title, content };
+    await api(`/api/workspaces/${orgId}/sites/${siteId}/documents`, 'POST', body);
+  }
   const folder = await prepare();
   expect(folder).toContain('/conversations/');
   expect(await read(folder, central)).toBe('Written while offline.');
   expect(await read(folder, '.trellane/context/architecture.md')).toBe('Theirs.');
+  expect(await read(folder, '.trellane/context/design.md')).toMatch(/My line\.\n+Their line\./);
   const notice = await read(folder, 'context-recovery.md');
   const kept = /preserved at (".*?")\./.exec(notice)?.[1];
   expect(await read(JSON.parse(kept ?? '""'), 'architecture.md')).toBe('Also mine.');
@@ -247,8 +262,12 @@ test('what a save had to set aside is named in every later reply', async () => {
   const { id, revision } = known.find(({ path }) => path === 'trellane.md') ?? {};
   const theirs = { id, revision, path: 'trellane.md', title: 'Central', content: 'Theirs.' };
   await api(`/api/workspaces/${orgId}/sites/${siteId}/documents`, 'POST', theirs);
-  const save = createContextSave({ api, folder, orgId, siteId, documents: known });
+  const save = saveOf(folder, known);
   await save.saveContext(new AbortController().signal);
+  const repository = `/api/workspaces/${orgId}/sites/${siteId}/repositories/context`;
+  expect(setAsideTold.splice(0)).toEqual([
+    [chatId, { repository, paths: ['trellane.md'], folder: expect.any(String) }],
+  ]);
   for (const _reply of ['next', 'one after']) {
     await prepare();
     expect(await read(folder, central)).toBe('Theirs.');
@@ -318,7 +337,7 @@ test('what was written while the context was out of reach comes to the cloud by 
   const edited = { orgId, chatId, siteId, savesContext: true };
   const saved = await edits.begin(userId, edited, folder);
   await writeFile(join(folder, '.trellane/context/offline.md'), 'Written offline.');
-  const save = createContextSave({ api, folder, orgId, siteId, documents: known });
+  const save = saveOf(folder, known);
   await save.saveContext(new AbortController().signal);
   await saved();
 
@@ -475,7 +494,7 @@ test('a General conversation knows the workspace, and its folder holds the share
   expect(general).toContain('Workspace context: .trellane/context/');
 
   const base = `/api/workspaces/${orgId}`;
-  const save = createContextSave({ api, folder, orgId, siteId: null, documents: [] });
+  const save = saveOf(folder, [], null);
   const headAfterReply = async () => {
     await save.saveContext(new AbortController().signal);
     return (await api(`${base}/repositories/context`)) as { head: string | null };
@@ -509,7 +528,7 @@ test('replies that end at once all bring their edits to the cloud', async () => 
   await Promise.all(
     folders.map(async (folder, index) => {
       await writeFile(join(folder, '.trellane/context', names[index] ?? ''), 'Mine.');
-      const save = createContextSave({ api, folder, orgId, siteId, documents: known });
+      const save = saveOf(folder, known);
       await save.saveContext(new AbortController().signal);
     }),
   );

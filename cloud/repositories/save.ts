@@ -1,5 +1,10 @@
 import { join } from 'node:path';
-import { MOST_FILES, MOST_OBJECTS, type RepositoryFile } from '../../shared/cloud/index.ts';
+import {
+  MOST_FILES,
+  MOST_OBJECTS,
+  REPOSITORY_FULL,
+  type RepositoryFile,
+} from '../../shared/cloud/index.ts';
 import { createTakenNames, fitsDisks, safeName } from '../../shared/git/index.ts';
 import { forgetDropped, rememberDocument } from '../connectors/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
@@ -158,7 +163,8 @@ async function objectsWith(git: GitFolder, { objects }: Repository, added: numbe
   if (objects !== null && objects + added <= MOST_OBJECTS) return objects + added;
   // The commit is still to come.
   const counted = (await git.objectCount()) + 1;
-  if (counted > MOST_OBJECTS) throw new Refusal(413, 'The history of this repository is full.');
+  if (counted > MOST_OBJECTS)
+    throw new Refusal(413, 'The history of this repository is full.', REPOSITORY_FULL);
   return counted;
 }
 
@@ -207,7 +213,8 @@ async function writtenFiles(
   const oids = await Promise.all(writes.map(({ data }) => git.add('blob', data)));
   for (const [index, { path, data, executable }] of writes.entries())
     files.set(path, { path, oid: oids[index] ?? '', executable, bytes: data.length });
-  if (files.size > MOST_FILES) throw new Refusal(413, 'This repository has too many files.');
+  if (files.size > MOST_FILES)
+    throw new Refusal(413, 'This repository has too many files.', REPOSITORY_FULL);
   const take = createTakenNames();
   for (const path of files.keys())
     if (!take(path))

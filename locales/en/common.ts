@@ -770,6 +770,14 @@ export default {
   label_error: 'Error',
   fileCount: { one: '{count} file', other: '{count} files' },
   stepCount: { one: '{count} step', other: '{count} steps' },
+  setAsideHeading: 'Kept on this computer only',
+  setAsideChanged:
+    'Somebody else changed the same lines, and their version is the current one. Open what was written here, and copy what is missing:',
+  setAsideStays: 'What was written here stays on this computer.',
+  setAsideWrittenHere: 'This is what was written here. It is not in Trellane.',
+  setAsideNoText: 'This file is not a text. Open it in its folder.',
+  setAsideShow: 'Show in folder',
+  setAsideDismiss: 'Don’t show this any more',
   pendingPasswords: {
     one: '{count} more password is waiting after this one.',
     other: '{count} more passwords are waiting after this one.',

@@ -82,8 +82,7 @@ export default {
   pngTooLarge: 'Use a PNG screenshot up to 4 MB.',
   messageTooLarge:
     'This message exceeds the chat upload limit. Remove an image or shorten the message, then send it again.',
-  filesLeft:
-    'Some files stay on this computer, because Trellane can’t save them. Everything else is saved. {files}.',
+  filesLeft: 'Some files stay on this computer, because Trellane can’t save them. {files}.',
   moreFiles: 'and {count} more',
   fileIsLink: 'a link, which could lead anywhere',
   fileHasName: 'its name has letters or signs that a repository does not take',
@@ -92,6 +91,8 @@ export default {
   fileIsClosed: 'this account may not read it',
   fileIsNoText: 'not a text in UTF-8',
   fileNameTaken: 'another file or folder has this name, perhaps in other letters',
+  repositoryFull: 'a repository holds at most 10,000 files',
+  textGone: 'This text is not on this computer any more.',
   // Actions, agents and schedules.
   attemptOver: 'This attempt has ended. Open the Action to see where it stands.',
   attemptEnded: 'This attempt has ended.',

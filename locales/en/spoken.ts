@@ -229,7 +229,6 @@ export default {
   contextChecking: 'Local copy · checking for updates',
   contextSaving: 'Saving local changes to Trellane…',
   contextSynced: 'Synced with Trellane',
-  contextSetAside: 'Synced with Trellane. Your own edits were set aside in {folder}.',
   contextOffline: 'Offline · local files available. Sync resumes when connected.',
   contextPaused: 'First download paused · retrying when connected.',
   contextAttention: 'Sync needs attention. Local files were preserved.',

@@ -796,6 +796,14 @@ export default {
     many: '{count} кроків',
     other: '{count} кроку',
   },
+  setAsideHeading: 'Лише на цьому комп’ютері',
+  setAsideChanged:
+    'Хтось інший змінив ті самі рядки, і чинною є його версія. Відкрийте написане тут і скопіюйте те, чого бракує:',
+  setAsideStays: 'Написане тут залишається на цьому комп’ютері.',
+  setAsideWrittenHere: 'Це написано тут. У Trellane цього немає.',
+  setAsideNoText: 'Цей файл не є текстом. Відкрийте його в папці.',
+  setAsideShow: 'Показати в папці',
+  setAsideDismiss: 'Більше не показувати',
   pendingPasswords: {
     one: 'Після цього очікує ще {count} пароль.',
     few: 'Після цього очікують ще {count} паролі.',

@@ -232,7 +232,6 @@ export default {
   contextChecking: 'Локальна копія · перевіряємо оновлення',
   contextSaving: 'Зберігаємо локальні зміни в Trellane…',
   contextSynced: 'Синхронізовано з Trellane',
-  contextSetAside: 'Синхронізовано з Trellane. Ваші зміни відкладено в {folder}.',
   contextOffline:
     'Немає мережі · локальні файли доступні. Синхронізація продовжиться після підключення.',
   contextPaused: 'Перше завантаження призупинено · продовжимо після підключення.',

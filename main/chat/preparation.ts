@@ -173,6 +173,7 @@ async function prepareFolder(
     siteId,
     documents,
     studyReceipt: () => study?.current(),
+    onSetAside: (edits) => options.workingFolders.keepSetAside(chatId, edits),
   });
   const saveContext = (until: AbortSignal) =>
     options.workingFolders.holdFolder(root, identity, () => save.saveContext(until));
@@ -190,8 +191,7 @@ async function prepareFolder(
     upload: (background: AbortSignal) =>
       Promise.all([
         options.workingFolders.holdFolder(root, identity, async () => {
-          if (hasContext) await save.saveContext(background);
-          await save.saveSkills(background);
+          await save.saveAll(background, { withContext: hasContext });
           await editsArrived();
         }),
         attachments.flush(background),

@@ -2,6 +2,7 @@ import { ArrowDown, Monitor } from 'lucide-react';
 import { type DragEvent, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { Button, classes, IconButton, keyboardScroller } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { SetAsideTexts } from '../set-aside/index.tsx';
 import { websiteChatNote } from '../websites/index.ts';
 import { useStore, useWindowState } from '../window/index.ts';
 import { ActionNotices } from './action-notices/index.tsx';
@@ -91,6 +92,7 @@ export function ConversationView(props: ConversationViewProps) {
               />
             </ConversationActions>
             <ActionNotices siteId={site?.id} />
+            <SetAsideTexts chatId={props.reportChatId} />
             <ProblemReports chatId={props.reportChatId} busy={isRunning} />
           </div>
         </div>

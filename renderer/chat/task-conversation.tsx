@@ -4,6 +4,7 @@ import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.
 import { ask } from '../cloud/index.ts';
 import { Alert, AlertDescription, IconButton } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
+import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import type { ChatPanelProps } from './index.tsx';
@@ -223,6 +224,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
             <ConversationActions value={actions}>
               <MessageList messages={history} viewport={viewport} />
             </ConversationActions>
+            <SetAsideTexts chatId={reportChatId} />
             <ProblemReports chatId={reportChatId} busy={feed.running} />
           </div>
         </div>

@@ -113,7 +113,7 @@ test('the files that stay on this computer are named with their reasons', () => 
   const said = (reason: string, more: string) => `notes/a b.md: ${reason}; ${more}.`;
   applyLanguage('ann', 'uk');
   const text = ownedCopy(
-    `Some files stay on this computer, because Trellane can’t save them. Everything else is saved. ${said('larger than 8 MB', 'and 3 more')}`,
+    `Some files stay on this computer, because Trellane can’t save them. ${said('larger than 8 MB', 'and 3 more')}`,
   );
   expect(text).toContain(said('більший за 8 МБ', 'і ще 3'));
 });

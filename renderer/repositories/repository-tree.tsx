@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { Button, classes, IconButton, Modal } from '../kit/index.ts';
 import { errorText, getLocale, ownedCopy, useT } from '../language/index.ts';
+import { SetAsideTexts } from '../set-aside/index.tsx';
 import {
   isLocal,
   openFolder,
@@ -177,6 +178,9 @@ export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
           {tree}
         </>
       )}
+      <div className="px-4">
+        <SetAsideTexts repository={place} />
+      </div>
       {dialog === 'history' && (
         <Modal
           title={`${t(

@@ -9,6 +9,7 @@ export {
 export * from './hosting-connector.ts';
 export * from './repositories.ts';
 export * from './service-connector.ts';
+export * from './set-aside.ts';
 export * from './site-clone.ts';
 export * from './site-copy.ts';
 export * from './table.ts';

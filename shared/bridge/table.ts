@@ -16,6 +16,7 @@ import {
   hostingConnectorRequest,
 } from './hosting-connector.ts';
 import type { ServiceConnectorRequest } from './service-connector.ts';
+import { type SetAsideText, setAsideFileRequest, setAsideRequest } from './set-aside.ts';
 import type { SiteCloneView } from './site-clone.ts';
 import type { SiteCopyView } from './site-copy.ts';
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
@@ -125,6 +126,9 @@ export const REQUESTS = {
   cancel: row<null>().takes(id),
   updates: row<UpdateState>().takes(updateRequest),
   actionNotices: row<ActionNoticeItem[]>().takes(actionNoticeRequest),
+  setAside: row<SetAsideText[]>().takes(setAsideRequest),
+  /** The text of one of its files; null where it is none. */
+  setAsideFile: row<string | null>().takes(setAsideFileRequest),
 } satisfies Record<MembersOfKind<typeof TRELLANE_MEMBERS, 'request'>, RequestRow<unknown, unknown>>;
 
 export const STUDY_REQUESTS = {
@@ -145,6 +149,7 @@ export interface Pushes {
   onTerminalEvent: TerminalEvent;
   onHostingConnectorEvent: HostingConnectorState;
   onActionNotices: ActionNoticeItem[];
+  onSetAside: SetAsideText[];
   onRunEvent: RunEvent;
   onUpdateEvent: UpdateState;
 }

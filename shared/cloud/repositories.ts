@@ -49,6 +49,8 @@ export const transferredObjects = z.array(
   z.object({ oid: objectId, data: z.string().max(11_000_000) }),
 );
 
+/** The code of a refusal of everything that is new. */
+export const REPOSITORY_FULL = 'repository_full';
 export const MAX_FILES_PER_SAVE = 100;
 export const MAX_FILE_BYTES = 8_000_000;
 const MAX_SAVE_BYTES = 16 * 1024 * 1024;

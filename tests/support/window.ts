@@ -138,6 +138,7 @@ function installBridge() {
     }),
     /** A test may serve them with the app's own store. */
     actionNotices: (request: object) => served().serveNotices?.(request) ?? [],
+    setAside: () => [],
     runAttach: () => running.live,
     async run(input: { runId: string; orgId: string; chatId: string; messageId: string }) {
       running.start(input);
@@ -219,6 +220,7 @@ function installBridge() {
       tabStripWindowDrag() {},
       onUpdateEvent: () => () => {},
       onHostingConnectorEvent: () => () => {},
+      onSetAside: () => () => {},
       onActionNotices(listener: (notices: object[]) => void) {
         noticeListeners.add(listener);
         return () => noticeListeners.delete(listener);

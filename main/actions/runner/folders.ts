@@ -85,7 +85,14 @@ export async function conversationFolder(
     },
     saveContext: () =>
       workingFolders.holdFolder(root, identity, () =>
-        createContextSave({ api: savingApi, folder, orgId, siteId, documents }).saveContext(signal),
+        createContextSave({
+          api: savingApi,
+          folder,
+          orgId,
+          siteId,
+          documents,
+          onSetAside: (edits) => workingFolders.keepSetAside(identity.chatId, edits),
+        }).saveContext(signal),
       ),
   };
 }

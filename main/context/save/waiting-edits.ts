@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import { hashOf } from '../../../shared/hash.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
-import { CloudRequestError } from '../../base/errors/index.ts';
+import { isFinalRefusal } from '../../base/errors/index.ts';
 import { atomicFile } from '../../base/files/index.ts';
 import { createRepetition } from '../../base/repetition/index.ts';
 import type { AppState } from '../../base/state.ts';
@@ -37,7 +37,10 @@ export function createWaitingEdits(options: {
   /** A private folder of this person. */
   personalFolder: (userId: string) => string;
   workingRoot: () => string;
-  workingFolders: Pick<WorkingFolders, 'readWebsiteDocuments' | 'prepareWithEdits' | 'holdFolder'>;
+  workingFolders: Pick<
+    WorkingFolders,
+    'readWebsiteDocuments' | 'prepareWithEdits' | 'holdFolder' | 'keepSetAside'
+  >;
   uploads: Pick<BackgroundUploads, 'keep'>;
 }) {
   const { state, api, personalFolder, workingRoot, workingFolders, uploads } = options;
@@ -62,8 +65,7 @@ export function createWaitingEdits(options: {
     try {
       if (edited) await upload(userId, edited, signal);
     } catch (error) {
-      if (error instanceof CloudRequestError && [403, 404].includes(error.status))
-        refused.add(file);
+      if (isFinalRefusal(error) && error.status !== 409) refused.add(file);
       return;
     }
     if (newest.get(file) === reply) await rm(file, { force: true });
@@ -101,11 +103,17 @@ export function createWaitingEdits(options: {
       signal,
       skipModel: true,
     });
-    const save = createContextSave({ api: own, folder, orgId, siteId, documents });
+    const save = createContextSave({
+      api: own,
+      folder,
+      orgId,
+      siteId,
+      documents,
+      onSetAside: (edits) => workingFolders.keepSetAside(chatId, edits),
+    });
     await workingFolders.holdFolder(root, identity, async () => {
       leaveToReply();
-      if (savesContext) await save.saveContext(signal);
-      await save.saveSkills(signal);
+      await save.saveAll(signal, { withContext: savesContext });
     });
   }
 

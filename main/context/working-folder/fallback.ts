@@ -8,6 +8,8 @@ import { hasCode } from '../../base/errors/index.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import {
   editedFiles,
+  formerVersion,
+  joinedContent,
   leadsAway,
   linksOf,
   retainContextLocally,
@@ -182,10 +184,17 @@ const FALLBACK_ENTRY = `# Website workspace
 Continue the user’s request using available context and native tools. Some optional context could not be refreshed. Read website-context.md for available documents and connections. Do not ask the user to repair context before helping. Context updates are optional; mention them only when relevant. Local context edits are retained here until synchronization is available.
 `;
 
-/** Brings the edits of the last fallback into the verified folder; what the cloud changed too is kept beside. */
-export async function resumeFallbackEdits(fallbacks: string, key: string, verified: string) {
+/**
+ * Brings the edits of the last fallback into the verified folder. What can't be joined with the cloud's changes is kept
+ * beside, and answered.
+ */
+export async function resumeFallbackEdits(
+  fallbacks: string,
+  key: string,
+  verified: string,
+): Promise<{ folder: string; paths: string[] } | undefined> {
   const previous = await previousFallback(fallbacks, key);
-  if (!previous) return;
+  if (!previous) return undefined;
   const context = join(verified, '.trellane/context');
   const links = await linksOf(context);
   const preserved = new Map<string, Buffer>();
@@ -196,16 +205,29 @@ export async function resumeFallbackEdits(fallbacks: string, key: string, verifi
     const target = join(context, path);
     const present = leadsAway(links, path) ? 'unreadable' : await digestOf(target);
     if (present === hash) continue;
-    if (present === base) {
+    const whole =
+      present === base
+        ? edit
+        : present !== 'unreadable' && (await joinedEdit(context, path, base, edit));
+    if (whole) {
       await privateFolder(dirname(target));
-      await atomicFile(target, edit);
+      await atomicFile(target, whole);
     } else preserved.set(path, edit);
   }
-  if (preserved.size) await keepBeside(verified, preserved);
+  const folder = preserved.size ? await keepBeside(verified, preserved) : undefined;
   await rename(
     previous.stateFile,
     previous.stateFile.replace(/\.json$/, `.resumed-${Date.now()}.json`),
   );
+  return folder ? { folder, paths: [...preserved.keys()] } : undefined;
+}
+
+/** The edit with what the cloud has changed since; nothing where both exclude each other. */
+async function joinedEdit(context: string, path: string, base: string | undefined, edit: Buffer) {
+  const common =
+    base && (await formerVersion(context, path, (content) => hashOf(content) === base));
+  const present = await readFile(join(context, path)).catch(() => undefined);
+  return common && present && joinedContent(path, common, present, edit);
 }
 
 /** Nothing for a missing file; a file that cannot be read equals no other. */
@@ -228,4 +250,5 @@ async function keepBeside(verified: string, edits: ReadonlyMap<string, Buffer>) 
   const text = await readFile(file, 'utf8');
   const complete = withRecoverySection(text);
   if (complete !== text) await atomicFile(file, complete);
+  return folder;
 }

@@ -13,7 +13,12 @@ import { CloudRequestError } from '../../base/errors/index.ts';
 import { atomicFile, keyedQueue, standingAt } from '../../base/files/index.ts';
 import { optionalContext } from '../../base/optional-context/index.ts';
 import { ask } from '../../cloud/call/index.ts';
-import { plainContextTree, syncContextRepository } from '../../repositories/context/index.ts';
+import {
+  type OnSetAside,
+  plainContextTree,
+  type SetAsideEdits,
+  syncContextRepository,
+} from '../../repositories/context/index.ts';
 import { connectorIndex } from './connector-index.ts';
 import {
   type ContextDocument,
@@ -79,7 +84,11 @@ const PARKED = /^(?:context|skills)-recovery-[0-9a-f-]{36}$/;
 export type WorkingFolders = ReturnType<typeof createWorkingFolders>;
 
 /** Makes the AI tools' working folders ready. */
-export function createWorkingFolders(prepareCore: PrepareCore) {
+export function createWorkingFolders(
+  prepareCore: PrepareCore,
+  /** Hears of what was written in a conversation's folder, or in one without, and could not be joined. */
+  keepSetAside: (chatId: string | undefined, edits: SetAsideEdits) => void,
+) {
   // A preparation that was given up at its limit may still write; the next one of the folder waits for it.
   const inFolder = keyedQueue();
 
@@ -110,7 +119,7 @@ export function createWorkingFolders(prepareCore: PrepareCore) {
     );
     const key = model ? undefined : fallbackKey(identity, siteId);
     if (folder) {
-      if (key) await resumeFallbackEdits(join(root, 'fallbacks'), key, folder).catch(() => {});
+      if (!model) await resumeEdits(root, identity, siteId, folder).catch(() => {});
       await record(isIncomplete(documents));
       return folder;
     }
@@ -129,9 +138,21 @@ export function createWorkingFolders(prepareCore: PrepareCore) {
     options: PreparationOptions,
   ): Promise<string> {
     const folder = await prepareVerifiedWebsiteWorkspace(root, identity, options);
-    const key = fallbackKey(identity, options.repositories.siteId);
-    await resumeFallbackEdits(join(root, 'fallbacks'), key, folder);
+    await resumeEdits(root, identity, options.repositories.siteId, folder);
     return folder;
+  }
+
+  async function resumeEdits(
+    root: string,
+    identity: FolderIdentity,
+    siteId: string | null,
+    folder: string,
+  ) {
+    const key = fallbackKey(identity, siteId);
+    const kept = await resumeFallbackEdits(join(root, 'fallbacks'), key, folder);
+    const place = { org: identity.orgId, ...(siteId && { site: siteId }) };
+    const repository = repositoryAddress({ ...place, kind: 'context' });
+    if (kept) keepSetAside(identity.chatId, { repository, ...kept });
   }
 
   function prepareVerifiedWebsiteWorkspace(
@@ -192,9 +213,17 @@ export function createWorkingFolders(prepareCore: PrepareCore) {
 
     const listsSiteSkills = options.indexWebsiteSkills === true && !model;
     const usesLibrary = !listsSiteSkills && !shared && (!model || options.syncUserSkills === true);
-    if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api);
+    const onSetAside: OnSetAside = (edits) =>
+      keepSetAside(model ? undefined : identity.chatId, edits);
+    if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api, onSetAside);
     const nearby = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
-    const blobs = await syncWorkingCopies(managed, shared ? undefined : place, api, nearby);
+    const blobs = await syncWorkingCopies(
+      managed,
+      shared ? undefined : place,
+      api,
+      nearby,
+      onSetAside,
+    );
 
     const { lines, entryDocument } = documentIndex(options.documents, blobs);
     const skills =
@@ -234,11 +263,16 @@ export function createWorkingFolders(prepareCore: PrepareCore) {
   }
 
   /** The library belongs to a person and not to a folder, so several preparations may want it at once. */
-  async function syncUserSkills(library: string, orgId: string, api: WorkspaceApi) {
+  async function syncUserSkills(
+    library: string,
+    orgId: string,
+    api: WorkspaceApi,
+    onSetAside: OnSetAside,
+  ) {
     const endpoint = repositoryAddress({ org: orgId, kind: 'skills' });
     try {
       await inFolder(library, () =>
-        syncContextRepository(library, endpoint, api, undefined, undefined, true),
+        syncContextRepository(library, endpoint, api, undefined, undefined, true, onSetAside),
       );
     } catch (error) {
       if (!(error instanceof CloudRequestError) || ![403, 404].includes(error.status)) throw error;
@@ -274,6 +308,7 @@ export function createWorkingFolders(prepareCore: PrepareCore) {
     prepareVerifiedWebsiteWorkspace,
     holdFolder,
     readWebsiteDocuments,
+    keepSetAside,
   };
 }
 
@@ -311,6 +346,7 @@ async function syncWorkingCopies(
   place: { org: string; site?: string } | undefined,
   api: WorkspaceApi,
   nearby: readonly string[],
+  onSetAside: OnSetAside,
 ) {
   const syncCopy = async (name: 'context' | 'skills') => {
     const copy = join(managed, name);
@@ -333,6 +369,7 @@ async function syncWorkingCopies(
       undefined,
       undefined,
       true,
+      onSetAside,
     );
     return files.map(({ path, oid }) => [`${name}/${path}`, oid] as const);
   };

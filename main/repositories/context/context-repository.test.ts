@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import {
   chmod,
   link,
@@ -22,6 +22,7 @@ import {
   leftFiles,
   type RepositoryApi,
   retainContextLocally,
+  type SetAsideEdits,
   saveContextRepository,
   syncContextRepository,
 } from './index.ts';
@@ -150,6 +151,8 @@ test('a save reaches the cloud, joins what others saved and sets nothing aside',
   await write('cache', 'left here');
   await write('.DS_Store', 'left here');
   mkdirSync(join(dir, '.venv'));
+  mkdirSync(join(dir, 'tools/node_modules/pad'), { recursive: true });
+  await write('tools/node_modules/pad/README.md', 'left here');
   expect(await save()).toBe(2);
   expect(await save()).toBe(0);
   cloud.commit({ 'notes.md': 'theirs' });
@@ -181,6 +184,47 @@ test('two agents and a person write in one document, and every line is there', a
   expect(saved.filter(Boolean).sort()).toEqual(['# Changes', ...written].sort());
   expect((await beside()).filter((name) => !name.startsWith('context-save-'))).toEqual([]);
 });
+
+test.each([
+  // One skill counts as a whole; of other files each stands for itself, and stays where it is.
+  ['skills', ['ready/SKILL.md', 'ready/new.md'], 'Ready-made.', 1],
+  ['context', ['ready/new.md'], 'Edited.', 2],
+])(
+  'one refused file in %s holds nothing else up, and what was written is kept',
+  async (kind, paths, after, count) => {
+    const place = `/api/repositories/${kind}`;
+    const setAside: SetAsideEdits[] = [];
+    const answer: RepositoryApi = async (path, method, body) => {
+      const files = path.endsWith('/files') ? (body as ContextSaveRequest).files : [];
+      if (files.some((file) => file.path === 'ready/new.md'))
+        throw new CloudRequestError('Brightfen keeps it up to date.', 400);
+      return cloud.answer(path.replace(place, endpoint), method, body);
+    };
+    const saveTo = () =>
+      saveContextRepository(dir, place, answer, [], undefined, {
+        setAside: (edits) => setAside.push(edits),
+      });
+    cloud.commit({ 'ready/SKILL.md': 'Ready-made.', 'own/SKILL.md': 'Own.' });
+    await sync();
+    await write('ready/SKILL.md', 'Edited.');
+    await write('ready/new.md', 'New.');
+    await write('own/SKILL.md', 'Edited, too.');
+    expect(await saveTo()).toBe(count);
+    expect(cloud.git('show', 'HEAD:own/SKILL.md').toString()).toBe('Edited, too.');
+    expect(await text('ready/SKILL.md')).toBe(after);
+    expect(setAside).toMatchObject([
+      { repository: place, refusal: 'Brightfen keeps it up to date.' },
+    ]);
+    const [{ folder = '', paths: kept = [] } = {}] = setAside;
+    expect([...kept].sort()).toEqual(paths);
+    expect(await readFile(join(folder, 'ready/new.md'), 'utf8')).toBe('New.');
+    const receipts = (await beside()).filter((name) => name.startsWith('context-save-'));
+    const states = receipts.map(
+      (name) => JSON.parse(readFileSync(join(dir, '..', name), 'utf8')).state,
+    );
+    expect(new Set(states)).toEqual(new Set(['saved']));
+  },
+);
 
 test('the same document edited in both places: the cloud’s stands, the local one is kept', async () => {
   cloud.commit({ 'a.md': 'a', 'b.md': 'b', 'gone.md': 'g' });

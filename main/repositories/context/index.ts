@@ -1,16 +1,11 @@
 export type { RepositoryApi } from './download.ts';
 export { gitLibrary } from './git-library.ts';
+export { joinedContent } from './joined-file.ts';
 export { describeLeftFile, leftFilesMessage, nameLeftFiles } from './left-files.ts';
+export { type DocumentChange, editedFiles, type LeftFile, leftFiles } from './local-changes.ts';
 export { ownPath, walkFiles } from './local-files.ts';
 export { leadsAway, linksOf, plainContextTree } from './plain-tree.ts';
-export { listCommit, readBlob } from './repository.ts';
-export {
-  canPublishContext,
-  type DocumentChange,
-  editedFiles,
-  type LeftFile,
-  leftFiles,
-  retainContextLocally,
-  saveContextRepository,
-} from './save.ts';
+export { formerVersion, listCommit, readBlob } from './repository.ts';
+export { canPublishContext, retainContextLocally, saveContextRepository } from './save.ts';
+export type { OnSetAside, SetAsideEdits } from './set-aside.ts';
 export { syncContextRepository } from './sync.ts';

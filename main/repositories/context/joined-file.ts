@@ -5,6 +5,20 @@ import { parsedJson } from '../../../shared/parsed.ts';
 import { joinTexts } from './join-texts.ts';
 import { readBlob, type TrackedFile } from './repository.ts';
 
+/** Both changes of a common version in one text; nothing where they exclude each other, or one is no text. */
+export function joinedContent(
+  path: string,
+  common: Uint8Array,
+  cloud: Uint8Array,
+  own: Uint8Array,
+): string | undefined {
+  const [text, first, second] = [common, cloud, own].map(readableText);
+  if (text === undefined || first === undefined || second === undefined) return undefined;
+  const content = joinTexts(text, { first, second, prose: safeContextPath(path) });
+  const isBroken = path.endsWith('.json') && parsedJson(content ?? '') === undefined;
+  return isBroken ? undefined : content;
+}
+
 export interface JoinedFile {
   executable: boolean;
   content: string;
@@ -27,15 +41,9 @@ export async function joinedFile(
   const own = await readFile(file);
   // An agent may still be writing it.
   if (blobId(own) !== local.oid) return undefined;
-  const [common, first, second] = [
-    readableText(await readBlob(dir, before.oid)),
-    readableText(await readBlob(dir, after.oid)),
-    readableText(own),
-  ];
-  if (common === undefined || first === undefined || second === undefined) return undefined;
-  const content = joinTexts(common, { first, second, prose: safeContextPath(path) });
-  if (content === undefined || (path.endsWith('.json') && parsedJson(content) === undefined))
-    return undefined;
+  const [common, cloud] = await Promise.all([before, after].map(({ oid }) => readBlob(dir, oid)));
+  const content = common && cloud && joinedContent(path, common, cloud, own);
+  if (content === undefined) return undefined;
   const isOwnMode = before.executable === after.executable;
   return { executable: (isOwnMode ? local : after).executable, content };
 }

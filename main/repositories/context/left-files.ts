@@ -6,7 +6,7 @@ import { type LeftFile, leftFiles } from './index.ts';
 const MOST_NAMED = 20;
 const INTRODUCTION = `# Files that stay on this computer
 
-Everything else is saved. Rename or convert these where the user needs them in Trellane too:
+Rename or convert these where the user needs them in Trellane too:
 
 `;
 const REASONS: Record<LeftFile['reason'], string> = {
@@ -16,6 +16,7 @@ const REASONS: Record<LeftFile['reason'], string> = {
   size: 'larger than 8 MB',
   closed: 'this account may not read it',
   text: 'not a text in UTF-8',
+  full: 'a repository holds at most 10,000 files',
   taken: 'another file or folder has this name, perhaps in other letters',
 };
 
@@ -50,5 +51,5 @@ export async function nameLeftFiles(folder: string): Promise<string[]> {
 export function leftFilesMessage(lines: readonly string[]) {
   const named = lines.slice(0, MOST_NAMED).join('; ');
   const rest = lines.length - MOST_NAMED;
-  return `Some files stay on this computer, because Trellane can’t save them. Everything else is saved. ${named}${rest > 0 ? `; and ${rest} more` : ''}.`;
+  return `Some files stay on this computer, because Trellane can’t save them. ${named}${rest > 0 ? `; and ${rest} more` : ''}.`;
 }

@@ -66,3 +66,15 @@ export const ownPath =
     folders.has(path) ||
     // A rule that ends in a slash names folders only, and is told of them by theirs.
     !(await (await gitLibrary()).isIgnored({ fs, dir, filepath: folder ? `${path}/` : path }));
+
+/** Thousands of files that everybody can install again; they would leave a repository no room for anything else. */
+const INSTALLED = 'node_modules';
+
+/** The same for what a context or skills repository takes. */
+export const ownContextPath = (dir: string, tracked: Parameters<typeof ownPath>[1]) => {
+  const own = ownPath(dir, tracked);
+  return async (...[path, name, folder]: Parameters<typeof own>) =>
+    path.split('/').includes(INSTALLED)
+      ? tracked.files.has(path) || tracked.folders.has(path)
+      : own(path, name, folder);
+};

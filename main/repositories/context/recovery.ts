@@ -18,7 +18,7 @@ import { parsedJson } from '../../../shared/parsed.ts';
 import { hasCode } from '../../base/errors/index.ts';
 import { checkOut } from './checkout.ts';
 import { joinedFile } from './joined-file.ts';
-import { localFile, ownPath, walkFiles } from './local-files.ts';
+import { localFile, ownContextPath, walkFiles } from './local-files.ts';
 import { leadsAway, linksOf } from './plain-tree.ts';
 import {
   headOf,
@@ -108,7 +108,7 @@ async function carryEdits(dir: string, staged: string, old: TreeListing, now: Tr
   const take = createTakenNames(current.keys());
   const local = new Set<string>();
   const links = await linksOf(dir);
-  for await (const path of walkFiles(dir, ownPath(dir, old))) local.add(path);
+  for await (const path of walkFiles(dir, ownContextPath(dir, old))) local.add(path);
 
   for (const path of new Set([...previous.keys(), ...local])) {
     if (leadsAway(links, path)) {
@@ -150,9 +150,11 @@ async function copied(from: string, to: string): Promise<boolean> {
   }
 }
 
-/** Puts the new copy in its place when the process ended between the two renames of a rebuild. */
-export async function finishInterruptedRecovery(dir: string) {
-  if (await lstat(dir).catch(() => undefined)) return;
+/** Puts the new copy in its place, and answers its record, when the process ended between the two renames of a rebuild. */
+export async function finishInterruptedRecovery(
+  dir: string,
+): Promise<ContextRecoveryRecord | undefined> {
+  if (await lstat(dir).catch(() => undefined)) return undefined;
   const parent = dirname(dir);
   const names = await readdir(parent).catch(() => []);
   for (const name of names) {
@@ -163,9 +165,10 @@ export async function finishInterruptedRecovery(dir: string) {
     // Without the parked copy the rebuild ended before its first rename, and an older copy was still in use.
     if ((await exists(record.recovery)) && (await exists(record.staged))) {
       await rename(record.staged, dir);
-      return;
+      return record;
     }
   }
+  return undefined;
 }
 
 const exists = async (path: string) => (await lstat(path).catch(() => undefined))?.isDirectory();

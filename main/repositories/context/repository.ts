@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { placeFile, readObject, writeObject } from '../../../shared/git/index.ts';
 import { gitLibrary } from './git-library.ts';
 
+const MOST_VERSIONS = 500;
+
 /** Remembers the newest commit that came from the cloud: what an agent commits itself lies behind it. */
 const CLOUD_REF = 'refs/remotes/trellane/main';
 
@@ -90,6 +92,26 @@ export async function listCommit(dir: string, commit: string | null): Promise<Tr
   };
   if (commit) await list(commit, '');
   return listing;
+}
+
+/** The newest version of a file that is the wanted one, as far back as somebody could have worked on it. */
+export async function formerVersion(
+  dir: string,
+  path: string,
+  isWanted: (content: Uint8Array) => boolean,
+): Promise<Uint8Array | undefined> {
+  const git = await gitLibrary();
+  const cache = {};
+  const seen = new Set<string>();
+  const commits = await git.log({ fs, dir, depth: MOST_VERSIONS, cache }).catch(() => []);
+  for (const { oid: commit } of commits) {
+    const at = { fs, dir, oid: commit, filepath: path, cache };
+    const found = await git.readBlob(at).catch(() => undefined);
+    if (!found || seen.has(found.oid)) continue;
+    if (isWanted(found.blob)) return found.blob;
+    seen.add(found.oid);
+  }
+  return undefined;
 }
 
 /** The newest commit on the way back from `start` that `known` admits. */

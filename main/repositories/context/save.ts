@@ -1,49 +1,32 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, readFile, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
   type ContextSaveRequest,
-  MAX_FILE_BYTES,
   MAX_FILES_PER_SAVE,
-  readableText,
+  REPOSITORY_FULL,
   repositoryRequestsAt,
-  safeContextPath,
 } from '../../../shared/cloud/index.ts';
-import { blobId, createTakenNames, fitsDisks, safeName } from '../../../shared/git/index.ts';
+import { blobId } from '../../../shared/git/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { atomicFile } from '../../base/files/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import type { RepositoryApi } from './download.ts';
-import { isClosed, isExecutable, ownPath, walkFiles } from './local-files.ts';
+import {
+  type Change,
+  changesSince,
+  type DocumentChange,
+  type LeftFile,
+  savedBase,
+} from './local-changes.ts';
 import { linksOf } from './plain-tree.ts';
-import { cloudCommitOf, headOf, listCommit, openRepository, sameFile } from './repository.ts';
-import { syncContextRepository } from './sync.ts';
+import { openRepository } from './repository.ts';
+import { type OnSetAside, putBack } from './set-aside.ts';
+import { finishRecovery, syncContextRepository } from './sync.ts';
 
 const MOST_BATCH_CHARACTERS = 14_000_000;
-const ADMITTED_MODES = new Set(['040000', '100644', '100755']);
 
-/** A context document that an agent changed, as the cloud knows it. */
-export interface DocumentChange {
-  path: string;
-  id?: string;
-  revision?: number;
-  title?: string;
-}
 type StudyReceipt = ContextSaveRequest['studyReceipt'];
-
-interface Change {
-  path: string;
-  oid: string;
-  bytes: number;
-  executable: boolean;
-  document?: DocumentChange;
-}
-
-/** A file that no repository takes, and why. */
-export interface LeftFile {
-  path: string;
-  reason: 'link' | 'name' | 'length' | 'size' | 'closed' | 'text' | 'taken';
-}
 
 const keptLocally = new Set<string>();
 
@@ -62,10 +45,16 @@ export function canPublishContext(dir: string): boolean {
   return !fallback && !keptLocally.has(dir);
 }
 
+/** What people should hear of a save. */
+export interface SaveListener {
+  /** Files that no repository takes; they stay as they are. */
+  left?: (files: readonly LeftFile[]) => void;
+  setAside?: OnSetAside;
+}
+
 /**
  * Saves every changed file of a working copy to its cloud repository and answers how many there were. Where
- * somebody else saved first, both are joined once and the rest is saved on top. Of the files that no repository takes
- * only `tellLeft` hears.
+ * somebody else saved first, both are joined once and the rest is saved on top.
  */
 export async function saveContextRepository(
   dir: string,
@@ -73,15 +62,15 @@ export async function saveContextRepository(
   api: RepositoryApi,
   documentChanges: readonly DocumentChange[],
   studyReceipt?: StudyReceipt,
-  tellLeft?: (files: readonly LeftFile[]) => void,
+  listener: SaveListener = {},
 ): Promise<number> {
   if (!canPublishContext(dir)) return 0;
   try {
-    return await saveContextDelta(dir, endpoint, api, documentChanges, studyReceipt, tellLeft);
+    return await saveContextDelta(dir, endpoint, api, documentChanges, studyReceipt, listener);
   } catch (error) {
     if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
-    await syncContextRepository(dir, endpoint, api, undefined, undefined, true);
-    return saveContextDelta(dir, endpoint, api, [], studyReceipt, tellLeft);
+    await syncContextRepository(dir, endpoint, api, undefined, undefined, true, listener.setAside);
+    return saveContextDelta(dir, endpoint, api, [], studyReceipt, listener);
   }
 }
 
@@ -92,100 +81,62 @@ export async function saveContextDelta(
   api: RepositoryApi,
   documentChanges: readonly DocumentChange[],
   studyReceipt?: StudyReceipt,
-  tellLeft?: (files: readonly LeftFile[]) => void,
+  listener: SaveListener = {},
 ): Promise<number> {
+  await finishRecovery(dir, endpoint, listener.setAside);
   await linksOf(dir);
   await openRepository(dir);
   const base = await savedBase(dir);
   const { changes, left } = await changesSince(dir, base, documentChanges);
-  tellLeft?.(left);
+  listener.left?.(left);
 
   let expectedHead = base;
-  for (const batch of batches(changes))
-    expectedHead = await saveBatch(dir, endpoint, api, {
-      expectedHead,
-      operationId: randomUUID(),
-      message: 'Save context from conversation',
-      ...(studyReceipt && { studyReceipt }),
-      files: await Promise.all(batch.map((change) => savedFile(dir, change))),
-    });
-  if (changes.length) await syncContextRepository(dir, endpoint, api, undefined, undefined, true);
-  return changes.length;
-}
-
-/** What an agent commits itself is an edit like any other, so the cloud's newest known commit counts. */
-async function savedBase(dir: string) {
-  const known = await cloudCommitOf(dir);
-  const usable = known && (await listCommit(dir, known).catch(() => undefined));
-  return usable ? known : headOf(dir);
-}
-
-/** What no repository takes stays on this computer, and holds nothing else up. */
-export const leftFiles = async (dir: string): Promise<LeftFile[]> =>
-  (await changesSince(dir, await savedBase(dir), [])).left;
-
-/** What differs from the newest version that came from the cloud; nothing where none has come yet. */
-export async function editedFiles(dir: string): Promise<string[] | undefined> {
-  const base = await savedBase(dir);
-  if (!base) return undefined;
-  const { changes, left } = await changesSince(dir, base, []);
-  return [...changes, ...left].map(({ path }) => path);
-}
-
-async function changesSince(
-  dir: string,
-  base: string | null,
-  documentChanges: readonly DocumentChange[],
-): Promise<{ changes: Change[]; left: LeftFile[] }> {
-  const baseline = await listCommit(dir, base);
-  if (!baseline.entries.every(({ name, mode }) => safeName(name) && ADMITTED_MODES.has(mode)))
-    throw new Error('The local context baseline is invalid; files were preserved.');
-  const documents = new Map(documentChanges.map((document) => [document.path, document]));
-  const own = ownPath(dir, baseline);
-  const enter = async (path: string, name: string, folder: boolean) => {
-    if (!(await own(path, name, folder))) return false;
-    if (safeName(name)) return true;
-    left.push({ path, reason: 'name' });
-    return false;
+  let refused = 0;
+  const save = async (part: readonly Change[]): Promise<void> => {
+    try {
+      expectedHead = await saveBatch(dir, endpoint, api, {
+        expectedHead,
+        operationId: randomUUID(),
+        message: 'Save context from conversation',
+        ...(studyReceipt && { studyReceipt }),
+        files: await Promise.all(part.map((change) => savedFile(dir, change))),
+      });
+    } catch (error) {
+      if (!isRefusedContent(error)) throw error;
+      const half = Math.ceil(part.length / 2);
+      if (part.length > 1 && !isSkills(endpoint)) {
+        await save(part.slice(0, half));
+        return save(part.slice(half));
+      }
+      refused += part.length;
+      const paths = part.map(({ path }) => path);
+      const folder = isSkills(endpoint) ? await putBack(dir, base, paths) : dir;
+      listener.setAside?.({ repository: endpoint, folder, paths, refusal: error.message });
+    }
   };
+  for (const unit of isSkills(endpoint) ? packagesOf(changes) : [changes])
+    for (const batch of batches(unit)) await save(batch);
+  if (changes.length > refused)
+    await syncContextRepository(dir, endpoint, api, undefined, undefined, true, listener.setAside);
+  return changes.length - refused;
+}
 
-  const changes: Change[] = [];
-  const left: LeftFile[] = [];
-  const take = createTakenNames(baseline.files.keys());
-  for await (const path of walkFiles(dir, enter)) {
-    const state = await lstat(join(dir, path));
-    if (!state.isFile() || state.nlink !== 1) {
-      left.push({ path, reason: 'link' });
-      continue;
-    }
-    if (state.size > MAX_FILE_BYTES) {
-      left.push({ path, reason: 'size' });
-      continue;
-    }
-    const data = await readFile(join(dir, path)).catch((error) => {
-      if (isClosed(error)) return undefined;
-      throw error;
-    });
-    if (!data) {
-      left.push({ path, reason: 'closed' });
-      continue;
-    }
-    const known = baseline.files.get(path);
-    const file = { oid: blobId(data), executable: isExecutable(state.mode, known) };
-    const document = documents.get(path);
-    // An unchanged file has news only for a document that the cloud already knows.
-    if (!document?.id && sameFile(file, known)) continue;
-    if (!known && !fitsDisks(path)) {
-      left.push({ path, reason: 'length' });
-      continue;
-    }
-    if (safeContextPath(path) && readableText(data) === undefined)
-      left.push({ path, reason: 'text' });
-    // A document that has moved makes room for itself.
-    else if (!known && !document?.id && !take(path)) left.push({ path, reason: 'taken' });
-    else changes.push({ path, ...file, bytes: state.size, document });
+const isSkills = (endpoint: string) => endpoint.endsWith('/skills');
+
+/** The service refuses what a save holds, and not the save itself. */
+const isRefusedContent = (error: unknown): error is CloudRequestError =>
+  error instanceof CloudRequestError &&
+  [400, 413].includes(error.status) &&
+  error.code !== REPOSITORY_FULL;
+
+/** A skill is refused as a whole, and must not hold up the others. */
+function packagesOf(changes: readonly Change[]): Iterable<Change[]> {
+  const packages = new Map<string, Change[]>();
+  for (const change of changes) {
+    const [folder = ''] = change.path.split('/');
+    packages.set(folder, [...(packages.get(folder) ?? []), change]);
   }
-  return { changes, left };
+  return packages.values();
 }
 
 function* batches(changes: readonly Change[]): Generator<Change[]> {
@@ -217,7 +168,7 @@ async function savedFile(dir: string, { path, oid, executable, document }: Chang
   };
 }
 
-/** Sends one batch; a receipt beside the working copy holds it whole until the cloud has answered. */
+/** Sends one batch; a receipt beside the working copy holds it whole until the cloud has answered or refused it. */
 async function saveBatch(
   dir: string,
   endpoint: string,
@@ -228,7 +179,13 @@ async function saveBatch(
   const receipt = join(dirname(dir), `context-save-${operationId}.json`);
   const line = (value: unknown) => `${JSON.stringify(value)}\n`;
   await writeFile(receipt, line({ state: 'pending', ...request }), { flag: 'wx', mode: 0o600 });
-  const { head } = await ask(api, repositoryRequestsAt(endpoint).save, { body: request });
+  const { head } = await ask(api, repositoryRequestsAt(endpoint).save, { body: request }).catch(
+    async (error) => {
+      // The working copy still has everything.
+      await rm(receipt, { force: true });
+      throw error;
+    },
+  );
   const paths = request.files.map(({ path }) => path);
   await atomicFile(receipt, line({ state: 'saved', operationId, head, paths }));
   return head;

@@ -10,6 +10,7 @@ import { downloadHistory, type RepositoryApi } from './download.ts';
 import { leadsAway, linksOf } from './plain-tree.ts';
 import { finishInterruptedRecovery, type Recovery, recoverContextCheckout } from './recovery.ts';
 import { cloudCommitOf, headOf, listCommit, openRepository, pointTo } from './repository.ts';
+import { type OnSetAside, tellParked } from './set-aside.ts';
 
 type SyncResult = RepositorySnapshot & { recovery?: Recovery };
 
@@ -24,13 +25,14 @@ export async function syncContextRepository(
   progress?: (count: number) => void,
   admittedSnapshot?: unknown,
   recoverConflicts = false,
+  onSetAside?: OnSetAside,
 ): Promise<SyncResult> {
   const snapshot = admittedSnapshot
     ? repositorySnapshot.parse(admittedSnapshot)
     : await ask(api, repositoryRequestsAt(endpoint).snapshot, { query: {} });
   if (!snapshot.files.every(({ path }) => path.split('/').every(safeName)))
     throw new Error('Unsafe context file path.');
-  await finishInterruptedRecovery(dir);
+  await finishRecovery(dir, endpoint, onSetAside);
   const links = await linksOf(dir);
   await openRepository(dir);
   const { head } = snapshot;
@@ -49,7 +51,11 @@ export async function syncContextRepository(
   }
 
   const history = await downloadHistory(dir, head, endpoint, api, progress);
-  const rebuilt = async () => ({ ...snapshot, recovery: await recoverContextCheckout(dir, head) });
+  const rebuilt = async () => {
+    const recovery = await recoverContextCheckout(dir, head);
+    tellParked(endpoint, recovery, onSetAside);
+    return { ...snapshot, recovery };
+  };
   if (missesFiles && recoverConflicts) return rebuilt();
   if (localHead && !history.has(localHead)) {
     if (recoverConflicts) return rebuilt();
@@ -65,4 +71,14 @@ export async function syncContextRepository(
   throw new Error(
     'Context changed both locally and in Trellane. Your local edits and both Git versions are preserved; reconcile the files before continuing.',
   );
+}
+
+/** Must come before everything else that is done in a working copy: without its folder, all of it would count as deleted. */
+export async function finishRecovery(
+  dir: string,
+  endpoint: string,
+  onSetAside: OnSetAside | undefined,
+) {
+  const record = await finishInterruptedRecovery(dir);
+  if (record) tellParked(endpoint, { ...record, folder: record.recovery }, onSetAside);
 }

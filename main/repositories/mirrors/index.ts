@@ -1,7 +1,7 @@
 import { localRepositoryRequest, type RepositoryScope } from '../../../shared/bridge/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
-import { plainContextTree } from '../context/index.ts';
+import { type OnSetAside, plainContextTree } from '../context/index.ts';
 import { documentPathOf, Mirror } from './mirror.ts';
 import { placeOf } from './place.ts';
 import { fileOf, historyOf, versionAt } from './versions.ts';
@@ -14,6 +14,7 @@ export interface LocalRepositoriesOptions {
   user: () => string | null;
   api: CloudCall;
   openFolder: (folder: string) => Promise<void>;
+  onSetAside: OnSetAside;
 }
 
 export interface LocalRepositories {
@@ -23,7 +24,7 @@ export interface LocalRepositories {
 
 /** The repositories that the window has opened, on this computer and in step with the cloud. */
 export function createLocalRepositories(options: LocalRepositoriesOptions): LocalRepositories {
-  const { root, apiOrigin, user, api, openFolder } = options;
+  const { root, apiOrigin, user, api, openFolder, onSetAside } = options;
   let mirrors = new Map<string, { owner: string; mirror: Mirror }>();
 
   function mirrorOf(scope: RepositoryScope): Mirror {
@@ -37,7 +38,7 @@ export function createLocalRepositories(options: LocalRepositoriesOptions): Loca
     const check = () => {
       if (user() !== owner || mirrors !== generation) throw signedOut();
     };
-    const mirror = new Mirror({ root, scope, ...place, api, check });
+    const mirror = new Mirror({ root, scope, ...place, api, check, onSetAside });
     mirrors.set(name, { owner, mirror });
     return mirror;
   }

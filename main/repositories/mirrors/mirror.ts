@@ -12,12 +12,13 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { userErrorMessage } from '../../../shared/errors/index.ts';
 import { CloudRequestError, hasCode } from '../../base/errors/index.ts';
-import { atomicFile, standingAt } from '../../base/files/index.ts';
+import { atomicFile } from '../../base/files/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import {
   describeLeftFile,
   type LeftFile,
   leftFilesMessage,
+  type OnSetAside,
   plainContextTree,
   type RepositoryApi,
   saveContextRepository,
@@ -44,8 +45,6 @@ const record = z.object({
   snapshot: repositorySnapshot,
   lastSynced: z.string(),
   documents: z.array(documentEntry).default([]),
-  /** Where edits lie that could not be joined with the cloud's. */
-  setAside: z.string().optional(),
 });
 
 interface MirrorOptions {
@@ -56,6 +55,8 @@ interface MirrorOptions {
   api: CloudCall;
   /** Refuses as soon as the mirror is not the signed-in person's any more. */
   check: () => void;
+  /** Hears of the person's edits that could not be joined with the cloud's. */
+  onSetAside: OnSetAside;
 }
 
 /** One repository of the cloud as it lies on this computer, for the signed-in person. */
@@ -70,7 +71,6 @@ export class Mirror {
   readonly #loaded: Promise<void>;
   #job: Promise<void> | undefined;
   #nextSync = 0;
-  #setAside: string | undefined;
 
   constructor(options: MirrorOptions) {
     const { orgId, siteId, kind } = options.scope;
@@ -164,7 +164,6 @@ export class Mirror {
       const known = record.parse(JSON.parse(text));
       await plainContextTree(folder);
       this.documents = known.documents;
-      this.#setAside = known.setAside;
       this.#tell({
         state: 'ready',
         detail: 'Local copy · checking for updates',
@@ -176,7 +175,7 @@ export class Mirror {
   }
 
   async #syncOnce() {
-    const { root, folder, scope } = this.#options;
+    const { root, folder, scope, onSetAside } = this.#options;
     await this.#loaded;
     await plainParents(root, folder);
     const api: RepositoryApi = async (path, method, body) => {
@@ -194,17 +193,20 @@ export class Mirror {
     let left: readonly LeftFile[] = [];
     if (former) {
       await plainContextTree(folder);
-      const saved = await saveContextRepository(
-        folder,
-        this.#endpoint,
-        api,
-        [],
-        undefined,
-        (files) => {
+      const saved = await saveContextRepository(folder, this.#endpoint, api, [], undefined, {
+        left(files) {
           left = files;
         },
-      ).catch((error) => {
-        if (error instanceof CloudRequestError && error.status === 409) return 1;
+        setAside: onSetAside,
+      }).catch((error) => {
+        if (!(error instanceof CloudRequestError)) throw error;
+        if (error.status === 409) return 1;
+        // Whoever may only read goes on reading.
+        if (error.status === 403) {
+          const refusal = error.message;
+          onSetAside({ repository: this.#endpoint, folder, paths: [], refusal });
+          return 0;
+        }
         throw error;
       });
       if (saved) remote = await newest();
@@ -219,6 +221,7 @@ export class Mirror {
         }),
       remote,
       true,
+      onSetAside,
     );
     const { orgId, siteId, kind } = scope;
     if (kind === 'context' && siteId && held.head !== former?.head) {
@@ -227,13 +230,7 @@ export class Mirror {
     }
     this.check();
     const lastSynced = new Date().toISOString();
-    this.#setAside = held.recovery?.folder ?? this.#setAside;
-    if (this.#setAside && !(await standingAt(this.#setAside))) this.#setAside = undefined;
-    const setAside = this.#setAside;
-    const news = [
-      ...(setAside ? [`Your own edits were set aside in ${setAside}.`] : []),
-      ...(left.length ? [leftFilesMessage(left.map(describeLeftFile))] : []),
-    ];
+    const news = left.length ? [leftFilesMessage(left.map(describeLeftFile))] : [];
     this.#tell({
       state: left.length ? 'attention' : 'ready',
       detail: ['Synced with Trellane', ...news].join('. '),
@@ -243,7 +240,7 @@ export class Mirror {
     await mkdir(dirname(this.#options.metadata), { recursive: true, mode: 0o700 });
     await atomicFile(
       this.#options.metadata,
-      JSON.stringify({ snapshot: held, lastSynced, documents: this.documents, setAside }),
+      JSON.stringify({ snapshot: held, lastSynced, documents: this.documents }),
     );
   }
 

@@ -55,7 +55,10 @@ export interface GeneralSiteAccessOptions {
 }
 
 export interface AttachmentServices
-  extends Pick<WorkingFolders, 'prepareWebsiteWorkspace' | 'holdFolder' | 'readWebsiteDocuments'> {
+  extends Pick<
+    WorkingFolders,
+    'prepareWebsiteWorkspace' | 'holdFolder' | 'readWebsiteDocuments' | 'keepSetAside'
+  > {
   startNativeSsh: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
 }
@@ -206,6 +209,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         orgId: workspaceId,
         siteId,
         documents,
+        onSetAside: (edits) => services.keepSetAside(chatId, edits),
       });
       contexts.set(key, (until) =>
         services.holdFolder(options.workingRoot, identity, async () => {

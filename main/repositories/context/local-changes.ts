@@ -1,0 +1,128 @@
+import { lstat, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  MAX_FILE_BYTES,
+  MOST_FILES,
+  readableText,
+  safeContextPath,
+} from '../../../shared/cloud/index.ts';
+import { blobId, createTakenNames, fitsDisks, safeName } from '../../../shared/git/index.ts';
+import { isClosed, isExecutable, ownContextPath, walkFiles } from './local-files.ts';
+import { cloudCommitOf, headOf, listCommit, sameFile } from './repository.ts';
+
+const ADMITTED_MODES = new Set(['040000', '100644', '100755']);
+
+/** A context document that an agent changed, as the cloud knows it. */
+export interface DocumentChange {
+  path: string;
+  id?: string;
+  revision?: number;
+  title?: string;
+}
+
+export interface Change {
+  path: string;
+  oid: string;
+  bytes: number;
+  executable: boolean;
+  document?: DocumentChange;
+}
+
+/** A file that no repository takes, and why. */
+export interface LeftFile {
+  path: string;
+  reason: 'link' | 'name' | 'length' | 'size' | 'closed' | 'text' | 'taken' | 'full';
+}
+
+/** What an agent commits itself is an edit like any other, so the cloud's newest known commit counts. */
+export async function savedBase(dir: string) {
+  const known = await cloudCommitOf(dir);
+  const usable = known && (await listCommit(dir, known).catch(() => undefined));
+  return usable ? known : headOf(dir);
+}
+
+/** What no repository takes stays on this computer, and holds nothing else up. */
+export const leftFiles = async (dir: string): Promise<LeftFile[]> =>
+  (await changesSince(dir, await savedBase(dir), [])).left;
+
+/** What differs from the newest version that came from the cloud; nothing where none has come yet. */
+export async function editedFiles(dir: string): Promise<string[] | undefined> {
+  const base = await savedBase(dir);
+  if (!base) return undefined;
+  const { changes, left } = await changesSince(dir, base, []);
+  return [...changes, ...left].map(({ path }) => path);
+}
+
+/** What there is to save, and apart from it what no repository takes. */
+export async function changesSince(
+  dir: string,
+  base: string | null,
+  documentChanges: readonly DocumentChange[],
+): Promise<{ changes: Change[]; left: LeftFile[] }> {
+  const baseline = await listCommit(dir, base);
+  if (!baseline.entries.every(({ name, mode }) => safeName(name) && ADMITTED_MODES.has(mode)))
+    throw new Error('The local context baseline is invalid; files were preserved.');
+  const documents = new Map(documentChanges.map((document) => [document.path, document]));
+  const own = ownContextPath(dir, baseline);
+  const enter = async (path: string, name: string, folder: boolean) => {
+    if (!(await own(path, name, folder))) return false;
+    if (safeName(name)) return true;
+    left.push({ path, reason: 'name' });
+    return false;
+  };
+
+  const changes: Change[] = [];
+  const left: LeftFile[] = [];
+  const take = createTakenNames(baseline.files.keys());
+  for await (const path of walkFiles(dir, enter)) {
+    const state = await lstat(join(dir, path));
+    if (!state.isFile() || state.nlink !== 1) {
+      left.push({ path, reason: 'link' });
+      continue;
+    }
+    if (state.size > MAX_FILE_BYTES) {
+      left.push({ path, reason: 'size' });
+      continue;
+    }
+    const data = await readFile(join(dir, path)).catch((error) => {
+      if (isClosed(error)) return undefined;
+      throw error;
+    });
+    if (!data) {
+      left.push({ path, reason: 'closed' });
+      continue;
+    }
+    const known = baseline.files.get(path);
+    const file = { oid: blobId(data), executable: isExecutable(state.mode, known) };
+    const document = documents.get(path);
+    // An unchanged file has news only for a document that the cloud already knows.
+    if (!document?.id && sameFile(file, known)) continue;
+    if (!known && !fitsDisks(path)) {
+      left.push({ path, reason: 'length' });
+      continue;
+    }
+    if (safeContextPath(path) && readableText(data) === undefined)
+      left.push({ path, reason: 'text' });
+    // A document that has moved makes room for itself.
+    else if (!known && !document?.id && !take(path)) left.push({ path, reason: 'taken' });
+    else changes.push({ path, ...file, bytes: state.size, document });
+  }
+  const { fitting, others } = whatFits(changes, baseline.files);
+  const full = others.map(({ path }) => ({ path, reason: 'full' }) as const);
+  return { changes: fitting, left: [...left, ...full] };
+}
+
+/** A repository has room for so many files only. Documents go first: people read them. */
+export function whatFits<File extends { path: string }>(
+  files: readonly File[],
+  present: { size: number; has(path: string): boolean },
+  most = MOST_FILES,
+) {
+  const order = ({ path }: File) => (safeContextPath(path) ? 0 : 1);
+  const fitting: File[] = [];
+  const others: File[] = [];
+  let room = most - present.size;
+  for (const file of files.toSorted((one, other) => order(one) - order(other)))
+    (present.has(file.path) || room-- > 0 ? fitting : others).push(file);
+  return { fitting, others };
+}
