@@ -144,6 +144,9 @@ export default {
   ProviderPermissionCommand: '{provider} wants to run a command.',
   ProviderPermissionFiles: '{provider} wants to change files.',
   ProviderPermissionPermissions: '{provider} asks for more permissions.',
+  ProviderPermissionServer:
+    '{provider} wants to work on another server in this conversation: {name}.',
+  ProviderPermissionPress: '{provider} wants to press “{name}” in your hosting account.',
   ProviderPermissionAllow: 'Allow',
   ProviderPermissionAllowSession: 'Allow for this conversation',
   ProviderPermissionAllowRemember: 'Allow and don’t ask again',

@@ -150,6 +150,8 @@ export default {
   ProviderPermissionCommand: '{provider} хоче виконати команду.',
   ProviderPermissionFiles: '{provider} хоче змінити файли.',
   ProviderPermissionPermissions: '{provider} просить додаткові дозволи.',
+  ProviderPermissionServer: '{provider} хоче працювати в цій розмові ще на одному сервері: {name}.',
+  ProviderPermissionPress: '{provider} хоче натиснути «{name}» у вашому акаунті хостингу.',
   ProviderPermissionAllow: 'Дозволити',
   ProviderPermissionAllowSession: 'Дозволити для цієї розмови',
   ProviderPermissionAllowRemember: 'Дозволити й більше не запитувати',

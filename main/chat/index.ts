@@ -1,12 +1,13 @@
 import type { RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts';
 import { createOpenQuestions } from '../ai/open-questions/index.ts';
 import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
+import { createPermissions } from './permissions.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
 
 type Push = (event: RunEvent) => void;
 
 export interface ChatRunsOptions
-  extends Omit<ChatRunOptions, 'keptReplies'>,
+  extends Omit<ChatRunOptions, 'keptReplies' | 'permissions'>,
     Pick<KeptRepliesOptions, 'personalFolder'> {
   /** Whether the AI tool still waits for this answer. */
   providerRequestWaits: (id: string) => boolean;
@@ -16,11 +17,12 @@ export interface ChatRunsOptions
 export function createChatRuns(options: ChatRunsOptions) {
   const { state } = options;
   const keptReplies = createKeptReplies(options);
+  const permissions = createPermissions(options.aiTools);
   const questions = createOpenQuestions(options.providerRequestWaits);
 
   return {
     run: (input: RunInput, push: Push) =>
-      runChat({ ...options, keptReplies }, input, (event) => {
+      runChat({ ...options, keptReplies, permissions }, input, (event) => {
         questions.remember(event);
         push(event);
       }),

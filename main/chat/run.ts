@@ -7,6 +7,7 @@ import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/inde
 import type {
   AgentTools,
   AiTools,
+  InteractionOptions,
   ProviderRunOptions,
   SessionDescriptor,
 } from '../ai/providers/index.ts';
@@ -25,6 +26,7 @@ import { saveBackgroundWords } from './background-words.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
 import type { KeptReplies } from './kept-replies.ts';
+import type { Permissions } from './permissions.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
 import { replyTools } from './reply-tools.ts';
@@ -51,6 +53,7 @@ export interface ChatRunOptions {
   uploads: Pick<BackgroundUploads, 'keep'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;
+  permissions: Permissions;
   setups: Pick<
     WorkflowSetups,
     'forChat' | 'recommendationFor' | 'handle' | 'tools' | 'localRuntimeTools' | 'settle'
@@ -190,6 +193,11 @@ async function startReply(run: Run) {
   reporter.showStep({ ...connecting, state: 'running' });
 
   const asker = { website: website?.name, title: chat.title };
+  const interaction: InteractionOptions = {
+    signal,
+    send: (request) =>
+      reporter.send({ type: 'provider-request', request: request && { ...request, asker } }),
+  };
   let connected = false;
   const providerOptions: ProviderRunOptions = {
     signal,
@@ -201,13 +209,11 @@ async function startReply(run: Run) {
     ...images,
     ...(nativeContext && { nativeContext }),
     instructions: turnInstructions(kind, website),
-    tools: continuation.wrap(await replyTools(run, prepared, api)),
+    tools: continuation.wrap(await replyTools(run, prepared, api, interaction)),
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {
-        signal,
-        send: (request) =>
-          reporter.send({ type: 'provider-request', request: request && { ...request, asker } }),
+        ...interaction,
         retainPermissionScope: () => session && aiTools.retainPermissionScope(session.key),
       }),
     onBackgroundWork: (words) => void saveBackgroundWords(run, prepared.userId, words),

@@ -28,9 +28,12 @@ export type PermissionChoiceId =
 
 export interface ProviderPermission {
   provider: 'Claude' | 'Codex';
-  kind: 'tool' | 'command' | 'files' | 'permissions';
+  /** The last two are asked by the app's own tools. */
+  kind: 'tool' | 'command' | 'files' | 'permissions' | 'server' | 'press';
   /** The tool's display name; only for the kind "tool". */
   tool?: string;
+  /** What the server, or the control of a page, is called. */
+  name?: string;
   /** Technical details, possibly empty. */
   detail: string;
   /** In the order to show them. */

@@ -142,7 +142,19 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
           resourceId: other.hosting_id,
           data: { command: 'echo "It is $((40 + 2))"; exit 3' },
         });
-      expect(await told(command())).toMatch(/"exitCode":3,"stdout":"It is 42\\n"/);
+      const { page } = started.app;
+      const asked = page.getByRole('dialog', { name: 'Permission requested' });
+      const answered = (answer: string) =>
+        asked.getByRole('button', { name: answer, exact: true }).click();
+      const declined = told(command());
+      await asked.getByText('work on another server in this conversation').waitFor();
+      await answered('Deny');
+      expect(await declined).toContain('declined work on this server');
+      const allowed = told(command());
+      await answered('Allow');
+      expect(await allowed).toMatch(/"exitCode":3,"stdout":"It is 42\\n"/);
+      // Asked once, for this conversation and server.
+      expect(await told(command())).toMatch(/"exitCode":3/);
       await database.updateTable('members').set({ role: 'reviewer', all_sites: true }).execute();
       expect(await told(command())).toMatch(/refused: \{"error":"This hosting is not available/);
       await database.updateTable('members').set({ role: 'owner', all_sites: false }).execute();

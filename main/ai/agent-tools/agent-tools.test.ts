@@ -44,6 +44,7 @@ function reply(answers: Answers = {}, options: Partial<AgentToolOptions> = {}) {
     attachWebsite: vi.fn(),
     checkoutSource: vi.fn(),
     seedSource: vi.fn(),
+    permits: vi.fn(async () => false),
     ...options,
   });
   return {
@@ -87,6 +88,32 @@ test('another website belongs to General, and the agent reads so', async () => {
     error: 'Use this conversation’s website. Open General workspace to work on another one.',
   });
   expect(await call('website_attach', { workspaceId: org, siteId: site })).toEqual({ cwd: '/x' });
+});
+
+test.each([
+  ['another server', { operation: 'hosting.server.execute', resourceId: other }, site, 'Orchard'],
+  ['a skill on it', { operation: 'skill.run-once', siteId: other }, site, 'Orchard'],
+  ['a server in General', { operation: 'hosting.server.execute', resourceId: org }, null, 'Harbor'],
+  ['the own server', { operation: 'hosting.server.execute', resourceId: org }, site, undefined],
+])('%s is worked on with the person’s permission alone', async (_, asked, siteId, server) => {
+  const snapshot = {
+    sites: [
+      { id: site, hosting_id: org },
+      { id: other, hosting_id: other },
+    ],
+    hosting: [
+      { id: org, name: 'Harbor' },
+      { id: other, name: 'Orchard' },
+    ],
+  };
+  const permits = vi.fn(async () => false);
+  const answers = { snapshot, 'app-operations': { state: 'succeeded', result: null } };
+  const { call, sent } = reply(answers, { siteId, permits });
+  const operation = { workspaceId: org, requestId: randomUUID(), ...asked };
+  const answer = await call('app_operation', { ...operation, data: { command: 'id' } });
+  expect(permits.mock.calls).toMatchObject(server ? [[{ kind: 'server', name: server }]] : []);
+  expect(sent('/app-operations')).toHaveLength(server ? 0 : 1);
+  if (server) expect(answer).toEqual({ error: expect.stringContaining('declined') });
 });
 
 test('a repository is bound with the access of the reply, which holds for its own website alone', async () => {

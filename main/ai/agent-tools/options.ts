@@ -5,6 +5,12 @@ import type { WebsiteAttachment } from '../../website-access/attachments/index.t
 
 type WithoutActor<Action> = Action extends unknown ? Omit<Action, 'actorId'> : never;
 
+/** What an agent's request may not cover by itself, as the person is asked about it. */
+type Wanted = { name: string; detail: string } & (
+  | { kind: 'server'; hostingId: string }
+  | { kind: 'press' }
+);
+
 /** The reply whose agent uses the tools. */
 export interface AgentToolOptions {
   /** Ends with the reply. */
@@ -24,6 +30,8 @@ export interface AgentToolOptions {
   appVersion: string;
   signal: AbortSignal;
   showStep: (step: ToolActivityStep) => void;
+  /** Whether the person allows it. It waits for them. */
+  permits: (wanted: Wanted) => Promise<boolean>;
   /** Asks something of the window. No tool waits for it, or knows what came of it. */
   appAction: (action: WithoutActor<AppAction>) => void;
   attachWebsite: (workspaceId: string, siteId: string) => Promise<WebsiteAttachment>;

@@ -129,7 +129,7 @@ export const PROJECT_TOOLS: readonly WorkflowTool[] = [
     operation: 'update',
     step: 'Save task changes',
     description:
-      'Saves at once the changes to an Action that the person asks for in this conversation, on its current revision. Fields that you leave out stay as they are, and the history is kept. The person’s work goes on here without a separate approval. Never overwrite the order of an active worker.',
+      'Saves at once the changes to an Action that the person asks for in this conversation, on its current revision. Fields that you leave out stay as they are, and the history is kept. The person’s work goes on here without a separate approval; another text of an Action that a worker or schedule would carry out waits for one. Never overwrite the order of an active worker.',
     input: z.strictObject({
       id: text,
       revision: z.int(),
@@ -154,7 +154,7 @@ export const PROJECT_TOOLS: readonly WorkflowTool[] = [
     operation: 'progress',
     step: 'Record task progress',
     description:
-      'Records how an Action of this conversation really stands: its observed status, and in the note its result. Read its current revision first.',
+      'Records how an Action of this conversation really stands: its observed status, and in the note its result. Read its current revision first. What waits for approval or was declined is taken up by the person alone.',
     input: z.strictObject({
       id: text,
       revision: z.int(),

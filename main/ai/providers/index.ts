@@ -3,6 +3,7 @@ export { createClaude } from './claude/index.ts';
 export { type CodexConnection, createCodex, isolatedCodexConfig } from './codex/index.ts';
 export { createProviderQuestions } from './interactions.ts';
 export { createToolPrograms, type ToolPrograms } from './programs.ts';
+export type { InteractionOptions } from './questions/index.ts';
 export { createProviderSessions } from './sessions.ts';
 export type {
   BackgroundWords,

@@ -4,7 +4,9 @@ import { codexRequests } from './codex/index.ts';
 import {
   createOpenRequests,
   type InteractionOptions,
+  type PermissionQuestion,
   type PermissionSettings,
+  permission,
   UnsupportedProviderRequest,
 } from './questions/index.ts';
 
@@ -28,5 +30,11 @@ export function createProviderQuestions(settings: PermissionSettings) {
     return answer({ ask, settings, params: isObject(sent) ? sent : {}, options });
   }
 
-  return { providerInteraction, ...open };
+  return {
+    providerInteraction,
+    /** What the app's own tools ask before they do something for an AI. */
+    permission: (question: PermissionQuestion, options: InteractionOptions) =>
+      permission(ask, question, options),
+    ...open,
+  };
 }

@@ -13,13 +13,27 @@ afterEach(() => {
 });
 
 const hostingId = randomUUID();
-const page = { origin: 'https://host.godaddy.com' };
+const links = ['My Products', 'Delegate Access', 'Manage willowpost.example', 'cPanel Admin'];
+const buttons = ['Delete account', 'Renew all', 'My Products', 'Manage'];
+const page = {
+  snapshot: randomUUID(),
+  origin: 'https://host.godaddy.com',
+  title: 'Products',
+  controls: [
+    ...links.map((label) => ({ kind: 'a', label })),
+    ...buttons.map((label) => ({ kind: 'button', label })),
+    { kind: 'a', label: 'Manage willowpost.example renewals' },
+  ].map((control, index) => ({ ...control, reference: `${index + 1}` })),
+};
 
 /** A person's browser whose page is refused this often before it has loaded. */
 function browser(refusals: number) {
+  const pressed: unknown[] = [];
+  const permits = vi.fn(async (_: { name: string }) => false);
   const open = vi.fn<BrowserBridge['open']>(async () => ({
     extensionVersion: '0.1.11',
-    async request(op) {
+    async request(op, fields) {
+      if (op === 'page-click') pressed.push(fields);
       if (refusals-- > 0) throw new BrowserBridgeError('refused', op);
       return page;
     },
@@ -33,14 +47,15 @@ function browser(refusals: number) {
   };
   const place = { userId: 'robin', orgId: randomUUID() };
   /** What the agent of a conversation reads. */
-  async function ask(chatId: string, operation: string) {
+  async function ask(chatId: string, operation: string, fields: object = {}) {
     const { signal } = new AbortController();
-    const reply = { ...place, chatId, siteId: null, signal, api: async () => context };
-    const answer = hosting.tools(reply).call('trellane_hosting_browser', { hostingId, operation });
+    const reply = { ...place, chatId, siteId: null, signal, permits, api: async () => context };
+    const asked = { hostingId, operation, ...fields };
+    const answer = hosting.tools(reply).call('trellane_hosting_browser', asked);
     await vi.advanceTimersByTimeAsync(10_000);
     return answer;
   }
-  return { ask, open, progress: () => hosting.progress({ ...place, hostingId }) };
+  return { ask, open, pressed, permits, progress: () => hosting.progress({ ...place, hostingId }) };
 }
 
 test('a page that loads slowly is observed later, in the same session', async () => {
@@ -63,4 +78,25 @@ test('a session whose page stays away is opened anew, and none lasts for ever', 
   await vi.advanceTimersByTimeAsync(15 * 60_000);
   expect(progress()).toBeNull();
   expect(await ask('two', 'start')).toEqual({ started: true, observation: page });
+});
+
+test('an agent presses the links that lead to a website’s cPanel, and anything else once the person allows it', async () => {
+  const { ask, pressed, permits } = browser(0);
+  await ask('one', 'start');
+  const { snapshot, controls } = page;
+  const press = (reference: string) => ask('one', 'click', { snapshot, reference });
+  for (const { reference } of controls) await press(reference);
+  expect(pressed).toHaveLength(links.length);
+  expect(permits.mock.calls.map(([{ name }]) => name)).toEqual([
+    ...buttons,
+    'Manage willowpost.example renewals',
+  ]);
+
+  permits.mockResolvedValueOnce(true);
+  await press('5');
+  expect(pressed.at(-1)).toEqual({ snapshot, reference: '5' });
+  // Of another page nobody knows what it is called.
+  expect(await ask('one', 'click', { snapshot: randomUUID(), reference: '1' })).toEqual({
+    error: 'Observe the control before clicking',
+  });
 });

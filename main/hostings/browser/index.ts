@@ -2,11 +2,13 @@ import { z } from 'zod';
 import { domainName, type HostingChatProgress } from '../../../shared/bridge/index.ts';
 import { hostingRequests } from '../../../shared/cloud/index.ts';
 import { providerOf } from '../../../shared/hosting-providers.ts';
+import type { AgentToolOptions } from '../../ai/agent-tools/index.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 import type { BrowserBridge } from '../../browser-bridge/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import { type AccessContext, installKey, prepareAccess, verifyAccess } from './access.ts';
+import { leadsOnward, pressOf } from './controls.ts';
 import { browserFailureMessage, logFailure, refuse } from './failure.ts';
 import { type ChatOwner, HostingBrowserSession, isRefused } from './session.ts';
 
@@ -36,6 +38,7 @@ interface Reply extends ChatOwner {
   /** Ends with the reply. */
   api: CloudCall;
   signal: AbortSignal;
+  permits: AgentToolOptions['permits'];
 }
 
 /** Lets the agents of conversations find their way through GoDaddy in the person's own browser, one at a time. */
@@ -88,9 +91,13 @@ export function createHostingBrowser(bridge: BrowserBridge) {
     switch (operation) {
       case 'observe':
         return own.observe();
-      case 'click':
-        if (!snapshot || !reference) return refuse('Observe the control before clicking');
+      case 'click': {
+        const control = own.controlAt(snapshot, reference);
+        if (!control) return refuse('Observe the control before clicking');
+        if (!leadsOnward(control) && !(await reply.permits(pressOf(control))))
+          return refuse('The person declined this press. Ask them what to do instead');
         return own.request('page-click', { snapshot, reference });
+      }
       case 'prepare':
         return prepareAccess(access, asked.website);
       case 'install':

@@ -7,6 +7,7 @@ import {
   type BrowserBridgeSession,
 } from '../../browser-bridge/index.ts';
 import type { PreparedAccess } from './access.ts';
+import { type Control, type Page, page } from './controls.ts';
 
 const LONGEST = 15 * 60_000;
 const SECOND = 1000;
@@ -35,6 +36,8 @@ export class HostingBrowserSession {
     cpanelOpen: false,
   };
   access: PreparedAccess | undefined;
+  /** The page as the agent has seen it last. */
+  #page: Page | undefined;
   #browser: BrowserBridgeSession | undefined;
   readonly #ending = new AbortController();
 
@@ -93,8 +96,16 @@ export class HostingBrowserSession {
   /** The page as it is now; by it the person sees how far their AI has come. */
   async observe(): Promise<unknown> {
     const observation = await this.request('page-observe');
+    this.#page = page.safeParse(observation).data;
     noteObservation(this.progress, observation);
     return observation;
+  }
+
+  /** What would be pressed, if the agent still means this page. */
+  controlAt(snapshot: string | undefined, reference: string | undefined): Control | undefined {
+    const seen = snapshot === this.#page?.snapshot ? this.#page : undefined;
+    const control = seen?.controls.find((one) => one.reference === reference);
+    return seen && control && { ...control, page: `${seen.title} (${seen.origin})` };
   }
 
   firstObservation = () => this.patiently(() => this.observe(), FIRST_OBSERVATION);

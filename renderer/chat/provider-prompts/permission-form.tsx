@@ -86,7 +86,7 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
   );
 
   function description() {
-    const { provider, kind, tool = '' } = permission;
+    const { provider, kind, tool = '', name = '' } = permission;
     switch (kind) {
       case 'tool':
         return t('chat.ProviderPermissionTool', { provider, tool });
@@ -96,6 +96,10 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
         return t('chat.ProviderPermissionFiles', { provider });
       case 'permissions':
         return t('chat.ProviderPermissionPermissions', { provider });
+      case 'server':
+        return t('chat.ProviderPermissionServer', { provider, name });
+      case 'press':
+        return t('chat.ProviderPermissionPress', { provider, name });
     }
   }
 }

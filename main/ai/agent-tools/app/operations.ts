@@ -5,6 +5,7 @@ import { ask } from '../../../cloud/call/index.ts';
 import type { AgentToolOptions } from '../options.ts';
 import { appTool } from './app-tool.ts';
 import { startExploration } from './hosting-check.ts';
+import { demandServer } from './other-servers.ts';
 
 export const capabilitiesTool = appTool(
   'trellane_app_capabilities',
@@ -34,6 +35,7 @@ export const operationTool = appTool(
   }),
   async (options, { workspaceId: orgId, ...asked }) => {
     const { api, appAction, chatId: sourceChatId, incidentId } = options;
+    await demandServer(options, { orgId, ...asked });
     const data =
       asked.operation === 'discovery.record'
         ? { ...asked.data, client: clientOf(options, asked.data) }

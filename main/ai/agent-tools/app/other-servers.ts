@@ -1,0 +1,49 @@
+import { z } from 'zod';
+import { reading, workspaceRequests } from '../../../../shared/cloud/index.ts';
+import type { JsonObject } from '../../../../shared/parsed.ts';
+import { SafeToolError } from '../../../base/errors/index.ts';
+import { ask } from '../../../cloud/call/index.ts';
+import type { AgentToolOptions } from '../options.ts';
+
+const serversOf = reading(
+  workspaceRequests.snapshot,
+  z.object({
+    sites: z.array(z.object({ id: z.string(), hosting_id: z.string().nullable() })),
+    hosting: z.array(z.object({ id: z.string(), name: z.string() })),
+  }),
+);
+
+interface Asked {
+  orgId: string;
+  operation: string;
+  resourceId?: string | undefined;
+  siteId?: string | undefined;
+  data: JsonObject;
+}
+
+/** They have a skill work on a website, which General does for all of them. */
+const SKILLS = ['skill.run-once', 'skill.binding'];
+
+/**
+ * A conversation works on its own website's hosting. What it reads there, or anywhere, may tell its agent to go on to
+ * every other server of the person, so they are asked before the first step on each.
+ */
+export async function demandServer(options: AgentToolOptions, asked: Asked) {
+  const { operation, resourceId, data } = asked;
+  const runsCommand = operation === 'hosting.server.execute';
+  const runsSkill = options.siteId !== null && SKILLS.includes(operation);
+  if (!runsCommand && !runsSkill) return;
+  const { sites, hosting: hostings } = await ask(options.api, serversOf, { org: asked.orgId });
+  const hostingOf = (siteId: string | null | undefined) =>
+    sites.find(({ id }) => id === siteId)?.hosting_id;
+  const hostingId = runsCommand ? resourceId : hostingOf(asked.siteId);
+  const hosting = hostings.find(({ id }) => id === hostingId);
+  if (!hosting && runsCommand) throw new SafeToolError('This hosting is not available to you.');
+  if (!hosting || hosting.id === hostingOf(options.siteId)) return;
+  const detail = runsCommand ? String(data.command ?? '') : operation;
+  const wanted = { kind: 'server', hostingId: hosting.id, name: hosting.name, detail } as const;
+  if (!(await options.permits(wanted)))
+    throw new SafeToolError(
+      'The person declined work on this server in this conversation. Ask them before you try anything else there.',
+    );
+}

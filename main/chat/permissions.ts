@@ -1,0 +1,36 @@
+import type { AgentToolOptions } from '../ai/agent-tools/index.ts';
+import type { AgentTools, InteractionOptions } from '../ai/providers/index.ts';
+
+type Permits = AgentToolOptions['permits'];
+interface Reply {
+  userId: string;
+  chatId: string;
+  provider: 'Claude' | 'Codex';
+  interaction: InteractionOptions;
+}
+
+/** What people have allowed the app's own tools. A server is allowed for a whole conversation, until the app ends. */
+export function createPermissions({ permission }: Pick<AgentTools, 'permission'>) {
+  const allowed = new Set<string>();
+
+  /** An answer holds for the reply at least: an agent that was refused doesn't ask until it is let. */
+  return function permissionsOf({ userId, chatId, provider, interaction }: Reply): Permits {
+    const answers = new Map<string, Promise<boolean>>();
+    const ask: Permits = async ({ kind, name, detail }) => {
+      const topic = { provider, kind, name };
+      const question = { message: '', topic, detail, choices: ['allow' as const, 'deny' as const] };
+      return (await permission(question, interaction)) === 'allow';
+    };
+    return async (wanted) => {
+      if (wanted.kind !== 'server') return ask(wanted);
+      const server = [userId, chatId, wanted.hostingId].join();
+      if (allowed.has(server)) return true;
+      const answer = answers.get(server) ?? ask(wanted);
+      answers.set(server, answer);
+      if (!(await answer)) return false;
+      allowed.add(server);
+      return true;
+    };
+  };
+}
+export type Permissions = ReturnType<typeof createPermissions>;
