@@ -47,6 +47,7 @@ try {
     keyFile: join(folder, 'server-access-key'),
     key: env.TRELLANE_SERVER_KEY,
     instanceAddress: addressIn(env.TRELLANE_INSTANCE_ADDRESS),
+    privateAddresses: env.TRELLANE_PRIVATE_ADDRESSES?.split(/[\s,]+/).filter(Boolean),
     outsideClients: {
       ...clientNamed('google'),
       ...clientNamed('figma'),

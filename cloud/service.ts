@@ -32,7 +32,7 @@ import { startDueWork } from './schedules/index.ts';
 import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
 import { updateInstalledSkills } from './skills/index.ts';
 import { mailSupportMessages } from './support/index.ts';
-import { WebsiteServers } from './website-server/index.ts';
+import { Reach, WebsiteServers } from './website-server/index.ts';
 
 export interface CloudOptions {
   database: DatabasePlace;
@@ -63,6 +63,8 @@ export interface CloudOptions {
   key?: string;
   /** Where other instances on the same database reach this one. */
   instanceAddress?: { host: string; port: number };
+  /** What people may have the service call in its own network. */
+  privateAddresses?: readonly string[];
   /** By what outside services know this one. */
   outsideClients?: OutsideClients;
   /** Fills an empty service. Requests wait until it is done. */
@@ -118,6 +120,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       secrets,
       origin,
       user: signIn.user,
+      reach: new Reach(options.privateAddresses),
       others: () => instances,
       record: attemptCommands(database, () => instances?.id ?? null),
     });

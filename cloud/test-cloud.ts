@@ -57,6 +57,8 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     gitHubFolder: mkdtempSync(join(tmpdir(), 'github-')),
     exportFolder: mkdtempSync(join(tmpdir(), 'exports-')),
     keyFile: join(mkdtempSync(join(tmpdir(), 'keys-')), 'key'),
+    // Where the servers of tests are.
+    privateAddresses: ['127.0.0.0/8', '::1'],
     deliver: async (mail) => {
       mails.push(mail);
       return 'sent';

@@ -161,12 +161,13 @@ async function startExampleServers() {
   child.once('exit', () =>
     console.log('The servers of the example websites have ended. The next start brings them back.'),
   );
-  const { authority, clients } = JSON.parse(told[0]);
+  const { addresses, authority, clients } = JSON.parse(told[0]);
   return {
     environment: {
       TRELLANE_EXAMPLE_NAMES: join(folder, 'names.json'),
       NODE_EXTRA_CA_CERTS: authority,
     },
+    addresses,
     clients,
     servers: join(folder, 'servers.json'),
   };
@@ -200,6 +201,11 @@ async function startCloud() {
       PORT: String(CLOUD_PORT),
       TRELLANE_OPEN_REGISTRATION: '1',
       TRELLANE_CLOUD_DATA: join(workFolder, 'cloud'),
+      // The example websites are on this computer, where the service calls nobody else.
+      TRELLANE_PRIVATE_ADDRESSES: [
+        process.env.TRELLANE_PRIVATE_ADDRESSES,
+        ...(example?.addresses ?? []),
+      ].join(' '),
       ...(example && { TRELLANE_EXAMPLE_SERVERS: example.servers, ...example.clients }),
     },
   });

@@ -1,10 +1,11 @@
+import type { IncomingMessage } from 'node:http';
 import { z } from 'zod';
 import { isSafeSourcePath } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
-import { NothingStarted, quoted, serverOf } from '../website-server/index.ts';
+import { InnerAddress, NothingStarted, quoted, serverOf } from '../website-server/index.ts';
 import { settingOf } from './tasks.ts';
 
 export interface WorkPlace {
@@ -121,7 +122,7 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
     description:
       'What a visitor gets at one address of the website, without following redirects elsewhere.',
     input: z.strictObject({ path: z.string().max(2000).startsWith('/').default('/') }),
-    read: ({ services: { database }, siteId }, { path }) => visit(database, siteId, path),
+    read: (place, { path }) => visit(place, path),
   }),
 };
 
@@ -182,8 +183,8 @@ ${command}`;
 
 const MOST_REDIRECTS = 5;
 
-async function visit(database: Database, siteId: string, path: string) {
-  const { url } = await database
+async function visit({ services, siteId }: WorkPlace, path: string) {
+  const { url } = await services.database
     .selectFrom('websites')
     .select('url')
     .where('id', '=', siteId)
@@ -193,30 +194,27 @@ async function visit(database: Database, siteId: string, path: string) {
   for (let redirects = 0; ; redirects++) {
     if (address.origin !== origin || redirects > MOST_REDIRECTS)
       return failed(`The website leads on to ${address.origin}, which is not read.`);
-    let answer: Response;
+    let answer: IncomingMessage;
     try {
-      answer = await fetch(address, { redirect: 'manual', signal: AbortSignal.timeout(60_000) });
-    } catch {
-      return failed('The website did not answer.');
+      answer = await services.servers.visit(address, AbortSignal.timeout(60_000));
+    } catch (error) {
+      return failed(error instanceof InnerAddress ? error.message : 'The website did not answer.');
     }
-    const location = answer.headers.get('location');
-    if (answer.status >= 300 && answer.status < 400 && location) {
-      await answer.body?.cancel();
-      address = new URL(location, address);
+    const { statusCode: status = 0 } = answer;
+    const { 'set-cookie': _cookies, ...headers } = answer.headers;
+    if (status >= 300 && status < 400 && headers.location) {
+      answer.destroy();
+      address = new URL(headers.location, address);
       continue;
     }
-    const body = await textOfAnswer(answer);
-    const headers = Object.fromEntries(
-      [...answer.headers].filter(([name]) => name !== 'set-cookie'),
-    );
-    return { url: address.href, status: answer.status, headers, body };
+    return { url: address.href, status, headers, body: await textOfAnswer(answer) };
   }
 }
 
-async function textOfAnswer({ body }: Response): Promise<string> {
+async function textOfAnswer(body: IncomingMessage): Promise<string> {
   const pieces: Uint8Array[] = [];
   let bytes = 0;
-  for await (const piece of body ?? []) {
+  for await (const piece of body) {
     pieces.push(piece);
     bytes += piece.length;
     if (bytes > LONGEST_TEXT) break;

@@ -4,7 +4,6 @@ import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
-  identityOf,
   NothingStarted,
   quoted,
   type ServerSecret,
@@ -53,7 +52,7 @@ export const newKey = () => ssh2.utils.generateKeyPairSync('ed25519', { comment:
 export async function readIdentity(services: Services, hostingId: string): Promise<StepOutcome> {
   const { database } = services;
   const ssh = await sshOf(database, hostingId);
-  const seen = await identityOf(ssh);
+  const seen = await services.servers.identityOf(ssh);
   if (!seen) return { ok: false, error: NO_ANSWER };
   if (seen !== ssh.fingerprint)
     await transaction(database, (open) => awaitTrust(open, hostingId, ssh, { ...ssh }, seen));
@@ -135,7 +134,7 @@ export async function moveServer(
   const { database } = services;
   const ssh = await sshOf(database, hostingId);
   const signal = AbortSignal.timeout(IN_TIME);
-  const seen = await identityOf(server, IN_TIME);
+  const seen = await services.servers.identityOf(server, IN_TIME);
   if (!seen) return { ok: false, error: NO_ANSWER };
   const isSame = seen === ssh.fingerprint;
   if (isSame) {

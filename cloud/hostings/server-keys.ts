@@ -3,7 +3,6 @@ import { type Database, transaction } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
-  identityOf,
   NothingStarted,
   type ServerSignIn,
   saveServerSecret,
@@ -101,7 +100,7 @@ export async function verifyServerKey(
   const secret = await serverSecretOf(services, hostingId, serverId);
   if (!access || !secret) throw notFound('server');
   if (access.publicKey !== expectedPublicKey) return { error: OTHER_KEY };
-  const fingerprint = await identityOf(access, IN_TIME);
+  const fingerprint = await servers.identityOf(access, IN_TIME);
   if (!fingerprint) return { error: NO_ANSWER };
   if (access.fingerprint && access.fingerprint !== fingerprint) return { error: OTHER_IDENTITY };
   const signIn = { ...access, fingerprint, secret };

@@ -30,7 +30,14 @@ export interface Services {
   outsideClients: OutsideClients;
   servers: Pick<
     WebsiteServers,
-    'endRun' | 'endLapsed' | 'endOfReply' | 'run' | 'runForAgent' | 'runsAlone'
+    | 'endRun'
+    | 'endLapsed'
+    | 'identityOf'
+    | 'visit'
+    | 'endOfReply'
+    | 'run'
+    | 'runForAgent'
+    | 'runsAlone'
   >;
   exports: Pick<WebsiteExports, 'source' | 'operate'>;
 }

@@ -22,10 +22,13 @@ import {
   transferCommand,
 } from './commands.ts';
 import { NothingStarted, ServerConnections } from './connections.ts';
+import { identityOf } from './identity.ts';
 import { liveAccess } from './live-access.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
 import { type ServerPlace, serverOf } from './place.ts';
+import type { Reach } from './reach.ts';
 import { type CommandResult, runShort, type ShortCommand } from './short-command.ts';
+import { visit } from './visit.ts';
 
 interface Options {
   database: Database;
@@ -33,6 +36,7 @@ interface Options {
   /** The service's own address. */
   origin: string;
   user: (headers: Headers) => Promise<User | null>;
+  reach: Reach;
   /** The other instances of the service, where there can be any. */
   others: () => Others | undefined;
   /** Is told of every command of a desktop. */
@@ -76,7 +80,7 @@ const NO_SERVER = 'This website has no verified server connection. Check its sav
 /** Runs on websites' servers what the desktop app's people and agents ask for. */
 export class WebsiteServers {
   readonly #options: Options;
-  readonly #servers = new ServerConnections();
+  readonly #servers: ServerConnections;
   readonly #channels = new Map<string, OpenChannel>();
   readonly #agentCommands = new Map<AbortController, AgentCommand>();
   readonly #watchers: (() => void)[] = [];
@@ -93,6 +97,7 @@ export class WebsiteServers {
 
   constructor(options: Options) {
     this.#options = options;
+    this.#servers = new ServerConnections(options.reach);
     this.#sweep = setInterval(() => this.#lookForLapsed(), SWEEP).unref();
   }
 
@@ -182,9 +187,16 @@ export class WebsiteServers {
   /** Runs a command of the service's own, which ends soon. */
   async run(server: ServerPlace, command: ShortCommand): Promise<CommandResult> {
     if (!command.anew) return runShort(this.#servers, server, command);
-    const own = new ServerConnections();
+    const own = new ServerConnections(this.#options.reach);
     return runShort(own, server, command).finally(() => own.close());
   }
+
+  /** The identity that a server shows to anybody; nothing when it does not answer. */
+  identityOf = (address: { hostname: string; port: number }, limit?: number) =>
+    identityOf(this.#options.reach, address, limit);
+
+  /** Reads one page of a website as anybody could. */
+  visit = (address: URL, signal: AbortSignal) => visit(this.#options.reach, address, signal);
 
   /** Runs a command for an agent, until its reply is stopped or its person may no longer work there. */
   async runForAgent(server: ServerPlace, command: ShortCommand, agent: AgentCommand) {

@@ -1,5 +1,7 @@
+import { connect } from 'node:net';
 import ssh2, { type Client, type ClientChannel, type PseudoTtyOptions } from 'ssh2';
 import { fingerprintOf, type ServerSignIn } from './place.ts';
+import { InnerAddress, type Reach } from './reach.ts';
 
 /** Its message is for the person; nothing has run on the server. */
 export class NothingStarted extends Error {
@@ -44,7 +46,12 @@ const NO_COMMAND = 'The website’s server does not run commands for this accoun
  * for a sign-in of its own.
  */
 export class ServerConnections {
+  readonly #reach: Reach;
   readonly #connections = new Map<string, Set<Connection>>();
+
+  constructor(reach: Reach) {
+    this.#reach = reach;
+  }
 
   /** Runs one command. Fails with `NothingStarted` when it surely did not begin. */
   run(server: ServerSignIn, command: string, pty?: PseudoTtyOptions): Promise<ClientChannel> {
@@ -91,7 +98,7 @@ export class ServerConnections {
     this.#connections.set(key, open);
     for (const connection of open) if (connection.channels < MOST_CHANNELS) return connection;
     const connection: Connection = {
-      client: signIn(server, () => {
+      client: signIn(this.#reach, server, () => {
         connection.lost = true;
         this.#forget(server, connection);
       }),
@@ -131,7 +138,7 @@ const end = (client: Promise<Client>) =>
     () => {},
   );
 
-function signIn(server: ServerSignIn, gone: () => void): Promise<Client> {
+function signIn(reach: Reach, server: ServerSignIn, gone: () => void): Promise<Client> {
   const { hostname, port, username, fingerprint, secret } = server;
   const client = new ssh2.Client();
   let recognized = true;
@@ -142,9 +149,10 @@ function signIn(server: ServerSignIn, gone: () => void): Promise<Client> {
       gone();
       reject(new NothingStarted(NO_ANSWER));
     });
-    client.on('error', ({ level }: Error & { level?: string }) => {
+    client.on('error', (error: Error & { level?: string }) => {
       gone();
-      const refused = level === 'client-authentication';
+      if (error instanceof InnerAddress) reject(new NothingStarted(error.message));
+      const refused = error.level === 'client-authentication';
       if (recognized && refused) reject(new NothingStarted(NOT_LET_IN, true));
       else reject(new NothingStarted(recognized ? NO_ANSWER : OTHER_IDENTITY));
     });
@@ -153,8 +161,7 @@ function signIn(server: ServerSignIn, gone: () => void): Promise<Client> {
       answer(prompts.map(() => ('password' in secret ? secret.password : ''))),
     );
     client.connect({
-      host: hostname,
-      port,
+      sock: connect(reach.to(hostname, port)),
       username,
       ...secret,
       tryKeyboard: 'password' in secret,

@@ -1,7 +1,6 @@
 export { type CommandRecord, WebsiteServers } from './access.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
 export { NothingStarted } from './connections.ts';
-export { identityOf } from './identity.ts';
 export {
   endExpiredAccesses,
   liveAccess,
@@ -20,4 +19,5 @@ export {
   serverSecretOf,
   sharedServerOf,
 } from './place.ts';
+export { InnerAddress, Reach } from './reach.ts';
 export type { CommandResult, ShortCommand } from './short-command.ts';

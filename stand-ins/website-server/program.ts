@@ -46,6 +46,8 @@ tell(
 tell('browser-switches.json', JSON.stringify(browserSwitches(services, providers)));
 const authorities = [example, services, providers].map(({ authority }) => readFileSync(authority));
 const told = {
+  /** Where the example websites and their servers really are. */
+  addresses: [...new Set(Object.values(example.names))],
   authority: tell('authorities.pem', Buffer.concat(authorities)),
   clients: Object.fromEntries(
     Object.entries(services.clients).flatMap(([service, { id, secret }]) => {

@@ -5,7 +5,6 @@ import { inTurn } from '../../base/one-at-a-time.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import type { Services } from '../../http/route.ts';
 import {
-  identityOf,
   NothingStarted,
   type ServerSignIn,
   saveServerSecret,
@@ -54,7 +53,7 @@ async function prepare(place: Place): Promise<AccountServer> {
   if (!account.ssh) throw new AdmToolsProblem(NO_LOGIN);
   const { host: hostname, port, login: username } = account.ssh;
   const serverId = await serverRecord(place, hostname);
-  const fingerprint = await identityOf({ hostname, port });
+  const fingerprint = await services.servers.identityOf({ hostname, port });
   if (!fingerprint) throw new AdmToolsProblem(NOT_PREPARED);
   const known = await knownAccess(place, serverId);
   if (known && known.fingerprint !== fingerprint) {

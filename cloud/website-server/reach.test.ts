@@ -1,0 +1,52 @@
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { InnerAddress, Reach } from './reach.ts';
+
+const server = createServer((socket) => socket.on('error', () => {}));
+let port = 0;
+beforeAll(async () => {
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  ({ port } = server.address() as AddressInfo);
+});
+afterAll(() => server.close());
+
+const called = async (reach: Reach, host: string) => {
+  const socket = connect(reach.to(host, port));
+  try {
+    await once(socket, 'connect');
+    return 'connected';
+  } catch (error) {
+    return error instanceof InnerAddress ? 'refused' : 'failed';
+  } finally {
+    socket.destroy();
+  }
+};
+
+test.each([
+  ...['127.0.0.1', 'localhost', '[::ffff:127.0.0.1]', '2130706433', '0.0.0.0', '169.254.169.254'],
+  ...['10.1.2.3', '172.31.0.1', '192.168.1.1', '[fd00::1]', 'fe80::1'],
+])('nobody has the service call %s', async (host) => {
+  expect(await called(new Reach(), host)).toBe('refused');
+});
+
+test.each([
+  ['127.0.0.1', 'connected'],
+  ['10.0.0.0/8, 127.0.0.0/8', 'connected'],
+  ['127.0.0.1:{port}', 'connected'],
+  ['127.0.0.1:1', 'refused'],
+  ['127.0.0.2', 'refused'],
+])('with the exception %s it is %s', async (exceptions, outcome) => {
+  const reach = new Reach(exceptions.replace('{port}', `${port}`).split(', '));
+  expect(await called(reach, 'localhost')).toBe(outcome);
+  expect(await called(reach, '127.0.0.1')).toBe(outcome);
+});
+
+test.each(['172.32.0.1', '11.0.0.1', '2001:db8::1'])('%s is called as it is', (host) => {
+  expect(new Reach().to(host, 80).host).toBe(host);
+});
+
+test('an exception that is no address is told at the start', () => {
+  expect(() => new Reach(['intranet.example'])).toThrow('“intranet.example”');
+});
