@@ -502,7 +502,7 @@ export default {
   WorkspacePanelsSignInToSiteGroundTrellaneDiscovers:
     'Sign in to SiteGround. Trellane discovers your servers and sets up its SSH access.',
   WorkspacePanelsSignInToGoDaddyBrightfenDetects:
-    'Sign in to GoDaddy. Brightfen detects your hosting and handles the connection steps.',
+    'Sign in to {provider}. Brightfen detects your hosting and handles the connection steps.',
   WorkspacePanelsAdvancedSetupRequiresServerDetailsFrom:
     'Advanced setup requires server details from the person who manages your hosting. Automatic connection is not available for this provider yet.',
   WorkspacePanelsAlsoDiscoveredConnectionReviewNeeded: 'Also discovered, connection review needed:',

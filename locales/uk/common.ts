@@ -512,7 +512,7 @@ export default {
   WorkspacePanelsSignInToSiteGroundTrellaneDiscovers:
     'Увійдіть у SiteGround. Trellane знайде сервери й налаштує SSH-доступ.',
   WorkspacePanelsSignInToGoDaddyBrightfenDetects:
-    'Увійдіть у GoDaddy. Brightfen визначить хостинг і виконає кроки підключення.',
+    'Увійдіть у {provider}. Brightfen визначить хостинг і виконає кроки підключення.',
   WorkspacePanelsAdvancedSetupRequiresServerDetailsFrom:
     'Для розширеного налаштування потрібні дані сервера від адміністратора хостингу. Автоматичне підключення для цього провайдера ще недоступне.',
   WorkspacePanelsAlsoDiscoveredConnectionReviewNeeded:

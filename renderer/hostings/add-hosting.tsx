@@ -7,7 +7,7 @@ import {
 } from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { FormDialog, SelectField, TextField } from '../kit/index.ts';
-import { ownedCopy, useT } from '../language/index.ts';
+import { ownedCopy, t, useT } from '../language/index.ts';
 
 export type NewHosting = { name: string; provider: HostingProvider };
 
@@ -24,8 +24,17 @@ function groupOf(provider: HostingProvider): (typeof GROUPS)[number] {
 const HELP: Partial<Record<HostingProvider, LabelKey>> = {
   'adm-tools': 'common.WorkspacePanelsConnectWithAnAPITokenThen',
   siteground: 'common.WorkspacePanelsSignInToSiteGroundTrellaneDiscovers',
-  godaddy: 'common.WorkspacePanelsSignInToGoDaddyBrightfenDetects',
 };
+
+function helpOf(provider: HostingProvider): string {
+  const own = HELP[provider];
+  if (own) return t(own);
+  return isLedByAi(provider)
+    ? t('common.WorkspacePanelsSignInToGoDaddyBrightfenDetects', {
+        provider: providerOf(provider).name,
+      })
+    : t('common.WorkspacePanelsAdvancedSetupRequiresServerDetailsFrom');
+}
 
 type AddHostingProps = {
   isBusy: boolean;
@@ -71,11 +80,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
         value={name}
         onChange={({ target }) => setName(target.value)}
       />
-      {!window.trellane && (
-        <p className="text-muted text-small">
-          {t(HELP[provider] ?? 'common.WorkspacePanelsAdvancedSetupRequiresServerDetailsFrom')}
-        </p>
-      )}
+      {!window.trellane && <p className="text-muted text-small">{helpOf(provider)}</p>}
     </FormDialog>
   );
 }
