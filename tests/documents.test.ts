@@ -195,7 +195,7 @@ describe('the documents for agents', () => {
 });
 
 test('the window translates the sentences of others as they say them', () => {
-  const sources = [...serviceSources, ...['main', 'renderer'].flatMap(sourcesOf)];
+  const sources = ['cloud', 'shared', 'main', 'renderer'].flatMap(sourcesOf);
   const isSaidWhole = (text: string) =>
     // Values stand in them, and several sentences or a bracket may come from several places.
     text.split(/\{\w+\}|\. | \(/).every((part) => sources.some((source) => source.includes(part)));
