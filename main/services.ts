@@ -261,6 +261,7 @@ export function createServices(place: Place) {
     programs: aiTools.programs,
     base: workingRoot,
     preparation: workingFolders,
+    beginEdits: waitingEdits.beginTerminal,
     startRelay,
     directory: profileFile('local-terminals'),
     event: (event) => push(state.window?.webContents, 'onTerminalEvent', event),

@@ -350,6 +350,41 @@ test('what was written while the context was out of reach comes to the cloud by 
   edits.stop();
 });
 
+test.each([
+  ['in the website’s folder', /\/websites\//, () => undefined],
+  ['while the context was out of reach', /\/fallbacks\//, repositoriesFail],
+])('what a program in a terminal wrote %s is saved once it ends', async (_, place, fault) => {
+  const start = async () =>
+    preparation.prepareWebsiteWorkspace(
+      root,
+      { userId, orgId, chatId: siteId },
+      {
+        website: { id: siteId, name: 'Harbor Bakery' },
+        documents: await documents(),
+        connection: null,
+        repositories: { siteId, api },
+        model: true,
+        syncUserSkills: true,
+      },
+    );
+  example.faults.next = fault;
+  const folder = await start();
+  expect(folder).toMatch(place);
+  const { edits, uploads } = waitingEdits(example.api);
+  edits.sendWaitingEdits();
+  const end = await edits.beginTerminal({ userId, orgId, siteId, tabId: 'tab' });
+  const path = `${randomUUID()}.md`;
+  await writeFile(join(folder, '.trellane/context', path), 'Written in a terminal.');
+  example.faults.next = undefined;
+  // A reply of a conversation prepares the folder, too.
+  await prepare();
+  end();
+  const content = async () => (await documents()).find((one) => one.path === path)?.content;
+  await expect.poll(content, { timeout: 15_000 }).toBe('Written in a terminal.');
+  await uploads.finish();
+  edits.stop();
+});
+
 test('an edit of the person’s own skills that the workspace’s replaced is named too', async () => {
   const skills = `/api/workspaces/${orgId}/repositories/skills`;
   const publish = async (text: string) => {

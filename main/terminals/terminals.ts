@@ -9,7 +9,7 @@ import type { StartRelay } from './saved-ssh.ts';
 import { TerminalWorkspaces, type TerminalWorkspacesOptions } from './workspaces.ts';
 
 interface TerminalsOptions
-  extends Pick<TerminalWorkspacesOptions, 'base' | 'origin' | 'preparation'> {
+  extends Pick<TerminalWorkspacesOptions, 'base' | 'origin' | 'preparation' | 'beginEdits'> {
   state: {
     repositoryUser: string | undefined;
     signingOut: boolean;

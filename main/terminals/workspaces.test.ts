@@ -25,6 +25,7 @@ let cookie: string;
 let requests: string[];
 let answers: Record<string, () => unknown>;
 let relays: AbortSignal[];
+let edits: string[];
 let workspaces: TerminalWorkspaces;
 const prepareWebsiteWorkspace = vi.fn(async () => folder);
 const startRelay = vi.fn(async ({ signal }: { signal: AbortSignal }) => {
@@ -41,10 +42,15 @@ beforeEach(() => {
   cookie = 'session=1';
   requests = [];
   relays = [];
+  edits = [];
   answers = { snapshot: () => ({ sites: [site] }), 'terminal-access': () => run };
   workspaces = new TerminalWorkspaces({
     base: () => base,
     preparation: { prepareWebsiteWorkspace },
+    beginEdits: async ({ tabId }) => {
+      edits.push(`begin ${tabId}`);
+      return () => edits.push(`end ${tabId}`);
+    },
     origin: 'https://cloud.example',
     cookie: () => cookie,
     api:
@@ -60,7 +66,9 @@ beforeEach(() => {
 
 test('the terminals of a website share one folder and one relay until the last one ends', async () => {
   const tabs = [new AbortController(), new AbortController()];
-  const acquired = tabs.map(({ signal }) => workspaces.acquire(scope, signal));
+  const acquired = tabs.map(({ signal }, tabId) =>
+    workspaces.acquire({ ...scope, tabId: `${tabId}` }, signal),
+  );
   expect(await Promise.all(acquired)).toEqual([folder, folder]);
   expect(prepareWebsiteWorkspace).toHaveBeenCalledOnce();
   expect(startRelay).toHaveBeenCalledOnce();
@@ -68,6 +76,7 @@ test('the terminals of a website share one folder and one relay until the last o
   expect(status()).toMatch(/^# Saved website SSH\n\nUse `ssh -F .trellane\/ssh-config/);
 
   tabs[0]?.abort();
+  expect(edits).toEqual(['begin 0', 'begin 1', 'end 0']);
   expect(relays[0]?.aborted).toBe(false);
   tabs[1]?.abort();
   expect(relays[0]?.aborted).toBe(true);

@@ -1,5 +1,6 @@
 import { optionalContext } from '../base/optional-context/index.ts';
 import { withTimeLimit } from '../base/time-limit/index.ts';
+import type { WaitingEdits } from '../context/save/index.ts';
 import {
   loadWebsiteDocuments,
   terminalWebsite,
@@ -12,6 +13,8 @@ export interface TerminalWorkspacesOptions extends SavedSshOptions {
   /** The folder that everything lies in that the AI tools work with. */
   base(): string;
   preparation: Pick<WorkingFolders, 'prepareWebsiteWorkspace'>;
+  /** A program begins to work in the folder; what it has written is saved once the answer is called. */
+  beginEdits: WaitingEdits['beginTerminal'];
 }
 
 interface SharedWorkspace {
@@ -52,6 +55,10 @@ export class TerminalWorkspaces {
     signal.addEventListener('abort', release, { once: true });
     try {
       const folder = await workspace.ready;
+      signal.throwIfAborted();
+      const endEdits = await this.#options.beginEdits(scope);
+      if (signal.aborted) endEdits();
+      else signal.addEventListener('abort', endEdits, { once: true });
       signal.throwIfAborted();
       return folder;
     } catch (error) {

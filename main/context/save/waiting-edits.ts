@@ -1,5 +1,5 @@
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { hashOf } from '../../../shared/hash.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
@@ -22,8 +22,17 @@ const editedFolder = z.object({
   siteId: z.string().nullable(),
   /** Where a skill is written, the context is none of the agent's. */
   savesContext: z.boolean(),
+  /** The terminal whose program works in the folder of the website itself. */
+  terminal: z.string().optional(),
 });
 type EditedFolder = z.infer<typeof editedFolder>;
+
+interface TerminalWork {
+  userId: string;
+  orgId: string;
+  siteId: string;
+  tabId: string;
+}
 
 export type WaitingEdits = ReturnType<typeof createWaitingEdits>;
 
@@ -39,7 +48,11 @@ export function createWaitingEdits(options: {
   workingRoot: () => string;
   workingFolders: Pick<
     WorkingFolders,
-    'readWebsiteDocuments' | 'prepareWithEdits' | 'holdFolder' | 'keepSetAside'
+    | 'readWebsiteDocuments'
+    | 'prepareWithEdits'
+    | 'holdFolder'
+    | 'holdWebsiteFolder'
+    | 'keepSetAside'
   >;
   uploads: Pick<BackgroundUploads, 'keep'>;
 }) {
@@ -47,6 +60,8 @@ export function createWaitingEdits(options: {
   const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
   /** The newest reply of each folder: an earlier one's upload says nothing about it. */
   const newest = new Map<string, object>();
+  /** Of terminals whose programs still run. */
+  const open = new Set<string>();
   /** What the cloud does not take from this person any more; the next start asks once more. */
   const refused = new Set<string>();
   let person: string | undefined;
@@ -63,7 +78,8 @@ export function createWaitingEdits(options: {
     if (edited && isWritten(edited)) return;
     const reply = newest.get(file);
     try {
-      if (edited) await upload(userId, edited, signal);
+      if (edited?.terminal) await uploadWebsiteFolder(userId, edited, signal);
+      else if (edited) await upload(userId, edited, signal);
     } catch (error) {
       if (isFinalRefusal(error) && error.status !== 409) refused.add(file);
       return;
@@ -75,10 +91,7 @@ export function createWaitingEdits(options: {
     const { orgId, chatId, siteId, savesContext } = edited;
     const root = workingRoot();
     const identity = { userId, orgId, chatId };
-    const own: CloudCall = (...request) => {
-      if (person !== userId || state.signingOut) throw new Error('The signed-in account changed.');
-      return boundTo(api, signal)(...request);
-    };
+    const own = apiOf(userId, signal);
     // A reply that begins meanwhile prepares the folder for itself, and must not lose its access to the website again.
     const leaveToReply = () => {
       if (isWritten(edited)) throw new Error('A reply works in this folder again.');
@@ -117,10 +130,43 @@ export function createWaitingEdits(options: {
     });
   }
 
+  /** Other programs may work there, so that it stays as it was prepared. */
+  async function uploadWebsiteFolder(
+    userId: string,
+    { orgId, siteId }: EditedFolder,
+    signal: AbortSignal,
+  ) {
+    if (!siteId) return;
+    await workingFolders.holdWebsiteFolder(
+      workingRoot(),
+      { userId, orgId, siteId },
+      async (folder) => {
+        const save = createContextSave({
+          api: apiOf(userId, signal),
+          folder,
+          orgId,
+          siteId,
+          documents: [],
+          onSetAside: (edits) => workingFolders.keepSetAside(undefined, edits),
+        });
+        await save.saveAll(signal, { withContext: true });
+      },
+    );
+  }
+
+  const apiOf =
+    (userId: string, signal: AbortSignal): CloudCall =>
+    (...request) => {
+      if (person !== userId || state.signingOut) throw new Error('The signed-in account changed.');
+      return boundTo(api, signal)(...request);
+    };
+
   const filesOf = async (userId: string) => {
     const folder = folderOf(userId);
     const names = await readdir(folder).catch(() => []);
-    return names.map((name) => join(folder, name)).filter((file) => !refused.has(file));
+    return names
+      .map((name) => join(folder, name))
+      .filter((file) => !refused.has(file) && !open.has(file));
   };
 
   async function sendAll(userId: string) {
@@ -130,20 +176,39 @@ export function createWaitingEdits(options: {
     else resending.ended();
   }
 
+  const fileOf = (userId: string, { orgId, chatId, terminal }: EditedFolder) => {
+    const name = hashOf(JSON.stringify([orgId, chatId, ...(terminal ? [terminal] : [])]));
+    return join(folderOf(userId), `${name}.json`);
+  };
+  async function remember(file: string, edited: EditedFolder) {
+    refused.delete(file);
+    await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+    await atomicFile(file, `${JSON.stringify(edited)}\n`);
+  }
+
   return {
+    /** A program starts in a website's terminal. Once the answer is called, what it has written is sent. */
+    async beginTerminal({ userId, orgId, siteId, tabId }: TerminalWork): Promise<() => void> {
+      const edited = { orgId, chatId: siteId, siteId, savesContext: true, terminal: tabId };
+      const file = fileOf(userId, edited);
+      open.add(file);
+      await remember(file, edited);
+      return () => {
+        open.delete(file);
+        if (person) resending.again();
+      };
+    },
+
     /** An agent starts to work in a folder. The answer is called once the folder has been saved. */
     async begin(
       userId: string,
       edited: EditedFolder,
       workingFolder: string,
     ): Promise<() => Promise<void>> {
-      const { orgId, chatId } = edited;
-      const file = join(folderOf(userId), `${hashOf(JSON.stringify([orgId, chatId]))}.json`);
+      const file = fileOf(userId, edited);
       const reply = {};
       newest.set(file, reply);
-      refused.delete(file);
-      await mkdir(folderOf(userId), { recursive: true, mode: 0o700 });
-      await atomicFile(file, `${JSON.stringify(edited)}\n`);
+      await remember(file, edited);
       if (person) resending.again();
       return async () => {
         // From a fallback nothing is saved: its edits come by way of the conversation's own folder.

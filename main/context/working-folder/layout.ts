@@ -16,7 +16,7 @@ export interface FolderIdentity {
   siteId?: string;
   chatId: string;
 }
-interface WebsiteIdentity {
+export interface WebsiteIdentity {
   userId: string;
   orgId: string;
   siteId: string;
@@ -30,9 +30,13 @@ export const updateIdentity = ({ userId, orgId, siteId }: WebsiteIdentity) => ({
   chatId: siteId,
 });
 
+/** The folder of a website itself, in which its terminals work. */
+export const websiteFolder = (root: string, { userId, orgId, siteId }: WebsiteIdentity) =>
+  join(root, 'websites', keyOf({ userId, orgId, siteId }));
+
 /** The working folders of a website that do not belong to one of its conversations. */
 export const websiteFolders = (root: string, { userId, orgId, siteId }: WebsiteIdentity) => [
-  join(root, 'websites', keyOf({ userId, orgId, siteId })),
+  websiteFolder(root, { userId, orgId, siteId }),
   join(root, 'conversations', keyOf(updateIdentity({ userId, orgId, siteId }))),
 ];
 

@@ -44,6 +44,8 @@ import {
   keyOf,
   privateFolder,
   recordContextAvailability,
+  type WebsiteIdentity,
+  websiteFolder,
   websiteFolders,
 } from './layout.ts';
 import { withNearbyObjects } from './nearby-objects.ts';
@@ -117,9 +119,12 @@ export function createWorkingFolders(
         }),
       signal,
     );
-    const key = model ? undefined : fallbackKey(identity, siteId);
+    // A reply that prepares the website's folder besides its own leaves alone what terminals write.
+    const writer =
+      model && siteId ? options.syncUserSkills && terminalsOf(identity, siteId) : identity;
+    const key = writer ? fallbackKey(writer, siteId) : undefined;
     if (folder) {
-      if (!model) await resumeEdits(root, identity, siteId, folder).catch(() => {});
+      if (writer) await resumeEdits(root, writer, siteId, folder).catch(() => {});
       await record(isIncomplete(documents));
       return folder;
     }
@@ -164,9 +169,10 @@ export function createWorkingFolders(
     const { siteId } = options.repositories;
     if (options.model && !siteId)
       return Promise.reject(new Error('A website model needs a scoped website.'));
-    const key = options.model
-      ? JSON.stringify([root, userId, orgId, siteId])
-      : JSON.stringify([root, identity]);
+    const key =
+      options.model && siteId
+        ? websiteFolderKey(root, { userId, orgId, siteId })
+        : JSON.stringify([root, identity]);
     return inFolder(key, async () => {
       options.signal?.throwIfAborted();
       return materializeWorkspace(root, identity, options);
@@ -286,6 +292,20 @@ export function createWorkingFolders(
     work: () => Promise<Result>,
   ) => inFolder(JSON.stringify([root, identity]), work);
 
+  /** The same in the folder of a website, which its terminals share. */
+  const holdWebsiteFolder = <Result>(
+    root: string,
+    website: WebsiteIdentity,
+    work: (folder: string) => Promise<Result>,
+  ) =>
+    inFolder(websiteFolderKey(root, website), async () => {
+      const folder = websiteFolder(root, website);
+      if (!(await standingAt(join(folder, '.trellane/context/.git'))))
+        throw new Error('The folder of this website is still to be prepared.');
+      await resumeEdits(root, terminalsOf(website, website.siteId), website.siteId, folder);
+      return work(folder);
+    });
+
   /**
    * The website's documents as a folder that is prepared next will find them. The last reply's edits may still be on
    * their way to the cloud, and a list from before them would fit no repository after them.
@@ -307,10 +327,21 @@ export function createWorkingFolders(
     prepareWithEdits,
     prepareVerifiedWebsiteWorkspace,
     holdFolder,
+    holdWebsiteFolder,
     readWebsiteDocuments,
     keepSetAside,
   };
 }
+
+/** Who writes in the folder of a website itself. */
+const terminalsOf = ({ userId, orgId }: { userId: string; orgId: string }, siteId: string) => ({
+  userId,
+  orgId,
+  chatId: `terminals of ${siteId}`,
+});
+
+const websiteFolderKey = (root: string, { userId, orgId, siteId }: WebsiteIdentity) =>
+  JSON.stringify([root, userId, orgId, siteId]);
 
 /**
  * A preparation that was given up stops at its next request. Objects that still arrive are kept: where a few of them
