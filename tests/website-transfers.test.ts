@@ -21,6 +21,7 @@ import { createCopyRequest, verifyForTask, WebsiteBackups } from '../main/copies
 import { SiteCopyJobs } from '../main/copies/jobs/index.ts';
 import { stagedTree } from '../main/setup/clones/folders.ts';
 import { compareInventory } from '../main/setup/clones/inventory.ts';
+import { listedTables } from '../main/setup/clones/source-lists.ts';
 import {
   COPY_CHUNK,
   copyRequests,
@@ -28,6 +29,7 @@ import {
   filled,
   websiteRequests,
 } from '../shared/cloud/index.ts';
+import { LINK_COMMANDS } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
 
@@ -41,6 +43,12 @@ beforeAll(async () => {
     const file = join(website.siteFolder, name);
     if (/\.(js|css)$/.test(name) && statSync(file).size < COPY_CHUNK) rmSync(file);
   }
+  // As many hosts have it.
+  const uploads = join(website.siteFolder, 'wp-content/uploads');
+  rmSync(uploads, { recursive: true, force: true });
+  mkdirSync(join(website.server.home, 'shared/uploads'), { recursive: true });
+  symlinkSync('../../../shared/uploads', uploads);
+  writeFileSync(join(uploads, 'bread.jpg'), 'a picture');
 });
 afterAll(() => website?.close());
 
@@ -126,14 +134,6 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     const { siteFolder } = website;
     mkdirSync(join(siteFolder, 'wp-content/empty'));
     symlinkSync('/etc/hostname', join(siteFolder, 'wp-content/link'));
-    // As many hosts have it.
-    const uploads = join(siteFolder, 'wp-content/uploads');
-    const shared = join(website.server.home, 'shared');
-    mkdirSync(uploads, { recursive: true });
-    mkdirSync(join(shared, 'uploads'), { recursive: true });
-    rmSync(uploads, { recursive: true });
-    symlinkSync('../../../shared/uploads', uploads);
-    writeFileSync(join(uploads, 'bread.jpg'), 'a picture');
     const { backups, checked, root } = startBackups();
     const { backupDirectory: backup, links } = await verifyForTask(backups, {
       ...place(),
@@ -185,8 +185,16 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
 });
 
 const SKILL = 'system-skills/brightfen-clone-website-to-local';
-const [rsync = '', tar = '', begin = '', look = '', list = '', database = '', repair = ''] =
-  commandsOf(`${SKILL}/transfer.md`);
+const [
+  links = '',
+  rsync = '',
+  tar = '',
+  begin = '',
+  look = '',
+  list = '',
+  database = '',
+  repair = '',
+] = commandsOf(`${SKILL}/transfer.md`);
 const [sweep = ''] = commandsOf(`${SKILL}/verify.md`);
 const hasRsync = !spawnSync('rsync', ['--version']).error;
 
@@ -223,6 +231,9 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
   test('bring every file over in the background, and a list by which the app proves it', async () => {
     const odd = join(website.siteFolder, 'wp-content/its "own" $name, і ще.txt');
     writeFileSync(odd, 'odd');
+    // An agent does what the service does for a backup.
+    expect(links).toContain(LINK_COMMANDS);
+    expect(await run(links)).toEqual({ code: 0, output: 'The links are listed.' });
     expect(await run(begin)).toEqual({ code: 0, output: '' });
     const states = new Set<string>();
     const ended = async () => {
@@ -234,6 +245,8 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     expect([...states]).not.toContain('interrupted');
     expect(await run(list)).toEqual({ code: 0, output: 'The list is complete.' });
     expect(await differences()).toEqual(nothing);
+    const uploads = join(destination, 'website/wp-content/uploads');
+    expect(readFileSync(join(uploads, 'bread.jpg'), 'utf8')).toBe('a picture');
 
     // Cut off in the middle of a file, which has its size already.
     const cut = join(destination, 'website/wp-login.php');
@@ -267,11 +280,14 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
   }, 120_000);
 
   test('bring files over in one stream where there is no rsync', async () => {
+    await run(links);
     expect(await run(tar.replace('-czf - .', '-czf - wp-content'))).toEqual({
       code: 0,
       output: '',
     });
-    expect(readdirSync(join(destination, 'website/wp-content'))).toContain('themes');
+    const content = join(destination, 'website/wp-content');
+    expect(readdirSync(content)).toContain('themes');
+    expect(readdirSync(join(content, 'uploads'))).toEqual(['bread.jpg']);
   });
 
   test('bring the database over, and take no broken export for it', async () => {
@@ -284,6 +300,7 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     writeFileSync(settings, whole);
     expect(await run(database)).toEqual({ code: 0, output: 'The database is here.' });
     expect(readFileSync(file, 'utf8')).toContain('CREATE TABLE `wp_posts`');
+    expect(await listedTables(destination)).toContain('wp_posts');
 
     // A host whose only client of MariaDB has the older name.
     const tools = join(website.server.home, '.trellane/bin');

@@ -1,6 +1,7 @@
 import { statfs } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import type { CopyExport, CopyManifest } from '../../shared/cloud/index.ts';
+import { tablesIn } from '../../shared/server-lists.ts';
 import { quoted, type RunningCommand } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
@@ -105,8 +106,7 @@ async function readTables(run: Run, php: string): Promise<string[]> {
   const { output, ended } = await run({ command: tablesCommand(php) });
   const names = await text(output);
   demandDone(await ended);
-  // PHP may have written its own notices among them.
-  return names.split('\n').filter((name) => /^[\w$-]+$/.test(name));
+  return tablesIn(names);
 }
 
 function demandDone(

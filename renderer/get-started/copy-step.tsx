@@ -1,6 +1,7 @@
 import type { SiteCloneView } from '../../shared/bridge/index.ts';
 import { LOCAL_GUIDE } from '../../shared/product.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
+import { MissingLinks } from '../backups/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { errorText, ownedCopy, uiLabel, useT } from '../language/index.ts';
 import { OnboardingConversation, useStepChats } from '../setup-chats/index.ts';
@@ -76,6 +77,7 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
       {state === 'verifying' && (
         <p className="text-muted">{t('onboarding.OnboardingCopyNextStudyWebsite')}</p>
       )}
+      {view.links.length > 0 && <MissingLinks siteId={siteId} links={view.links} />}
       <Failure text={errorText(failure)} />
       {shows && view.chatId && <OnboardingConversation chatId={view.chatId} step="copy" />}
       {showConversation && !isMissingLocal && (isNew || isSettled(view)) && (

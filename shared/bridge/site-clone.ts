@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { CopyLink } from '../cloud/index.ts';
 import { providerId } from '../runs/index.ts';
 
 export const siteCloneRequest = z.strictObject({
@@ -51,6 +52,8 @@ export interface SiteCloneView {
   /** The copy as a website on this computer, where the website’s route begins with one. */
   local?: { state: 'starting' | 'ready' | 'failed' | 'missing' };
   problem?: { category: string; message: string };
+  /** What the proven copy lacks. */
+  links: readonly CopyLink[];
   ready: boolean;
   folder?: { path: string; local: boolean; pending: boolean };
 }

@@ -56,6 +56,7 @@ export async function cloneWebsite(turn: Turn) {
   if (!status.checkpoints['files-received']) {
     turn.say('I copy the website’s files. ');
     await ask('checkpoint', { stage: 'files-transferring', transfer: 'stream' });
+    if (!(await run('source-links', 'The links are listed.'))) return;
     if (!(await run('rsync', 'Ended with code 0.'))) return;
     await ask('checkpoint', { stage: 'files-received' });
   }

@@ -20,14 +20,14 @@ export interface StagedTree {
   files: { path: string; bytes: number }[];
   directories: string[];
   bytes: number;
-  links: number;
+  links: string[];
   /** What is neither a file, a folder nor a link. */
   other: number;
 }
 
 /** Everything in a download folder, in one order. A missing folder is empty. */
 export async function stagedTree(root: string, signal: AbortSignal): Promise<StagedTree> {
-  const tree: StagedTree = { files: [], directories: [], bytes: 0, links: 0, other: 0 };
+  const tree: StagedTree = { files: [], directories: [], bytes: 0, links: [], other: 0 };
   const found = await standingAt(root);
   if (!found) return tree;
   if (!found.isDirectory()) throw new Error('The clone destination was replaced.');
@@ -36,7 +36,7 @@ export async function stagedTree(root: string, signal: AbortSignal): Promise<Sta
     const entries = await readdir(join(root, folder), { withFileTypes: true });
     for (const entry of entries.sort((one, other) => (one.name < other.name ? -1 : 1))) {
       const path = folder ? `${folder}/${entry.name}` : entry.name;
-      if (entry.isSymbolicLink()) tree.links++;
+      if (entry.isSymbolicLink()) tree.links.push(path);
       else if (entry.isDirectory()) {
         tree.directories.push(path);
         await walk(path);

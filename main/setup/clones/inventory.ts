@@ -27,7 +27,7 @@ export interface Comparison {
 }
 
 const MOST_BYTES = 512 * 1024 * 1024;
-const MOST_EXAMPLES = 5;
+export const MOST_EXAMPLES = 5;
 
 /** A size, the SHA-256 where there is one, and the path: all after the last tab that these need. */
 const LINE = /^(\d{1,16})\t(?:([0-9a-fA-F]{64})\t)?(.*)$/s;

@@ -12,9 +12,10 @@ import {
   type SiteCopyReceipt,
 } from '../../copies/jobs/index.ts';
 import { stagedTree } from './folders.ts';
-import { compareInventory, type Listed } from './inventory.ts';
+import { compareInventory, type Listed, MOST_EXAMPLES } from './inventory.ts';
 import type { CloneRecord } from './record.ts';
 import type { CloneSource } from './source.ts';
+import { listedLinks, listedTables } from './source-lists.ts';
 import { type CloneStore, destinationOf, type LiveClone } from './store.ts';
 
 const GIB = 1024 ** 3;
@@ -130,7 +131,8 @@ export class CloneProof {
 
   async #prove(record: CloneRecord, signal: AbortSignal) {
     const { jobs, space } = this.#store.options;
-    const { website, database, inventory } = destinationOf(this.#store.staging(record));
+    const staging = this.#store.staging(record);
+    const { website, database, inventory } = destinationOf(staging);
     const tree = await stagedTree(website, signal);
     const dump = await standingAt(database);
     if (!tree.files.length) throw new Unproven('files-missing');
@@ -141,6 +143,11 @@ export class CloneProof {
       throw error.message === 'inventory-invalid' ? new Unproven(error.message) : error;
     });
     const { totals, examples, listed, hashed } = compared;
+    const links = await listedLinks(staging, tree);
+    if (!links) throw new Unproven('inventory-invalid');
+    const { leftOut, missing } = links;
+    totals.missing += missing.length;
+    examples.missing.push(...missing.slice(0, MOST_EXAMPLES));
     if (totals.missing || totals.different || totals.extra)
       throw new Unproven('files-differ', { totals, examples });
     const bytes = tree.bytes + dump.size;
@@ -152,6 +159,7 @@ export class CloneProof {
     for (let attempt = 1; attempt < record.verification.attempt; attempt++)
       await jobs.discardUnfinished(this.#store.scope(record, attempt)).catch(() => {});
     const scope = this.#store.scope(record);
+    const tables = await listedTables(staging);
     let changed: string | undefined;
     const files = async function* () {
       for (const { path } of tree.files) {
@@ -170,7 +178,9 @@ export class CloneProof {
         expectedBytes: bytes,
         directories: inOrder(tree.directories),
         files: files(),
+        links: leftOut,
         database: () => createReadStream(database),
+        tables,
         currentRevision: async () => {
           const now = await this.#store.source(record);
           const isSame = now.binding === record.binding && !now.problem;
@@ -179,7 +189,8 @@ export class CloneProof {
         close() {},
       }),
       preflight: async () => {},
-      verifyDatabase: (path, own) => this.#native.verifyDatabase(path, runtime, own),
+      verifyDatabase: (path, own, wanted) =>
+        this.#native.verifyDatabase(path, runtime, own, undefined, wanted),
     });
     let { job, receipt } = await jobs.inspect(scope);
     while (job?.state === 'running') {
@@ -197,7 +208,7 @@ export class CloneProof {
     const details = {
       ...receiptDetails(receipt),
       contentsHashedAgainstServer: hashed,
-      linksNotCopied: tree.links,
+      linksNotCopied: leftOut.length,
       otherEntriesNotCopied: tree.other,
     };
     return { receipt, details };

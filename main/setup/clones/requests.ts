@@ -64,14 +64,17 @@ export function cloneRequests(options: CloneRequestOptions) {
     process: WorkRecord | undefined,
     refusal: CloneProblem | undefined = source.problem ?? undefined,
   ): Promise<SiteCloneView> {
+    const measured = await store.measure(record);
+    const isReady = !refusal && (await proof.isReady(record, source, live));
     return cloneView({
       record,
       source,
       live,
       process,
       refusal,
-      measured: await store.measure(record),
-      isReady: !refusal && (await proof.isReady(record, source, live)),
+      measured,
+      isReady,
+      receipt: await live.receipt,
       isAnswering: isAtWork(process),
       hasPhp: (await native.php()) !== null,
       now: Date.now(),

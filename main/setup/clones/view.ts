@@ -1,6 +1,10 @@
 import type { CloneTrack, SiteCloneView } from '../../../shared/bridge/index.ts';
 import { localRoute } from '../../../shared/cloud/index.ts';
-import { databaseRestoreFailure, databaseRestoreRecovery } from '../../copies/jobs/index.ts';
+import {
+  databaseRestoreFailure,
+  databaseRestoreRecovery,
+  type SiteCopyReceipt,
+} from '../../copies/jobs/index.ts';
 import type { WorkRecord } from '../launched-work/index.ts';
 import { CLONE_PROBLEMS, type CloneProblem } from './problems.ts';
 import type { CloneRecord } from './record.ts';
@@ -18,6 +22,8 @@ interface CloneFacts {
   /** Its conversation is being answered. */
   isAnswering: boolean;
   hasPhp: boolean;
+  /** The saved copy, once it was looked at. */
+  receipt: SiteCopyReceipt | undefined;
   /** Why the clone may not go on at all. */
   refusal?: CloneProblem | undefined;
   now: number;
@@ -53,6 +59,7 @@ export function emptyCloneView(source: CloneSource, refusal?: CloneProblem): Sit
     preparing: false,
     verification: 'idle',
     ...(refusal && { problem: problemOf(refusal) }),
+    links: [],
     ready: false,
   };
 }
@@ -83,6 +90,7 @@ export function cloneView(facts: CloneFacts): SiteCloneView {
     verification,
     ...(local && { local: { state: local } }),
     ...(problem && !isAtWork && { problem }),
+    links: (hasPassed && facts.receipt?.links) || [],
     ready: isReady,
   };
 }

@@ -107,6 +107,7 @@ async function clone() {
   const { destination } = (await tool({ operation: 'guide' })) as unknown as {
     destination: Record<'website' | 'database' | 'inventory' | 'root', string>;
   };
+  const links = join(destination.root, 'source-links.tsv');
   const download = () => {
     for (const [path, content] of Object.entries(files)) {
       mkdirSync(dirname(join(destination.website, path)), { recursive: true });
@@ -116,6 +117,7 @@ async function clone() {
       ([path, content]) => `${content.length}\t${hashOf(content)}\t./${path}\n`,
     );
     writeFileSync(destination.inventory, list.join(''));
+    writeFileSync(links, 'outside\t./media\t/mnt/media\n');
     writeFileSync(destination.database, 'CREATE TABLE wp_posts;');
   };
   return {
@@ -125,6 +127,7 @@ async function clone() {
     ask,
     tool,
     destination,
+    links,
     download,
     /** The AI has said its last word, unless it is told otherwise. */
     endReply(end: object = { state: 'settled', outcome: 'complete' }) {
@@ -162,7 +165,8 @@ test('a download becomes a proven copy, which stays one after a restart', async 
     state: 'verified',
     verification: { state: 'passed', details: { files: 2, contentsHashedAgainstServer: true } },
   });
-  expect(readdirSync(destination.root)).toEqual(['source-inventory.tsv']);
+  expect(readdirSync(destination.root)).toEqual(['source-inventory.tsv', 'source-links.tsv']);
+  expect(await ask('status')).toMatchObject({ links: [{ path: 'media', place: '/mnt/media' }] });
   endReply();
   await restart();
   const ready = { state: 'verified', ready: true, files: { receivedFiles: 2 } };
@@ -193,6 +197,11 @@ test.each<[string, (clone: Clone) => void, object]>([
     ({ destination }) =>
       renameSync(join(destination.website, 'index.php'), `${destination.website}/b`),
     { reason: 'files-differ', details: { examples: { missing: ['index.php'], extra: ['b'] } } },
+  ],
+  [
+    'a folder that did not arrive from behind its link',
+    ({ links }) => writeFileSync(links, 'folder\t./media\t/home/bakery/media\n'),
+    { reason: 'files-differ', details: { examples: { missing: ['media'] } } },
   ],
   [
     'another content of the same size',

@@ -1,0 +1,45 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { CopyLink } from '../../../shared/cloud/index.ts';
+import { linksIn, tablesIn } from '../../../shared/server-lists.ts';
+import { standingAt } from '../../base/files/index.ts';
+import type { StagedTree } from './folders.ts';
+
+// What the agent has had the server list beside its files. A download that was begun before these lists has none.
+
+const MOST_BYTES = 16 * 1024 * 1024;
+
+async function listAt(staging: string, name: string): Promise<string> {
+  const file = join(staging, name);
+  const found = await standingAt(file);
+  return found?.isFile() && found.size <= MOST_BYTES ? readFile(file, 'utf8') : '';
+}
+
+/** The tables of the website, where they are known. */
+export async function listedTables(staging: string): Promise<string[] | undefined> {
+  const names = tablesIn(await listAt(staging, 'source-tables.txt'));
+  return names.length ? names : undefined;
+}
+
+interface ListedLinks {
+  leftOut: CopyLink[];
+  /** Should be here, though it lies elsewhere in the website's account. */
+  missing: string[];
+}
+
+/** The links of the website, compared with what has arrived; nothing where their list can't be read. */
+export async function listedLinks(
+  staging: string,
+  tree: StagedTree,
+): Promise<ListedLinks | undefined> {
+  const listed = linksIn(await listAt(staging, 'source-links.tsv'));
+  if (!listed) return;
+  const { folders, files, leftOut } = listed;
+  const here = new Set([...tree.directories, ...tree.files.map(({ path }) => path)]);
+  const known = new Set(leftOut.map(({ path }) => path));
+  const others = tree.links.filter((path) => !known.has(path));
+  return {
+    leftOut: [...leftOut, ...others.map((path) => ({ path, place: '', isInside: false }))],
+    missing: [...folders, ...files].filter((path) => !here.has(path)),
+  };
+}
