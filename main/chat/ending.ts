@@ -3,6 +3,7 @@ import { chatRequests, filled, type NewMessage, replyRequests } from '../../shar
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
+import { laterThan } from '../base/time-limit/index.ts';
 import { tell } from '../cloud/call/index.ts';
 import { leftFilesMessage, nameLeftFiles } from '../repositories/context/index.ts';
 import { whileToolIsHeld } from '../website-access/commands/index.ts';
@@ -45,8 +46,8 @@ export function settleTurn({ options, input, reservation, reporter }: Run, stopp
   );
 }
 
-/** Somebody waits for a stopped reply to end, so its last requests are short. */
-const lastLimit = ({ aborted }: AbortSignal) => (aborted ? { timeout: LIMIT_AFTER_STOP } : {});
+/** Somebody waits for a stopped reply to end: its last requests are short, also those that the Stop finds running. */
+const lastLimit = (stop: AbortSignal) => ({ signal: laterThan(stop, LIMIT_AFTER_STOP) });
 
 /** What follows each turn of the AI tool: more work, or the end of the reply. */
 export function createEnding({
@@ -113,11 +114,12 @@ export function createEnding({
     });
     const closed = endReply({ text, activity: live.activity, over: over(), waited });
     for (const step of closed.changed) reporter.showStep(step);
-    if (over())
-      await settleTurn(run, stopped).catch(() =>
+    const settled =
+      over() &&
+      settleTurn(run, stopped).catch(() =>
         reporter.send({ type: 'warning', message: PROGRESS_NOT_SYNCED }),
       );
-    const saved = await saveReply(closed.text, stopped);
+    const [saved] = await Promise.all([saveReply(closed.text, stopped), settled]);
     if (!stopped) await uploadContext();
     if (!saved) {
       if (providerOptions.session) aiTools.forgetProviderSession(providerOptions.session.key);

@@ -21,7 +21,7 @@ export interface KeptRepliesOptions {
 
 export interface KeptReply extends Omit<ReplyFile, 'end' | 'close'> {
   /** Saves the whole reply. Answers whether the cloud has it; if not, it is sent again. */
-  end(message: NewMessage, limit: { timeout?: number }): Promise<boolean>;
+  end(message: NewMessage, limit: { signal?: AbortSignal }): Promise<boolean>;
   /** There will be no reply. */
   drop(): void;
 }

@@ -5,16 +5,24 @@ export async function withTimeLimit<Result>(
   work: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const late = new AbortController();
-  const timer = setTimeout(
-    () => late.abort(new DOMException('The time limit has passed.', 'TimeoutError')),
-    milliseconds,
-  );
+  const timer = setTimeout(() => late.abort(timeIsUp()), milliseconds);
   try {
     return await withSignals([late.signal, caller], work);
   } finally {
     clearTimeout(timer);
   }
 }
+
+/** A signal that fires so long after another one, or after now where that one has fired before. */
+export function laterThan(signal: AbortSignal, milliseconds: number): AbortSignal {
+  const late = new AbortController();
+  const wait = () => setTimeout(() => late.abort(timeIsUp()), milliseconds).unref();
+  if (signal.aborted) wait();
+  else signal.addEventListener('abort', wait, { once: true });
+  return late.signal;
+}
+
+const timeIsUp = () => new DOMException('The time limit has passed.', 'TimeoutError');
 
 /**
  * Runs work whose signal fires with the first of several, and with its reason. `AbortSignal.any` is no substitute: Node

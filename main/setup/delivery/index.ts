@@ -62,7 +62,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
 
   async function read(
     website: Website,
-    limits?: { timeout?: number },
+    limits?: { signal?: AbortSignal },
   ): Promise<DeliverySetup | null> {
     const place = { ...placeOf(website), query: { deviceId: await deviceId() } };
     return (await ask(api, deliverySetupRequests.read, place, limits)).setup;
@@ -249,7 +249,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     async settle(
       { orgId, chatId, runId }: RunInput,
       outcome: Outcome,
-      limits?: { timeout?: number },
+      limits?: { signal?: AbortSignal },
     ): Promise<void> {
       await processes.settle(orgId, chatId, runId, outcome);
       const owner = await ownerOf(orgId, chatId, SETUP);
