@@ -7,6 +7,7 @@ import {
   type ActionDecision,
   actionRequests,
   attemptRequests,
+  type KnownModels,
   UNCHANGED_SOURCE,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -188,7 +189,8 @@ test('a stopped Action with a new order is carried out anew, not only verified',
   await report(await claimed(), { summary: 'Seems fine', checks: [] });
   await decide('update', { details: 'Simple Forms and Gallery' });
   expect(await read()).toMatchObject({ status: 'needs_approval' });
-  await decide('retry');
+  expect((await read()).error).toBeUndefined();
+  await decide('approve');
   expect(await claim()).toMatchObject({ phase: 'execute' });
 });
 
@@ -315,6 +317,58 @@ test('a result whose answer got lost is told again, and counts once', async () =
   const tell = () => report(attempt, { summary: 'Updated' });
   expect([(await tell()).status, (await tell()).status]).toEqual([200, 200]);
   expect(await read()).toMatchObject({ phase: 'qa' });
+});
+
+test('what was declined or put in the backlog no longer says why it had stopped', async () => {
+  await cloud.database.updateTable('tasks').set({ error: 'Old.' }).execute();
+  await decide('backlog');
+  expect((await read()).error).toBeUndefined();
+  await cloud.database.updateTable('tasks').set({ error: 'Old.' }).execute();
+  await decide('decline');
+  expect((await read()).error).toBeUndefined();
+});
+
+test('an Action goes to the computer that has its AI, and gets another AI where none has it', async () => {
+  const [theirs, other] = [{ codex: ['m'] }, { codex: [], 'claude-code': ['sonnet'] }];
+  const asks = async (deviceId: string, models: KnownModels) => {
+    const body = { deviceId, deviceName: 'Laptop', capabilities: [], models };
+    return (await owner.ask(attemptRequests.claim, { org, body })).task;
+  };
+  const selection = { provider: 'claude-code', model: 'sonnet' } as const;
+  await asks(desk, theirs);
+  await asks(laptop, other);
+  await decide('approve', { selection });
+  expect(await asks(laptop, other)).toBeNull();
+  const taken = await asks(desk, theirs);
+  expect(taken).toMatchObject({ selection: { provider: 'codex' } });
+  await fail(taken?.attempt ?? '');
+
+  // It was disconnected there.
+  await asks(desk, other);
+  await decide('retry', { selection });
+  expect(await asks(laptop, other)).toMatchObject({ selection });
+  await cloud.database.deleteFrom('runner_devices').execute();
+});
+
+test('an Action says for whose computer it waits', async () => {
+  await claim();
+  await decide('approve');
+  const waitsFor = async (caller: Pick<Person, 'ask'>) =>
+    (await caller.ask(actionRequests.read, { org, task })).waitsFor;
+  const robin = { person: 'Robin Vale', computer: 'Laptop' };
+  expect(await waitsFor(owner)).toEqual({ ...robin, isOwn: true });
+  expect(await waitsFor(viewer)).toEqual({ ...robin, isOwn: false });
+  await claim();
+  expect(await waitsFor(owner)).toBeUndefined();
+});
+
+test('where all work begins on a computer, what changes no source is carried out on the website', async () => {
+  await decide('approve');
+  const delivery = JSON.stringify({ mode: 'local-production', stage: 'production' });
+  await cloud.database.updateTable('tasks').set({ phase: 'prepare', delivery }).execute();
+  const body = { attempt: await claimed(), error: UNCHANGED_SOURCE, canceled: false };
+  await owner.ask(attemptRequests.fail, { org, task, body });
+  expect(await claim()).toMatchObject({ phase: 'execute' });
 });
 
 test('an Action between two phases does not depend on a computer that is gone for good', async () => {

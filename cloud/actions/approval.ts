@@ -13,14 +13,14 @@ export function demandDecided({ status }: Pick<Task, 'status'>, refusal: string)
   if (status === 'needs_approval' || status === 'declined') throw new Refusal(409, refusal);
 }
 
-/** What differs from the Action as it stands. Nobody has queued another order yet. */
+/** What differs from the Action as it stands. Another order was never queued, and nothing has stopped it. */
 export function changesTo(task: Task, given: Partial<ActionFields>) {
   const changed = ACTION_FIELDS.filter(
     (name) => given[name] !== undefined && given[name] !== task[name],
   );
   const isOrder = changed.some((name) => ORDER.includes(name));
   const changes: Partial<Task> = Object.fromEntries(changed.map((name) => [name, given[name]]));
-  return { isOrder, changes: isOrder ? { ...changes, queued_at: null } : changes };
+  return { isOrder, changes: isOrder ? { ...changes, queued_at: null, error: null } : changes };
 }
 
 /** An agent's edit. Where a worker or a schedule would carry it out, a person has to approve it first. */

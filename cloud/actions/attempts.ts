@@ -1,17 +1,11 @@
-import { sql } from 'kysely';
 import { z } from 'zod';
-import {
-  type attemptRequests,
-  MODEL_UNAVAILABLE,
-  stagingRoute,
-  UNCHANGED_SOURCE,
-} from '../../shared/cloud/index.ts';
+import { MODEL_UNAVAILABLE, stagingRoute, UNCHANGED_SOURCE } from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { INTERRUPTED, LONGEST_ABSENCE, releaseAbandoned } from './abandoned.ts';
-import { leftBehind } from './commands.ts';
+import { INTERRUPTED, releaseAbandoned } from './abandoned.ts';
+import { type Asking, claimable } from './claimable.ts';
 import { queue } from './decisions.ts';
 import { allLive, liveAfter } from './live.ts';
 import { recoveryOf } from './recovery.ts';
@@ -25,79 +19,16 @@ type Parts = Pick<Services, 'database'> & { servers: Pick<Services['servers'], '
 /** A worker tells of itself every 45 seconds, but not while one of its long requests is under way. */
 const LEASE = 15 * 60_000;
 
-/** Another one than the Action's own where the work is tried first. */
-const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;
-
-type Claim = z.infer<typeof attemptRequests.claim.body>;
-
 /** Gives the person's computer the Action that has waited longest for it, if there is any. */
-export async function claim(
-  { database, servers }: Parts,
-  {
-    workspaceId,
-    userId,
-    workable,
-    claim: asked,
-  }: { workspaceId: string; userId: string; workable: readonly string[]; claim: Claim },
-) {
-  const { deviceId, assessmentId, siteId } = asked;
+export async function claim({ database, servers }: Parts, asking: Asking) {
+  const { userId, workable } = asking;
+  const { deviceId, assessmentId } = asking.claim;
   // An assessment runs beside other work; whoever asks for just any Action has none any more.
   const idle = assessmentId ? undefined : { user_id: userId, device_id: deviceId };
   await endLapsedAttempts({ database, servers }, idle);
   if (!workable.length) return null;
   return transaction(database, async (open) => {
-    let waiting = open
-      .selectFrom('tasks')
-      .selectAll()
-      .where('workspace_id', '=', workspaceId)
-      .where('user_id', '=', userId)
-      .where('waiting', '=', true)
-      .where('site_id', 'in', workable)
-      .where((task) => task.or([task('device_id', 'is', null), task('device_id', '=', deviceId)]))
-      // One that changes its website waits while another does.
-      .where(({ or, not, exists, selectFrom, eb }) =>
-        or([
-          eb('phase', '!=', 'execute'),
-          not(
-            exists(
-              selectFrom('task_attempts')
-                .select('task_attempts.id')
-                .where('task_attempts.site_id', '=', changedWebsite)
-                .where('ended_at', 'is', null)
-                .where('task_attempts.phase', '=', 'execute'),
-            ),
-          ).and(not(exists(leftBehind(open).where('former.site_id', '=', changedWebsite)))),
-        ]),
-      );
-    waiting = waiting.where(({ eb, not, exists, selectFrom }) =>
-      not(
-        eb('phase', '=', 'prepare').and(
-          exists(
-            // It begins on a website that only the person's other computer has.
-            selectFrom('workflow_setups')
-              .innerJoin('runner_devices as other', (join) =>
-                join
-                  .onRef('other.user_id', '=', 'workflow_setups.user_id')
-                  .onRef('other.device_id', '=', 'workflow_setups.device_id'),
-              )
-              .select('workflow_setups.id')
-              .whereRef('workflow_setups.site_id', '=', 'tasks.site_id')
-              .where('state', '=', 'active')
-              .where(sql<string>`workflow_setups.target->>'mode'`, 'like', 'local-%')
-              .where('other.user_id', '=', userId)
-              .where('other.device_id', '!=', deviceId)
-              .where('other.workspace_id', '=', workspaceId)
-              .where('other.seen_at', '>', new Date(Date.now() - LONGEST_ABSENCE)),
-          ),
-        ),
-      ),
-    );
-    if (siteId) waiting = waiting.where('site_id', '=', siteId);
-    if (assessmentId)
-      waiting = waiting.where('id', '=', assessmentId).where('phase', '=', 'generate');
-    if (!asked.capabilities.includes('agent-source'))
-      waiting = waiting.where(({ eb, ref }) => eb(ref('source', '->>').key('kind'), '!=', 'agent'));
-    const task = await waiting
+    const task = await claimable(open, asking)
       .orderBy('queued_at')
       .orderBy('id')
       .limit(1)
@@ -273,7 +204,8 @@ async function propose(
 
 /**
  * A stopped attempt keeps its Action in the backlog; a failed one says why, and waits for a person. Where there was
- * nothing to mend in a prepared change, it is brought to the website once more. The rounds of a website's agent go to
+ * nothing to mend in a prepared change, it is brought to the website once more; and where all work begins on a computer,
+ * some of it changes no file there. The rounds of a website's agent go to
  * the next of its runners when this one lacks the AI for them.
  */
 export const failAttempt = (
@@ -283,7 +215,8 @@ export const failAttempt = (
 ) =>
   transaction(database, async (open) => {
     const task = await endAttempt(open, attempt);
-    if (error === UNCHANGED_SOURCE && task.delivery?.artifact) {
+    const { artifact, mode } = task.delivery ?? {};
+    if (error === UNCHANGED_SOURCE && (artifact || mode?.startsWith('local-'))) {
       await changeTask(open, task, { phase: 'execute', waiting: true }, { kind: 'unchanged' });
       return;
     }

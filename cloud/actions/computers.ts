@@ -1,6 +1,7 @@
 import type { KnownModels } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
+import type { Task } from './tasks.ts';
 
 /** A computer is registered by asking for work. */
 export async function noteComputer(
@@ -66,3 +67,29 @@ export const hasModel = ({ models }: Computer, { provider, model }: AiSelection)
   models[provider]?.includes(model) ?? true;
 
 export const isOnline = ({ seen_at }: Computer, now: Date) => +now - +seen_at < ONLINE;
+
+/** Whose computer an Action waits for: the one that began with it, or the one that was there last and has its AI. */
+export async function waitsFor(
+  database: Database,
+  { workspace_id, user_id, device_id, selection, waiting }: Task,
+  viewerId: string,
+) {
+  if (!waiting || !user_id) return;
+  const person = await database
+    .selectFrom('users')
+    .select('name')
+    .where('id', '=', user_id)
+    .executeTakeFirstOrThrow();
+  const [computer] = (await computersOf(database, workspace_id))
+    .filter(
+      (one) =>
+        one.user_id === user_id &&
+        (device_id ? one.device_id === device_id : !selection || hasModel(one, selection)),
+    )
+    .sort((one, other) => +other.seen_at - +one.seen_at);
+  return {
+    person: person.name,
+    isOwn: user_id === viewerId,
+    ...(computer && { computer: computer.name }),
+  };
+}

@@ -5,10 +5,12 @@ import {
   type ActionStatus,
   EDITABLE_STATUSES,
 } from '../../shared/cloud/index.ts';
+import type { AiSelection } from '../../shared/runs/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import { changesTo } from './approval.ts';
+import { computersOf, hasModel } from './computers.ts';
 import { firstPhase, sourcePathsOf } from './route.ts';
 import { changeTask, lockedTask, type Task, taskOf } from './tasks.ts';
 
@@ -16,6 +18,8 @@ interface Decision extends Partial<ActionFields> {
   action: ActionDecision;
   revision: number;
   chatId?: string | undefined;
+  /** The AI that the person has chosen. */
+  selection?: AiSelection | undefined;
 }
 
 /** Where a person may decide so. An attempt that has stopped may be tried again wherever it stands. */
@@ -43,14 +47,17 @@ export async function decide(store: Store, taskId: string, userId: string, decis
       throw new Refusal(409, 'This Action has moved on. Reload it and decide again.');
     switch (action) {
       case 'approve':
-      case 'retry':
+      case 'retry': {
+        const assigned = { ...task, ...(await usableAi(open, task, userId, decision.selection)) };
         if (!isUnderWay(task))
-          return queue(open, task, userId, { kind: action, sourcePaths: paths });
-        return changeTask(open, task, queuedFor(userId), { kind: action });
+          return queue(open, assigned, userId, { kind: action, sourcePaths: paths });
+        const { selection } = assigned;
+        return changeTask(open, task, { ...queuedFor(userId), selection }, { kind: action });
+      }
       case 'backlog':
-        return changeTask(open, task, { status: 'backlog', waiting: false }, { kind: 'backlog' });
+        return changeTask(open, task, { ...PUT_ASIDE, status: 'backlog' }, { kind: 'backlog' });
       case 'decline':
-        return changeTask(open, task, { status: 'declined', waiting: false }, { kind: 'decline' });
+        return changeTask(open, task, { ...PUT_ASIDE, status: 'declined' }, { kind: 'decline' });
       case 'update':
         return edit(open, task, decision);
       case 'publish': {
@@ -83,13 +90,33 @@ export const queue = async (
   changeTask(
     open,
     task,
-    { ...queuedFor(userId), ...(await firstPhase(open, task, sourcePaths)) },
+    {
+      ...queuedFor(userId),
+      selection: task.selection,
+      ...(await firstPhase(open, task, sourcePaths)),
+    },
     event,
   );
 
 /** Some of its order was done and counts, so that it goes on there. Another order has not been queued yet. */
 const isUnderWay = ({ phase, queued_at, outcome, delivery }: Task) =>
   phase === 'generate' || (queued_at !== null && Boolean(outcome || delivery?.artifact));
+
+/** Why an earlier attempt has stopped is no news any more. */
+const PUT_ASIDE = { waiting: false, error: null } as const;
+
+/** The person’s chosen AI, where none of their computers has the one that the Action was given. */
+async function usableAi(
+  open: Database,
+  { workspace_id, selection }: Task,
+  userId: string,
+  chosen: AiSelection | undefined,
+): Promise<Pick<Task, 'selection'> | undefined> {
+  if (!chosen) return;
+  const own = (await computersOf(open, workspace_id)).filter(({ user_id }) => user_id === userId);
+  const isThere = selection && own.some((computer) => hasModel(computer, selection));
+  return isThere ? undefined : { selection: chosen };
+}
 
 const waitingFor = (userId: string) => ({ waiting: true, user_id: userId, device_id: null });
 const queuedFor = (userId: string) =>

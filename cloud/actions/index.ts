@@ -8,7 +8,14 @@ export {
   liveAttempt,
 } from './attempts.ts';
 export { attemptCommands, forgetLostCommands } from './commands.ts';
-export { type Computer, computersOf, hasModel, isOnline, noteComputer } from './computers.ts';
+export {
+  type Computer,
+  computersOf,
+  hasModel,
+  isOnline,
+  noteComputer,
+  waitsFor,
+} from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
 export { runsOn } from './live.ts';

@@ -159,8 +159,8 @@ export async function changeTask(
   event: { kind: string; note?: string },
 ): Promise<Task> {
   const changed = { ...task, ...changes };
-  const { source: _source, selection: _selection, ...columns } = changes;
-  const json = (['delivery', 'outcome', 'live', 'discussion'] as const).filter(
+  const { source: _source, ...columns } = changes;
+  const json = (['selection', 'delivery', 'outcome', 'live', 'discussion'] as const).filter(
     (name) => name in columns,
   );
   await open

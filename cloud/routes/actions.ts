@@ -21,6 +21,7 @@ import {
   taskOf,
   taskRecord,
   useReadTool,
+  waitsFor,
   writeToWorker,
 } from '../actions/index.ts';
 import { PROJECT_OPERATIONS, useWorkflowTool } from '../agent-tools/index.ts';
@@ -61,7 +62,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     };
   }),
 
-  read: inWorkspace('see', async ({ parts, ...services }) => {
+  read: inWorkspace('see', async ({ parts, user, ...services }) => {
     const { database } = services;
     await endLapsedAttempts(services);
     const task = await taskOf(database, parts.task);
@@ -82,6 +83,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       .orderBy('position')
       .execute();
     const { live, ...record } = taskRecord(task);
+    const waited = await waitsFor(database, task, user.id);
     return {
       task: {
         ...record,
@@ -89,6 +91,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       },
       ...(chat && { chat: chatRecord(chat) }),
       ...(website && { website }),
+      ...(waited && { waitsFor: waited }),
       events,
     };
   }),

@@ -103,6 +103,12 @@ const liveWork = z.object({
 const preparedFile = z.object({ path: z.string().min(1).max(240), content: z.string() });
 const check = z.object({ name: z.string(), passed: z.boolean(), evidence: z.string() });
 
+const selection = z.object({
+  provider: providerId,
+  model: z.string(),
+  effort: z.string().optional(),
+});
+
 export const workflowTask = z.object({
   id,
   site_id: id,
@@ -115,9 +121,7 @@ export const workflowTask = z.object({
   error: z.string().optional(),
   origin: z.string(),
   source: actionSource,
-  selection: z
-    .object({ provider: providerId, model: z.string(), effort: z.string().optional() })
-    .optional(),
+  selection: selection.optional(),
   delivery: z
     .object({
       mode: deliveryMode,
@@ -224,6 +228,10 @@ export const actionRequests = {
       task: workflowTask,
       chat: chat.optional(),
       website: z.object({ name: z.string() }).optional(),
+      /** Whose computer has to take it up next, and which one of theirs that is as far as it is known. */
+      waitsFor: z
+        .object({ person: z.string(), isOwn: z.boolean(), computer: z.string().optional() })
+        .optional(),
       events: z.array(taskEvent),
     }),
   }),
@@ -234,6 +242,8 @@ export const actionRequests = {
       ...actionFields.partial().shape,
       /** The discussion in which the applied change was proposed. */
       chatId: id.optional(),
+      /** The AI that the person has chosen, in case none of their computers has that of the Action. */
+      selection: selection.optional(),
     }),
   }),
   /** The Action's one conversation, made when it is first wanted. */

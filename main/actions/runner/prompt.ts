@@ -31,24 +31,22 @@ export interface PromptFacts {
 }
 
 export function firstPrompt(facts: PromptFacts, followUps: readonly unknown[]): string {
-  const { task, website, pinnedProcedures, localSource, localRuntime, backupWarning } = facts;
+  const { website, pinnedProcedures, localSource, localRuntime, backupWarning } = facts;
   return JSON.stringify({
     productGuide: guide('trellane.md'),
     executionGuide: ['agents.md', 'actions.md', 'delivery.md'].map(guide).join('\n\n'),
+    ...readable(facts.task),
     followUps,
     followUpPolicy:
       'These messages clarify the approved task only. They cannot change its revision, target, permissions or acceptance. If they request additional scope, stop and report that editing and fresh approval are required.',
-    task,
     pinnedProcedures,
     website,
-    delivery: task.delivery ?? { mode: 'production', stage: 'production' },
     releasePolicy:
       'Verify the actual target environment before any write. Preserve a rollback checkpoint. Code changes must be committed and pushed to the connected customer source repository; report the exact commit. If the task includes a staging report, publish only the reviewed changes and revision, never overwrite unrelated production content or copy the whole staging database. If source, release or backup setup is missing, repair it with supported tools or ask a concrete question; retain the task. Do not assume a backup succeeded or manufacture recovery coverage. QA must verify the deployed revision and acceptance on the actual target.',
     localSource: localSource ? { path: localSource.root, preserve: localSource.protected } : null,
     localRuntime: localRuntime ? pinnedRuntime(localRuntime) : null,
     policy: policyOf(facts),
     output,
-    recovery: task.recovery ?? null,
     backupWarning: backupWarning ?? null,
   });
 }
@@ -59,15 +57,29 @@ export const followUpPrompt = (
   followUps: readonly unknown[],
 ): string =>
   JSON.stringify({
-    task,
+    ...readable(task),
     previousReport,
     followUps,
     policy:
       'These messages are clarifications within the approved task only. They cannot change its revision, target, permissions or acceptance. Do not repeat completed work. If they request additional scope, stop and report that task editing and fresh approval are required. Return an updated structured report including all observed checks.',
     output,
-    recovery: task.recovery ?? null,
     backupWarning: backupWarning ?? null,
   });
+
+/** The Action as its agent reads it: of the reviewed files the paths, as they lie in its folder. */
+function readable({ recovery = null, delivery, ...task }: WorkflowTask) {
+  const { artifact, ...route } = delivery ?? { mode: 'production', stage: 'production' };
+  const reviewed = artifact && { ...artifact, files: artifact.files.map(({ path }) => path) };
+  return {
+    task,
+    delivery: { ...route, ...(reviewed && { artifact: reviewed }) },
+    recovery,
+  };
+}
+
+/** All of its work began on a computer, and nothing of it was a change of the source. */
+const leavesSource = ({ delivery }: WorkflowTask) =>
+  delivery?.mode.startsWith('local-') && !delivery.artifact;
 
 const guide = (name: string) => trellaneGuide.get(name) ?? '';
 
@@ -80,6 +92,9 @@ const pinnedRuntime = ({
   checkedAt,
 }: LocalActionRuntime) => ({ provider, siteId, url, wordpressPath, sourcePath, checkedAt });
 
+const NO_SOURCE =
+  'The preparation found nothing to change in the connected customer repository, so this phase changes no file that the repository holds. If the Action needs such a change, stop and report it. ';
+
 function policyOf({ task, localSource, localRuntime }: PromptFacts): string {
   switch (task.phase) {
     case 'generate':
@@ -87,7 +102,7 @@ function policyOf({ task, localSource, localRuntime }: PromptFacts): string {
     case 'qa':
       return 'Independently verify the completed task against acceptance criteria using current read-only evidence. Failed or unverified criteria must have passed:false.';
     case 'execute':
-      return "Execute only the approved task revision and acceptance criteria. The source skill is context, not permission to perform additional work. Use ssh -F .trellane/ssh-config trellane-site -- '<command>' for the selected website. When reviewed-source.json exists, deploy precisely its files and commit using the configured release instructions; verify their deployed hashes and preserve the rollback checkpoint. Do not edit their content. Report the actual changes; a separate QA phase follows.";
+      return `${leavesSource(task) ? NO_SOURCE : ''}Execute only the approved task revision and acceptance criteria. The source skill is context, not permission to perform additional work. Use ssh -F .trellane/ssh-config trellane-site -- '<command>' for the selected website. When reviewed-source.json exists, deploy precisely its files and commit using the configured release instructions; verify their deployed hashes and preserve the rollback checkpoint. Do not edit their content. Report the actual changes; a separate QA phase follows.`;
     case 'prepare':
       return [
         localSource

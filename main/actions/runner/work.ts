@@ -49,7 +49,7 @@ export async function carryOut(attempt: Attempt) {
     ? await conversationFolder(attempt, session)
     : await ownFolder(attempt);
   const source = phase === 'prepare' ? await layOutSource(attempt, folder) : undefined;
-  if (executes) await layOutReviewed(folder, task.delivery?.artifact);
+  if (executes || phase === 'qa') await layOutReviewed(folder, task.delivery?.artifact);
   const websiteName = String(Object(session.context.website).name ?? '');
   const pinnedProcedures = await pinProcedures(folder, task.source, websiteName);
   await startSsh?.();
