@@ -44,7 +44,7 @@ test('an Action is found, changed, approved, watched and written to', async () =
   await button('Save changes').click();
   await page.getByText('Changes saved. Ready for your approval.').waitFor();
   await button('Approve').click();
-  await page.getByText('Continue in the original conversation').waitFor();
+  await page.getByText('Waits until you open Trellane on a computer.').waitFor();
 
   const { task, attempt } = await claimed();
   const tell = (state: 'running' | 'complete', text: string) =>

@@ -1,6 +1,7 @@
 import { sql } from 'kysely';
 import type {
   ActionSource,
+  ListedAction,
   TaskEvent,
   WorkflowSetting,
   WorkflowTask,
@@ -16,12 +17,7 @@ const RECORDED = ['title', 'priority', 'details', 'acceptance', 'risks', 'status
 const recorded = (task: Task) =>
   Object.fromEntries(RECORDED.map((name) => [name, task[name]])) as TaskEvent['details']['current'];
 
-type RecordFields = (typeof LISTED)[number] | 'source' | 'delivery' | 'discussion';
-
-export function taskRecord(
-  task: Pick<Task, RecordFields>,
-  attempt?: string,
-): Sendable<WorkflowTask> {
+export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask> {
   const { error, selection, delivery, outcome, live, discussion, queued_at } = task;
   return {
     id: task.id,
@@ -52,39 +48,37 @@ export function taskRecord(
 export async function listedTasks(
   database: Database,
   siteIds: readonly string[],
-): Promise<Sendable<WorkflowTask>[]> {
+): Promise<Sendable<ListedAction>[]> {
   const tasks = await database
     .selectFrom('tasks')
     .select(LISTED)
-    .select([
+    .select(
       sql<ActionSource>`source - 'instance' - 'relatedSkills' - 'executor'
         #- '{skill,instructions}' #- '{skill,files}' #- '{agent,instructions}' #- '{agent,files}'`.as(
         'source',
       ),
-      sql<Task['delivery']>`delivery - 'artifact'`.as('delivery'),
-      sql<null>`null`.as('discussion'),
-    ])
+    )
     .where('site_id', 'in', siteIds)
     .where('phase', '!=', 'generate')
     .orderBy('created_at', 'desc')
     .execute();
-  return tasks.map((task) => taskRecord(task));
+  return tasks.map(({ error, live, queued_at, ...task }) => ({
+    ...task,
+    ...(error && { error }),
+    ...(live && { live }),
+    ...(queued_at && { queued_at }),
+  }));
 }
 const LISTED = [
   'id',
   'site_id',
   'title',
-  'details',
   'priority',
-  'acceptance',
-  'risks',
   'status',
   'phase',
   'revision',
   'error',
   'origin',
-  'selection',
-  'outcome',
   'live',
   'created_at',
   'queued_at',

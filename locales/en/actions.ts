@@ -487,4 +487,10 @@ export default {
   liveRunning:
     'A website command of that attempt still runs. Nothing else changes the website until it has ended.',
   liveBackup: 'The backup from before it ({time}) lies on the computer {computer}: {folder}',
+  // Whose computer an Action waits for.
+  waitsOwn: 'Waits for your computer {computer}.',
+  waitsOwnUnknown: 'Waits until you open Trellane on a computer.',
+  waitsOther: 'Waits for the computer {computer} of {person}.',
+  waitsOtherUnknown: 'Waits until {person} opens Trellane on a computer.',
+  waitsTakeOver: 'To have it done on yours, choose “Add to backlog”, then “Queue”.',
 } as const;

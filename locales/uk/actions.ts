@@ -503,4 +503,10 @@ export default {
     'Команда тієї спроби ще виконується на сайті. Поки вона не завершиться, ніщо інше сайт не змінює.',
   liveBackup:
     'Резервна копія, зроблена перед цим ({time}), лежить на комп’ютері {computer}: {folder}',
+  // Whose computer an Action waits for.
+  waitsOwn: 'Очікує на ваш комп’ютер {computer}.',
+  waitsOwnUnknown: 'Очікує, доки ви відкриєте Trellane на комп’ютері.',
+  waitsOther: 'Очікує на комп’ютер {computer} ({person}).',
+  waitsOtherUnknown: 'Очікує, доки {person} відкриє Trellane на комп’ютері.',
+  waitsTakeOver: 'Щоб виконати її на своєму, виберіть «Відкласти», а потім «Додати до черги».',
 } satisfies Translation<typeof en>;

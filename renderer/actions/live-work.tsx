@@ -1,4 +1,4 @@
-import type { WorkflowTask } from '../../shared/cloud/index.ts';
+import type { ListedAction } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, formatDateTime } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
@@ -10,29 +10,28 @@ const STATES = {
   all: 'actions.liveAll',
 } as const;
 
+type Live = NonNullable<ListedAction['live']>;
+
 /** How much of an Action that did not come to its end is on the website, and the way back. */
-export function LiveWork({ task }: { task: WorkflowTask }) {
+export function LiveWork({ task }: { task: ListedAction }) {
   const t = useT();
-  const { data } = useWorkspace();
   const live = liveWork(task);
   if (!live) return null;
-  const { state, siteId, at, running, backup } = live;
-  const website = data.sites.find(({ id }) => id === siteId)?.name ?? '';
+  const { running, backup } = live;
   return (
     <Alert role="note">
       <AlertDescription className="wrap-anywhere flex flex-col gap-1">
-        <p>{t(STATES[state], { website, time: formatDateTime(at) })}</p>
+        <LiveSentence live={live} />
         {running && <p>{t('actions.liveRunning')}</p>}
-        {backup && (
-          <p>
-            {t('actions.liveBackup', {
-              time: formatDateTime(backup.at),
-              computer: backup.computer,
-              folder: backup.folder,
-            })}
-          </p>
-        )}
+        {backup && <p>{t('actions.liveBackup', { ...backup, time: formatDateTime(backup.at) })}</p>}
       </AlertDescription>
     </Alert>
   );
+}
+
+export function LiveSentence({ live: { state, siteId, at } }: { live: Live }) {
+  const t = useT();
+  const { data } = useWorkspace();
+  const website = data.sites.find(({ id }) => id === siteId)?.name ?? '';
+  return <p>{t(STATES[state], { website, time: formatDateTime(at) })}</p>;
 }

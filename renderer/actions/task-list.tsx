@@ -4,14 +4,15 @@ import {
   type ActionDecision,
   type ActionFields,
   actionRequests,
-  type WorkflowTask,
+  type ListedAction,
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
-import { Alert, AlertDescription, Button, Tabs, TabsList, TabsTrigger } from '../kit/index.ts';
+import { Alert, AlertDescription, Tabs, TabsList, TabsTrigger } from '../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../language/index.ts';
-import { useWindowState, useWorkspace } from '../window/index.ts';
-import { type Filter, isHuman, orderedActions, procedureName, taskNames } from './task.ts';
-import { TaskParameters } from './task-parameters.tsx';
+import { useAi, useWindowState, useWorkspace } from '../window/index.ts';
+import { RowGroups } from './row-groups.tsx';
+import { assigned, type Filter, orderedActions, taskNames } from './task.ts';
+import { TaskRow } from './task-row.tsx';
 
 /** The Actions and settings of the whole workspace, or of one website. */
 export function useActions(orgId: string, siteId: string | undefined) {
@@ -29,27 +30,28 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const isWindowBusy = useWindowState(({ busy }) => busy);
+  const { selection } = useAi();
   const { value, error, reload } = useActions(orgId, siteId);
   const [filter, setFilter] = useState<Filter>('all');
   const [failure, setFailure] = useState('');
   const [isBusy, setBusy] = useState(false);
 
-  const shown = orderedActions(value?.tasks ?? [], 'all').filter(
-    (task) => !siteId || task.site_id === siteId,
+  const shown = (value?.tasks ?? []).filter(
+    ({ site_id, phase }) => phase !== 'generate' && (!siteId || site_id === siteId),
   );
   const rows = orderedActions(shown, filter);
   const counted = (name: Filter) =>
     name === 'all' ? shown.length : shown.filter(({ status }) => status === name).length;
 
   async function decide(
-    { id, revision }: WorkflowTask,
+    { id, revision }: ListedAction,
     action: ActionDecision,
     changes: Partial<ActionFields> = {},
   ) {
     setBusy(true);
     setFailure('');
     try {
-      const body = { action, revision, ...changes };
+      const body = { action, revision, ...changes, ...assigned(action, selection) };
       await ask(actionRequests.decide, { org: orgId, task: id, body });
       await reload();
     } catch (reason) {
@@ -86,40 +88,19 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
           {t('actions.TaskListLoadingTasks')}
         </p>
       )}
-      <ul aria-label={t('actions.TaskListTasks')} className="action-rows">
-        {rows.map((task, index) => (
-          <li key={task.id}>
-            <div className="action-summary min-w-0">
-              <Button variant="link" className="action-title" onClick={() => onTask(task.id)}>
-                {task.title}
-              </Button>
-              <p className="text-muted text-small">
-                {filter === 'queued' && `${t('actions.TaskListQueuePosition')} ${index + 1} · `}
-                {task.status === 'in_progress' && `${t(stageOf(task))} · `}
-                {!siteId && siteNameOf(data.sites, task)}
-                {t(
-                  isHuman(task)
-                    ? 'actions.TaskListHumanInitiated'
-                    : 'actions.TaskListAgentInitiated',
-                )}
-                {' · '}
-                {ownedCopy(procedureName(task))}
-              </p>
-              {task.error && (
-                <p role="alert" className="text-danger text-small">
-                  {errorText(task.error)}
-                </p>
-              )}
-            </div>
-            <TaskParameters
-              task={task}
-              disabled={isBusy || isWindowBusy || error !== undefined}
-              onAction={(action) => decide(task, action)}
-              onPriority={(priority) => decide(task, 'update', { priority })}
-            />
-          </li>
-        ))}
-      </ul>
+      <RowGroups items={rows} label={t('actions.TaskListTasks')}>
+        {(task, index) => (
+          <TaskRow
+            key={task.id}
+            task={task}
+            {...(filter === 'queued' && { place: index + 1 })}
+            ofSite={siteId !== undefined}
+            disabled={isBusy || isWindowBusy || error !== undefined}
+            onOpen={() => onTask(task.id)}
+            onDecide={(...decision) => decide(task, ...decision)}
+          />
+        )}
+      </RowGroups>
       {value && !rows.length && (
         <p className="text-muted">
           {t(
@@ -131,15 +112,4 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
       )}
     </section>
   );
-}
-
-function stageOf({ error, phase }: WorkflowTask) {
-  if (error) return 'actions.TaskListStopped';
-  if (phase === 'prepare') return 'actions.TaskListPreparingSource';
-  return phase === 'qa' ? 'actions.TaskListCheckingResults' : 'actions.TaskListImplementing';
-}
-
-function siteNameOf(sites: readonly { id: string; name: string }[], { site_id }: WorkflowTask) {
-  const site = sites.find(({ id }) => id === site_id);
-  return site ? `${site.name} · ` : '';
 }

@@ -3,6 +3,7 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import {
   type ActionDecision,
   type ActionFields,
+  type AnswerOf,
   actionRequests,
   type Chat,
   chatRequests,
@@ -26,12 +27,14 @@ import { errorText, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
 import { useAi, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
 import { LiveWork } from './live-work.tsx';
-import { editableTask, fields, isHuman, nextAction } from './task.ts';
+import { assigned, editableTask, fields, isHuman, nextAction } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
 import { TaskParameters } from './task-parameters.tsx';
 
 export type Draft = ActionFields & { revision: number };
+
+type WaitsFor = NonNullable<AnswerOf<typeof actionRequests.read>['waitsFor']>;
 
 type TaskPageProps = { taskId: string; onBack: () => void };
 
@@ -63,7 +66,13 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
     const { revision = task.revision, ...changes } = update ?? {};
     const chatId = fromDiscussion ? discussion.chat?.id : undefined;
     try {
-      const body = { action, revision, ...changes, ...(chatId && { chatId }) };
+      const body = {
+        action,
+        revision,
+        ...changes,
+        ...assigned(action, selection),
+        ...(chatId && { chatId }),
+      };
       await ask(actionRequests.decide, { org: orgId, task: taskId, body });
       const answer = await remote.reload();
       setDraft(undefined);
@@ -233,7 +242,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
             </TabsContent>
           </Tabs>
           <section ref={panel} className="task-discussion">
-            <DiscussionState task={task} />
+            <DiscussionState task={task} waitsFor={remote.value?.waitsFor} />
             <div className="task-chat">
               <ChatPanel
                 key={taskId}
@@ -360,7 +369,9 @@ function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
   );
 }
 
-function DiscussionState({ task }: { task: WorkflowTask }) {
+type DiscussionStateProps = { task: WorkflowTask; waitsFor: WaitsFor | undefined };
+
+function DiscussionState({ task, waitsFor }: DiscussionStateProps) {
   const text = useT();
   if (task.error)
     return (
@@ -370,9 +381,18 @@ function DiscussionState({ task }: { task: WorkflowTask }) {
     );
   return (
     <p role="status" className="text-muted">
-      {text(stateOf(task))}
+      {waitsFor ? waitingText(task, waitsFor) : text(stateOf(task))}
     </p>
   );
+}
+
+/** Whoever reads this may have a computer that is on, unlike the one that is waited for. */
+function waitingText({ status }: WorkflowTask, { person, isOwn, computer }: WaitsFor) {
+  if (isOwn) return computer ? t('actions.waitsOwn', { computer }) : t('actions.waitsOwnUnknown');
+  const waits = computer
+    ? t('actions.waitsOther', { person, computer })
+    : t('actions.waitsOtherUnknown', { person });
+  return status === 'queued' ? `${waits} ${t('actions.waitsTakeOver')}` : waits;
 }
 
 function stateOf({ status, origin }: WorkflowTask) {

@@ -1,4 +1,4 @@
-import type { ActionDecision, ActionFields, WorkflowTask } from '../../shared/cloud/index.ts';
+import type { ActionDecision, ActionFields, ListedAction } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import {
   Button,
@@ -9,10 +9,10 @@ import {
   SelectValue,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { editableTask, priorities, taskNames } from './task.ts';
+import { canRetry, editableTask, isStopped, priorities, taskNames } from './task.ts';
 
 type TaskParametersProps = {
-  task: WorkflowTask;
+  task: ListedAction;
   disabled: boolean;
   onAction: (action: ActionDecision) => void;
   onPriority: (priority: ActionFields['priority']) => void;
@@ -26,7 +26,7 @@ type Decision = {
   label: LabelKey;
   isMain?: true;
 };
-const DECISIONS: Partial<Record<WorkflowTask['status'], readonly Decision[]>> = {
+const DECISIONS: Partial<Record<ListedAction['status'], readonly Decision[]>> = {
   needs_approval: [
     { action: 'approve', label: 'actions.TaskPageApprove', isMain: true },
     { action: 'backlog', label: 'actions.TaskPageAddToBacklog' },
@@ -40,6 +40,13 @@ const DECISIONS: Partial<Record<WorkflowTask['status'], readonly Decision[]>> = 
   declined: [{ action: 'update', label: 'actions.TaskPageReopen' }],
 };
 
+const RETRY: Decision = { action: 'retry', label: 'actions.TaskPageRetryTask', isMain: true };
+
+function decisionsFor(task: ListedAction): readonly Decision[] {
+  const usual = DECISIONS[task.status] ?? [];
+  return canRetry(task) ? [RETRY, ...usual.filter(({ action }) => action !== 'approve')] : usual;
+}
+
 /** The status and the priority of an Action, to be seen and changed. */
 export function TaskParameters(props: TaskParametersProps) {
   const { task, disabled, onAction, onPriority, actions = true, labeled = false } = props;
@@ -49,9 +56,11 @@ export function TaskParameters(props: TaskParametersProps) {
       className="flex flex-wrap items-center gap-2"
       aria-label={t('common.TaskPageStatusForTemplate56', { value1: task.title })}
     >
-      <span className="text-muted">{taskNames(task.status)}</span>
+      <span className="text-muted">
+        {isStopped(task) ? t('actions.TaskListStopped') : taskNames(task.status)}
+      </span>
       {actions &&
-        DECISIONS[task.status]?.map(({ action, label, isMain }) => (
+        decisionsFor(task).map(({ action, label, isMain }) => (
           <Button
             key={action}
             size="sm"

@@ -5,9 +5,11 @@ import {
   type ActionFields,
   type ActionStatus,
   EDITABLE_STATUSES,
+  type ListedAction,
   type TaskEvent,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
+import type { AiSelection } from '../../shared/runs/index.ts';
 import { ownedCopy, t, uiLabel } from '../language/index.ts';
 
 export const taskNames = (status: string) => uiLabel(status);
@@ -36,9 +38,9 @@ export function procedureName({ source }: Pick<WorkflowTask, 'source'>): string 
 export type Filter = 'all' | ActionStatus;
 
 /** The rows of a tab: what waits longest comes first in the queue, the newest first elsewhere. */
-export function orderedActions(tasks: readonly WorkflowTask[], filter: Filter): WorkflowTask[] {
+export function orderedActions(tasks: readonly ListedAction[], filter: Filter): ListedAction[] {
   const isQueue = filter === 'queued';
-  const key = (task: WorkflowTask) =>
+  const key = (task: ListedAction) =>
     isQueue ? (task.queued_at ?? task.created_at ?? '') : (task.created_at ?? '');
   const compare = (one: string, other: string) => (one < other ? -1 : Number(one > other));
   return tasks
@@ -68,29 +70,31 @@ const EVENTS: Readonly<Record<string, string>> = {
 export const eventName = ({ kind }: Pick<TaskEvent, 'kind'>) =>
   EVENTS[kind] ? ownedCopy(EVENTS[kind]) : uiLabel(kind);
 
+type State = Pick<WorkflowTask, 'status' | 'error' | 'live'>;
+
 /** An attempt has ended early, and its Action waits for a person. */
-export const isStopped = ({ status, error }: Pick<WorkflowTask, 'status' | 'error'>) =>
+export const isStopped = ({ status, error }: Pick<State, 'status' | 'error'>) =>
   status === 'in_progress' && Boolean(error);
 
+/** What has stopped, or was put aside half done. */
+export const canRetry = ({ status, error, live }: State) =>
+  Boolean(error) || (status === 'backlog' && live?.state === 'part');
+
+/** The AI chosen in this window goes along with whatever lets an Action begin. */
+export const assigned = (action: ActionDecision, selection: AiSelection | undefined) =>
+  selection && (action === 'approve' || action === 'retry') ? { selection } : {};
+
 /** What is to be told of the website: half of a work always, the rest where its Action has come to a halt. */
-export function liveWork({ status, error, live }: WorkflowTask): WorkflowTask['live'] {
+export function liveWork({ status, error, live }: State): State['live'] {
   if (['review_staging', 'ready_for_review', 'complete'].includes(status)) return;
   const isUnderWay = !error && (status === 'queued' || status === 'in_progress');
   return isUnderWay && live?.state !== 'part' ? undefined : live;
 }
 
 /** What the page offers a person to decide next. */
-export function nextAction({
-  status,
-  error,
-  live,
-}: Pick<WorkflowTask, 'status' | 'error' | 'live'>): {
-  action?: ActionDecision;
-  label: string;
-} {
-  if (error || (status === 'backlog' && live?.state === 'part'))
-    return { action: 'retry', label: t('actions.TaskPageRetryTask') };
-  switch (status) {
+export function nextAction(task: State): { action?: ActionDecision; label: string } {
+  if (canRetry(task)) return { action: 'retry', label: t('actions.TaskPageRetryTask') };
+  switch (task.status) {
     case 'backlog':
       return { action: 'approve', label: t('actions.TaskPageQueue') };
     case 'needs_approval':

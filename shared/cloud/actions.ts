@@ -146,6 +146,24 @@ export const workflowTask = z.object({
 });
 export type WorkflowTask = z.infer<typeof workflowTask>;
 
+/** As it stands among others: its long texts come with the Action itself. */
+const listedAction = workflowTask.pick({
+  id: true,
+  site_id: true,
+  title: true,
+  priority: true,
+  status: true,
+  phase: true,
+  revision: true,
+  error: true,
+  origin: true,
+  source: true,
+  live: true,
+  created_at: true,
+  queued_at: true,
+});
+export type ListedAction = z.infer<typeof listedAction>;
+
 /** How one website's Actions run. A website without one runs them, and delivers to production. */
 export const workflowSetting = z.object({
   site_id: id,
@@ -221,7 +239,7 @@ const MOST_FILE_BYTES = 4 * 1024 * 1024;
 export const actionRequests = {
   list: request('GET', '/api/workspaces/{org}/workflow/tasks', {
     query: z.strictObject({ siteId: id.optional(), agentSources: z.literal('1').optional() }),
-    answer: z.object({ tasks: z.array(workflowTask), settings: z.array(workflowSetting) }),
+    answer: z.object({ tasks: z.array(listedAction), settings: z.array(workflowSetting) }),
   }),
   read: request('GET', '/api/workspaces/{org}/workflow/tasks/{task}', {
     answer: z.object({

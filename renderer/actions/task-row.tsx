@@ -1,0 +1,65 @@
+import type { ActionDecision, ActionFields, ListedAction } from '../../shared/cloud/index.ts';
+import { Button } from '../kit/index.ts';
+import { errorText, ownedCopy, useT } from '../language/index.ts';
+import { useWorkspace } from '../window/index.ts';
+import { LiveSentence } from './live-work.tsx';
+import { isHuman, liveWork, procedureName } from './task.ts';
+import { TaskParameters } from './task-parameters.tsx';
+
+type TaskRowProps = {
+  task: ListedAction;
+  /** In the queue, from 1. */
+  place?: number;
+  /** The page is one website's, which needs no name here. */
+  ofSite: boolean;
+  disabled: boolean;
+  onOpen: () => void;
+  onDecide: (action: ActionDecision, changes?: Partial<ActionFields>) => void;
+};
+
+/** An Action in its list, with what a person can decide about it. */
+export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: TaskRowProps) {
+  const t = useT();
+  const { data } = useWorkspace();
+  const live = liveWork(task);
+  const site = ofSite ? undefined : data.sites.find(({ id }) => id === task.site_id);
+  return (
+    <li>
+      <div className="action-summary min-w-0">
+        <Button variant="link" className="action-title" onClick={onOpen}>
+          {task.title}
+        </Button>
+        <p className="text-muted text-small">
+          {place && `${t('actions.TaskListQueuePosition')} ${place} · `}
+          {task.status === 'in_progress' && `${t(stageOf(task))} · `}
+          {site && `${site.name} · `}
+          {t(isHuman(task) ? 'actions.TaskListHumanInitiated' : 'actions.TaskListAgentInitiated')}
+          {' · '}
+          {ownedCopy(procedureName(task))}
+        </p>
+        {task.error && (
+          <p role="alert" className="text-danger text-small">
+            {errorText(task.error)}
+          </p>
+        )}
+        {live?.state === 'part' && (
+          <div className="text-small text-warn">
+            <LiveSentence live={live} />
+          </div>
+        )}
+      </div>
+      <TaskParameters
+        task={task}
+        disabled={disabled}
+        onAction={onDecide}
+        onPriority={(priority) => onDecide('update', { priority })}
+      />
+    </li>
+  );
+}
+
+function stageOf({ error, phase }: ListedAction) {
+  if (error) return 'actions.TaskListStopped';
+  if (phase === 'prepare') return 'actions.TaskListPreparingSource';
+  return phase === 'qa' ? 'actions.TaskListCheckingResults' : 'actions.TaskListImplementing';
+}
