@@ -1,8 +1,7 @@
 import { type ExpressionBuilder, sql } from 'kysely';
 import type { z } from 'zod';
 import type { attemptRequests } from '../../shared/cloud/index.ts';
-import type { Database } from '../database/index.ts';
-import type { Tables } from '../database/tables.ts';
+import type { Database, Tables } from '../database/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 import { leftBehind } from './commands.ts';
 
