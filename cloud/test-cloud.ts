@@ -21,6 +21,8 @@ export const PASSWORD = 'correct horse battery';
 export interface TestCloud extends Cloud {
   /** Every mail that was sent. */
   mails: Mail[];
+  /** The link in the newest of them. */
+  mailedLink(): string;
   /** A new account, signed in. */
   person(email: string): Promise<Person>;
   /** Nobody, or whoever a cookie belongs to. */
@@ -98,6 +100,7 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
   return {
     ...cloud,
     mails,
+    mailedLink: () => /http\S+/.exec(mails.at(-1)?.text ?? '')?.[0] ?? '',
     caller,
     async person(email) {
       const name = email.replace(/@.*/, '');

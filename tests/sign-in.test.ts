@@ -87,8 +87,8 @@ test('an invited person goes on from where a failure stopped them', async () => 
   const owner = await cloud.person('owner@studio.example');
   const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
   const invitation = { org, body: { email: 'new@studio.example', role: 'editor' as const } };
-  const { url } = await owner.ask(teamRequests.invite, invitation);
-  await page.goto(url.replace('#', `?${desktopQuery()}#`));
+  await owner.ask(teamRequests.invite, invitation);
+  await page.goto(cloud.mailedLink().replace('#', `?${desktopQuery()}#`));
   await fillIn({ 'Your name': 'New Person', Password: PASSWORD });
   broken = invitationRequests.accept.path;
   await page.getByRole('button', { name: 'Create account & join' }).click();
@@ -109,7 +109,8 @@ test('a second click while the next page loads accepts nothing twice', async () 
   const owner = await cloud.person('boss@studio.example');
   const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
   const body = { email: 'ann@studio.example', role: 'editor' as const };
-  await page.goto((await owner.ask(teamRequests.invite, { org, body })).url);
+  await owner.ask(teamRequests.invite, { org, body });
+  await page.goto(cloud.mailedLink());
   await page.getByRole('button', { name: /Already have an account/ }).click();
   await fillIn({ Password: PASSWORD });
   let accepted = 0;

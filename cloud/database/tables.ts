@@ -603,6 +603,7 @@ export interface Tables {
     busy_sites: Json<string[]>;
   };
   running_work: { key: string; holder: string; until: Date };
+  sent_invitations: { user_id: string; count: number; until: Date };
   failed_sign_ins: { key: string; count: number; until: Date };
   usage_counts: {
     day: Time;

@@ -3,7 +3,7 @@ import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { anyone, signedIn } from '../rights/index.ts';
-import { openInvitation, usedInvitation } from '../team/invitations.ts';
+import { openInvitation, provesAddress, usedInvitation } from '../team/invitations.ts';
 import { claimed } from '../team/prepared-workspaces.ts';
 
 export const invitationRoutes: Routes<typeof invitationRequests> = {
@@ -81,17 +81,21 @@ async function ownInvitation(database: Database, token: string, user: User) {
 }
 
 /** Of two people with one link, the second finds it used. */
-async function useUp(open: Database, { id }: Invitation, userId: string): Promise<void> {
+async function useUp(open: Database, invitation: Invitation, userId: string): Promise<void> {
   const used = await open
     .updateTable('invitations')
     .set({ used_by: userId })
-    .where('id', '=', id)
+    .where('id', '=', invitation.id)
     .where('used_by', 'is', null)
     .returning('id')
     .executeTakeFirst();
   if (!used) throw unusable();
-  // The link came to that address.
-  await open.updateTable('users').set({ email_verified: true }).where('id', '=', userId).execute();
+  if (provesAddress(invitation))
+    await open
+      .updateTable('users')
+      .set({ email_verified: true })
+      .where('id', '=', userId)
+      .execute();
 }
 
 const RANKS: readonly WorkspaceRole[] = ['reviewer', 'editor', 'support', 'admin', 'owner'];

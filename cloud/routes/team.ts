@@ -21,7 +21,9 @@ export const teamRoutes: Routes<typeof teamRequests> = {
       .executeTakeFirst();
     if (member) throw new Refusal(400, `${email} already belongs to this workspace.`);
     const { parts, body, user } = request;
-    return invite(request, { workspaceId: parts.org, email, role: body.role, sent_by: user.id });
+    const invitation = { workspaceId: parts.org, email, role: body.role, sent_by: user.id };
+    // By an address the app knows that somebody was invited; it shows none.
+    return { url: `${request.origin}/sign-in`, ...(await invite(request, invitation)) };
   }),
 
   cancelInvitation: inWorkspace('manage', async ({ database, access, parts }) => {

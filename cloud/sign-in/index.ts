@@ -4,14 +4,17 @@ import { SIGN_IN_PATHS, type User } from '../../shared/cloud/index.ts';
 import type { DeliverMail } from '../base/mail.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { openInvitation } from '../team/invitations.ts';
+import { openInvitation, provesAddress } from '../team/invitations.ts';
 import { desktopSignIns } from './desktop.ts';
 import { GuessLimit } from './guesses.ts';
 
 /** The address that a request really came from; set by the server. */
 export const CLIENT_ADDRESS = 'x-trellane-client-address';
 
+/** Brings an invitation's token, and tells the library what that is worth. */
 const INVITATION = 'x-trellane-invite';
+const PROOF = 'proof';
+const JSON_TYPE = /^application\/json\s*(?:;|$)/i;
 const NO_MAIL = 'The verification email could not be sent. Try again in a moment.';
 
 const VERIFICATION_LIFE = 24 * 60 * 60;
@@ -47,14 +50,17 @@ export function createSignIn(options: SignInOptions) {
       sendOnSignUp: true,
       expiresIn: VERIFICATION_LIFE,
       async sendVerificationEmail({ user, url }, request) {
-        // An invitation has proved the address, and an account that the service makes itself needs no proof.
-        if (!request || request.headers.get(INVITATION)) return;
+        const invitation = request?.headers.get(INVITATION);
+        // An account that the service makes itself needs no proof.
+        if (!request || invitation === PROOF) return;
         const delivery = await deliver({
           to: user.email,
           subject: 'Verify your email address for Trellane',
           text: `Open this link within a day to verify your email address and set up Trellane:\n\n${url}\n`,
         });
-        if (delivery === 'failed') throw new APIError('SERVICE_UNAVAILABLE', { message: NO_MAIL });
+        // Whoever is invited can join all the same.
+        if (delivery === 'failed' && !invitation)
+          throw new APIError('SERVICE_UNAVAILABLE', { message: NO_MAIL });
       },
     },
     session: {
@@ -157,11 +163,16 @@ export function createSignIn(options: SignInOptions) {
     async handle(request: Request): Promise<Response> {
       const path = new URL(request.url).pathname;
       if (!OPEN_PATHS.includes(path)) throw new Refusal(404, 'This request does not exist.');
+      // Other forms of a body would be read by the library alone, past our own checks.
+      if (request.body && !JSON_TYPE.test(request.headers.get('content-type') ?? ''))
+        throw new Refusal(400, 'This request is not valid.');
       if (
         path === SIGN_IN_PATHS.signUp &&
         !(isRegistrationOpen && !request.headers.get(INVITATION))
-      )
-        await checkInvitation(database, request.clone());
+      ) {
+        const invitation = await checkInvitation(database, request.clone());
+        request.headers.set(INVITATION, provesAddress(invitation) ? PROOF : 'no proof');
+      }
       // The library takes a session that it could not read for none.
       if (path === SIGN_IN_PATHS.transfer && !(await user(request.headers)))
         throw new Refusal(401, 'Sign in to continue.');
@@ -190,11 +201,12 @@ const OPEN_PATHS: readonly string[] = Object.values(SIGN_IN_PATHS).filter((path)
 const userOf = ({ id, email, name }: User): User => ({ id, email, name });
 
 /** An invitation makes an account for the invited address only. */
-async function checkInvitation(database: Database, request: Request): Promise<void> {
+async function checkInvitation(database: Database, request: Request) {
   const invitation = await openInvitation(database, request.headers.get(INVITATION) ?? '');
   const { email } = await request.json().catch(() => ({}));
   if (!invitation || String(email).toLowerCase() !== invitation.email)
     throw new Refusal(403, 'Creating an account needs an invitation to this e-mail address.');
+  return invitation;
 }
 
 /** The session's token stays in the cookie, and a failure reads like every other one of the service. */

@@ -4,13 +4,15 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import {
   accountRequests,
   currentSession,
+  invitationRequests,
   readSignInCallback,
   registrationRequests,
   SIGN_IN_PATHS,
   teamRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
-import { SCHEME } from '../../shared/product.ts';
+import { SCHEME, SUPPORT_ADDRESS } from '../../shared/product.ts';
+import type { Mail } from '../base/mail.ts';
 import { cookieOf, PASSWORD, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 let cloud: TestCloud;
@@ -132,7 +134,8 @@ test('an account that was made by halves can be made again', async () => {
   const owner = await cloud.person('host@example.com');
   const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
   const email = 'half@example.com';
-  const { url } = await owner.ask(teamRequests.invite, { org, body: { email, role: 'editor' } });
+  await owner.ask(teamRequests.invite, { org, body: { email, role: 'editor' } });
+  const url = cloud.mailedLink();
   const signUp = async () => {
     const account = { email, password: PASSWORD, name: 'Half' };
     const invite = url.split('#invite=')[1] ?? '';
@@ -158,11 +161,8 @@ test('a sign-in of unusual size is refused', async () => {
 test('an account is made by invitation only, for the invited address', async () => {
   const owner = await cloud.person('owner@example.com');
   const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
-  const { url } = await owner.ask(teamRequests.invite, {
-    org,
-    body: { email: 'New@example.com', role: 'editor' },
-  });
-  const invite = url.split('#invite=')[1] ?? '';
+  await owner.ask(teamRequests.invite, { org, body: { email: 'New@example.com', role: 'editor' } });
+  const invite = cloud.mailedLink().split('#invite=')[1] ?? '';
   const signUp = (email: string, token: string) =>
     post(
       SIGN_IN_PATHS.signUp,
@@ -177,6 +177,54 @@ test('an account is made by invitation only, for the invited address', async () 
   expect(await (await signUp('new@example.com', invite)).json()).toMatchObject({
     code: 'USER_ALREADY_EXISTS_USE_ANOTHER_EMAIL',
   });
+});
+
+test('a link that its sender has seen lets somebody join, and proves no address', async () => {
+  const mails: Mail[] = [];
+  let delivery = 'not-configured';
+  const unmailed = await startTestCloud({
+    async deliver(mail) {
+      mails.push(mail);
+      return delivery;
+    },
+  });
+  const owner = await unmailed.person('owner@example.com');
+  const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const join = async (email: string) => {
+    const { url } = await owner.ask(teamRequests.invite, { org, body: { email, role: 'editor' } });
+    const token = url.split('#invite=')[1] ?? '';
+    const made = await fetch(unmailed.origin + SIGN_IN_PATHS.signUp, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', 'x-trellane-invite': token },
+      body: JSON.stringify({ email, password: PASSWORD, name: 'New' }),
+    });
+    const person = unmailed.caller(cookieOf(made));
+    expect(await person.ask(invitationRequests.accept, { body: { token } })).toEqual({
+      orgId: org,
+    });
+    return (await person.ask(registrationRequests.state, {})).emailVerified;
+  };
+  expect(await join(SUPPORT_ADDRESS)).toBe(false);
+  expect(mails.at(-1)).toMatchObject({
+    to: SUPPORT_ADDRESS,
+    subject: 'Verify your email address for Trellane',
+  });
+  // A mail program that fails keeps nobody out.
+  delivery = 'failed';
+  expect(await join('new@example.com')).toBe(false);
+  await unmailed.close();
+});
+
+test('a password is guessed in the one form that is counted', async () => {
+  const { user } = await cloud.person('form@example.com');
+  // As JSON it names nobody, as a form the account.
+  const body = `{"email":"","x":"&email=${user.email}&password=${PASSWORD.replaceAll(' ', '+')}&x="}`;
+  const answer = await fetch(cloud.origin + SIGN_IN_PATHS.signIn, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+    body,
+  });
+  expect(answer.status).toBe(400);
 });
 
 test('where anybody may make an account, the mail’s link proves the address and leads on', async () => {

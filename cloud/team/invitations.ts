@@ -1,7 +1,9 @@
 import { randomBytes } from 'node:crypto';
+import { sql } from 'kysely';
 import { invitationToken, type WorkspaceRole } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { type Database, transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { MANAGERS, readAccess } from '../rights/index.ts';
 
@@ -46,9 +48,38 @@ export async function usedInvitation(database: Database, token: string, userId: 
   return used && (await readAccess(database, used.workspace_id, userId)) ? used : undefined;
 }
 
+const HOUR = 60 * 60_000;
+const MOST_IN_AN_HOUR = 50;
+
+/** Each invitation is a mail to somebody who has not asked for it. */
+async function countSent(database: Database, userId: string) {
+  const { count } = await database
+    .insertInto('sent_invitations')
+    .values({ user_id: userId, count: 1, until: new Date(Date.now() + HOUR) })
+    .onConflict((conflict) =>
+      conflict.column('user_id').doUpdateSet({
+        count: sql`case when sent_invitations.until < now() then 1 else sent_invitations.count + 1 end`,
+        until: sql`case when sent_invitations.until < now() then excluded.until else sent_invitations.until end`,
+      }),
+    )
+    .returning('count')
+    .executeTakeFirstOrThrow();
+  if (count > MOST_IN_AN_HOUR)
+    throw new Refusal(409, 'You have sent 50 invitations within an hour. Send the next one later.');
+}
+
+/** The name of a workspace is anybody's words. What a mail program makes a link of does not go out in our name. */
+function nameInMail(name: string): string {
+  const line = name.replace(/[\p{C}\p{Z}]+/gu, ' ').trim();
+  return /[^\s.][.。．｡][\p{L}\p{N}]|:\/\/|@/u.test(line) ? 'a workspace' : line;
+}
+
+/** Only the mail can have brought the link of this invitation to somebody, so it has proved their address. */
+export const provesAddress = ({ delivery }: { delivery: string }) => delivery === 'sent';
+
 /**
  * Invites somebody to a workspace, or to one hosting or website of it. An earlier invitation of the same
- * address to the same thing stops working.
+ * address to the same thing stops working. The link is answered only where no mail has brought it.
  */
 export async function invite(
   { database, origin, deliver }: Pick<Services, 'database' | 'origin' | 'deliver'>,
@@ -61,7 +92,7 @@ export async function invite(
     /** Nobody when the service itself invites. */
     sent_by?: string;
   },
-): Promise<{ url: string; delivery: string; replaced: boolean }> {
+): Promise<{ url?: string; delivery: string; replaced: boolean }> {
   const {
     workspaceId,
     email,
@@ -70,6 +101,7 @@ export async function invite(
     site_id = null,
     sent_by = null,
   } = invitation;
+  if (sent_by) await countSent(database, sent_by);
   const token = randomBytes(32).toString('hex');
   const { id, replaced } = await transaction(database, async (open) => {
     const earlier = await open
@@ -97,17 +129,18 @@ export async function invite(
       .executeTakeFirstOrThrow();
     return { id: made.id, replaced: earlier.length > 0 };
   });
-  const workspace = await database
+  const { name } = await database
     .selectFrom('workspaces')
     .select('name')
     .where('id', '=', workspaceId)
     .executeTakeFirstOrThrow();
   const url = `${origin}/sign-in#invite=${token}`;
+  const workspace = nameInMail(name);
   const delivery = await deliver({
     to: email,
-    subject: `Your invitation to ${workspace.name} on Trellane`,
-    text: `You are invited to ${workspace.name} on Trellane. Open this link within seven days to join:\n\n${url}\n`,
+    subject: `Your invitation to ${workspace} on Trellane`,
+    text: `You are invited to ${workspace} on Trellane. Open this link within seven days to join:\n\n${url}\n`,
   });
   await database.updateTable('invitations').set({ delivery }).where('id', '=', id).execute();
-  return { url, delivery, replaced };
+  return { delivery, replaced, ...(!provesAddress({ delivery }) && { url }) };
 }

@@ -100,12 +100,12 @@ export async function inviteOwner(services: Inviting, workspace: string) {
   if (!prepared) throw notPrepared();
   if (!prepared.reviewed_at)
     throw new Refusal(409, 'Verify the client preparation before inviting the owner.');
-  const { url, delivery } = await invite(services, {
+  const { url = '', delivery } = await invite(services, {
     workspaceId: workspace,
     email: prepared.owner_email,
     role: 'owner',
   });
-  return { delivery, url: delivery === 'sent' ? '' : url };
+  return { delivery, url };
 }
 
 export async function revokeOwnerInvitation(database: Database, workspace: string) {

@@ -137,6 +137,7 @@ export default {
   chooseInterval: 'Choose an interval of 1 to 8760 whole hours.',
   agentFirst: 'Set up this agent and choose who runs it first.',
   runNotApproved: 'This run was left out: somebody has to approve its Action first.',
+  tooManyInvitations: 'You have sent 50 invitations within an hour. Send the next one later.',
   innerAddress:
     'This address lies in a private network, where Trellane calls nobody. Whoever runs the service can allow it with TRELLANE_PRIVATE_ADDRESSES.',
   siteDisabled: 'This website is disabled.',
