@@ -193,6 +193,7 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
       // Its port stands in a file of the profile.
       debuggingPort: partition && debuggingPort ? '0' : debuggingPort,
       proxy: this.webContents.session.proxy,
+      webRtcPolicy: this.webContents.session.webRtcPolicy,
     });
     if (partition)
       void chromium.ended.then(() =>

@@ -24,6 +24,8 @@ interface ChromiumOptions {
   /** Port by which others may join the browser, such as tests. */
   debuggingPort?: string;
   proxy?: WindowProxy;
+  /** Which ways calls between browsers may take. */
+  webRtcPolicy?: string;
 }
 
 /** In the words of the browser's own switches. */
@@ -87,7 +89,8 @@ function program() {
 }
 
 function switches(options: ChromiumOptions) {
-  const { profile, startPage, width, height, headless, debuggingPort, proxy } = options;
+  const { profile, startPage, width, height, headless, debuggingPort, proxy, webRtcPolicy } =
+    options;
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profile}`,
@@ -102,6 +105,7 @@ function switches(options: ChromiumOptions) {
     ...(headless ? ['--headless=new'] : []),
     ...(proxy?.proxyRules ? [`--proxy-server=${proxy.proxyRules}`] : []),
     ...(proxy?.proxyBypassRules ? [`--proxy-bypass-list=${proxy.proxyBypassRules}`] : []),
+    ...(webRtcPolicy ? [`--webrtc-ip-handling-policy=${webRtcPolicy}`] : []),
     ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
     // Chromium's sandbox refuses to run for root, as in a container.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),

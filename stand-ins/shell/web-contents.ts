@@ -32,7 +32,8 @@ interface PageOptions {
 }
 
 type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
-type Offered = EditCommand | 'send' | 'isDestroyed' | 'setWindowOpenHandler';
+type Offered =
+  EditCommand | 'send' | 'isDestroyed' | 'setWindowOpenHandler' | 'setWebRTCIPHandlingPolicy';
 
 const copies = createCopies(TAG);
 
@@ -77,6 +78,11 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
 
   setWindowOpenHandler(handler: WindowOpenHandler) {
     this.#windowOpenHandler = handler;
+  }
+
+  /** Counts for a window that has loaded nothing yet. */
+  setWebRTCIPHandlingPolicy(policy: string) {
+    this.session.webRtcPolicy = policy;
   }
 
   undo = () => this.#edit('undo');

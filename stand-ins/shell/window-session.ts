@@ -6,6 +6,7 @@ type Listener = Extract<Parameters<WebRequest['onBeforeRequest']>[0], (...values
 /** What a window may do on the network. */
 export class WindowSession {
   proxy: WindowProxy | undefined;
+  webRtcPolicy: string | undefined;
   #listener: Listener | undefined;
   readonly webRequest = {
     onBeforeRequest: (listener: Listener) => {

@@ -31,10 +31,3 @@ export const localWordPressSandbox = (website: PreparedWebsite, listener: Listen
     socket: listener.socket,
     executable: listener.executable,
   });
-
-/** What a prepared website could start, send or open with, as PHP's setting takes it. */
-export const disabledPhpFunctions = [
-  ...['exec', 'passthru', 'shell_exec', 'system', 'proc_open', 'popen', 'pcntl_exec', 'pcntl_fork'],
-  ...['mail', 'fsockopen', 'pfsockopen', 'stream_socket_client', 'curl_exec', 'curl_multi_exec'],
-  ...['dl', 'socket_create', 'socket_connect', 'link', 'symlink'],
-].join(',');

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { containedEnvironment, phpSettings } from './surroundings.ts';
+import { containedEnvironment, disabledPhpFunctions, phpSettings } from './surroundings.ts';
 
 const run = promisify(execFile);
 
@@ -11,7 +11,6 @@ interface Replacement {
   /** The WordPress folder. */
   site: string;
   work: string;
-  disabledFunctions: string;
   milliseconds: number;
   signal: AbortSignal;
 }
@@ -24,12 +23,12 @@ export const inReplacingOrder = (addresses: readonly string[]): string[] =>
 
 /** Has WP-CLI put another address into a website's whole database, without running the website's own code. */
 export async function replaceAddress(from: string, to: string, replacement: Replacement) {
-  const { command, wpCli, site, work, disabledFunctions, milliseconds, signal } = replacement;
+  const { command, wpCli, site, work, milliseconds, signal } = replacement;
   const settings = phpSettings({
     memory_limit: '256M',
     'ffi.enable': 0,
     allow_url_fopen: 0,
-    disable_functions: disabledFunctions,
+    disable_functions: disabledPhpFunctions,
   });
   const options = ['--skip-plugins', '--skip-themes', '--skip-packages', '--no-color'];
   const replace = ['search-replace', from, to, '--all-tables', '--precise', '--skip-columns=guid'];

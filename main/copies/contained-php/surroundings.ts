@@ -8,3 +8,11 @@ export const containedEnvironment = (work: string) => ({
 /** As arguments of PHP, which reads no settings file of the computer beside them. */
 export const phpSettings = (settings: Record<string, string | number>): string[] =>
   Object.entries(settings).flatMap(([name, value]) => ['-d', `${name}=${value}`]);
+
+/** What a website's code could start, send, open or end something with, as PHP's setting takes it. */
+export const disabledPhpFunctions = [
+  ...['exec', 'passthru', 'shell_exec', 'system', 'proc_open', 'popen', 'pcntl_exec', 'pcntl_fork'],
+  ...['mail', 'fsockopen', 'pfsockopen', 'stream_socket_client', 'stream_socket_server'],
+  ...['curl_exec', 'curl_multi_exec', 'socket_create', 'socket_connect'],
+  ...['dl', 'link', 'symlink', 'posix_kill'],
+].join(',');

@@ -7,6 +7,7 @@ import { type Keeper, startKeeper } from '../../base/keeper/index.ts';
 import {
   containedEnvironment,
   containedPhpProfile,
+  disabledPhpFunctions,
   freePort,
   inReplacingOrder,
   isolatedSettings,
@@ -135,7 +136,6 @@ async function serveWith(
       wpCli,
       site,
       work: folder,
-      disabledFunctions: FORBIDDEN.join(','),
       milliseconds: 120_000,
       signal,
     });
@@ -206,20 +206,12 @@ async function writeGenerated(made: {
   await create(join(folder, 'router.php'), router(site));
 }
 
-/** What PHP could start, send or open with; the web server needs one of them less. */
-const FORBIDDEN = [
-  ...['exec', 'passthru', 'shell_exec', 'system', 'proc_open', 'popen', 'pcntl_exec', 'mail'],
-  ...['fsockopen', 'pfsockopen', 'stream_socket_client', 'stream_socket_server', 'curl_exec'],
-  ...['curl_multi_exec', 'dl', 'socket_create', 'socket_connect', 'link', 'symlink'],
-  ...['posix_kill', 'pcntl_fork'],
-];
-
 const serverArguments = (folder: string, site: string, port: number) => [
   ...phpSettings({
     display_errors: 0,
     log_errors: 0,
     expose_php: 0,
-    disable_functions: [...FORBIDDEN, 'putenv'].join(','),
+    disable_functions: `${disabledPhpFunctions},putenv`,
     'ffi.enable': 0,
     allow_url_fopen: 0,
     allow_url_include: 0,

@@ -1,8 +1,4 @@
-import {
-  disabledPhpFunctions,
-  inReplacingOrder,
-  replaceAddress,
-} from '../../copies/contained-php/index.ts';
+import { inReplacingOrder, replaceAddress } from '../../copies/contained-php/index.ts';
 import { isLocalRouterHostname, LocalPreparationError, type LocalSitePlace } from '../app/index.ts';
 import { whileAdmitted } from '../runtime/index.ts';
 import { checkLeave, type Leave } from './leave.ts';
@@ -67,7 +63,6 @@ async function rewriteOne(from: string, home: string, { admit, signal, ...rewrit
   await whileAdmitted(ask, signal, (ending) =>
     replaceAddress(from, home, {
       ...rewrite,
-      disabledFunctions: disabledPhpFunctions,
       milliseconds: MINUTES * 60_000,
       signal: ending,
     }).catch(() => {

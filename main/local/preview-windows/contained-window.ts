@@ -40,6 +40,8 @@ export function createContainedWindow({ create, partition, isOwn }: ContainedWin
   session.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
   session.setPermissionCheckHandler(() => false);
   session.on('will-download', refuse);
+  // Its calls to other browsers would go past the filter and the proxy.
+  webContents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
   webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
   webContents.on('will-navigate', keepInside);
   webContents.on('will-redirect', keepInside);

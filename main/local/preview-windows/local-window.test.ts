@@ -17,6 +17,7 @@ function shellWindow(answer: { status?: number; url?: string; fails?: boolean; h
     },
     webContents: Object.assign(new EventEmitter(), {
       setWindowOpenHandler() {},
+      setWebRTCIPHandlingPolicy() {},
       session: Object.assign(new EventEmitter(), {
         setProxy: vi.fn(),
         setPermissionRequestHandler() {},
