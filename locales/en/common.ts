@@ -640,6 +640,8 @@ export default {
   WorkbenchStopThisResponseAndClose: 'Stop this response and close?',
   WorkbenchClosingTheTabStopsItsProcess:
     'Closing the tab stops its process and clears its local terminal output.',
+  WorkbenchClosingTheTabKeepsItsOutput:
+    'Closing the tab stops its process. The terminal stays among your conversations, with its output on this computer.',
   WorkbenchTheResponseIsStillRunningIn:
     'The response is still running in this tab. Saved messages will remain in your conversation.',
   WorkbenchCouldNotCloseThisTerminalTry: 'Could not close this terminal. Try again.',

@@ -655,6 +655,8 @@ export default {
   WorkbenchStopThisResponseAndClose: 'Зупинити цю відповідь і закрити?',
   WorkbenchClosingTheTabStopsItsProcess:
     'Якщо закрити вкладку, її процес зупиниться, а локальний вивід термінала буде очищено.',
+  WorkbenchClosingTheTabKeepsItsOutput:
+    'Якщо закрити вкладку, її процес зупиниться. Термінал залишиться серед ваших розмов, а його вивід — на цьому комп’ютері.',
   WorkbenchTheResponseIsStillRunningIn:
     'Відповідь у цій вкладці ще формується. Збережені повідомлення залишаться у вашій розмові.',
   WorkbenchCouldNotCloseThisTerminalTry: 'Не вдалося закрити цей термінал. Спробуйте ще раз.',

@@ -117,6 +117,27 @@ test('a tab shows its shell, and after a restart of the app what the shell has s
   expect(later?.output).toContain('п’ять');
 });
 
+test('nothing is kept of a shell that was closed, and an AI’s terminal can be opened again', async () => {
+  for (const [digit, program] of [
+    [3, 'shell'],
+    [4, 'codex'],
+    [5, 'shell'],
+  ] as const) {
+    await terminals.handle({ ...tab(digit), action: 'attach' });
+    await terminals.handle({ ...tab(digit), ...start(program) });
+    await type('echo "a pass""word"; exit', digit);
+    await expect.poll(() => events.at(-1)).toMatchObject({ state: { running: false } });
+  }
+  await terminals.handle({ ...tab(3), action: 'close' });
+  await terminals.handle({ ...tab(4), action: 'close' });
+  // The next one was not looked at since the app began.
+  terminals = open();
+  await terminals.handle({ ...tab(5), action: 'close' });
+  expect(readdirSync(join(directory, 'terminals'))).toHaveLength(1);
+  const again = await terminals.handle({ ...tab(4), action: 'attach' });
+  expect(again?.output).toContain('a password');
+});
+
 test('a shell that is killed from outside has not succeeded', async () => {
   await terminals.handle({ ...tab(3), action: 'attach' });
   await terminals.handle({ ...tab(3), ...start() });

@@ -74,8 +74,8 @@ export class LocalTerminals {
         this.#admit(session);
         return this.#startOnce(session, key, request);
       case 'close':
-        if (!session) return null;
-        session.stop(CLOSED);
+        // Also one that no view has opened since the app began.
+        (session ?? this.#sessionOf(scope, key)).close(CLOSED);
         this.#sessions.delete(key);
         this.#starts.delete(key);
         return null;
@@ -105,11 +105,13 @@ export class LocalTerminals {
     this.#starts.clear();
   }
 
-  #open(scope: TerminalIdentity, key: string): TerminalSession {
+  #sessionOf(scope: TerminalIdentity, key: string): TerminalSession {
     const { directory, event } = this.#options;
-    const session =
-      this.#sessions.get(key) ??
-      new TerminalSession(scope, join(directory, `${key}.json`), (change) => event(change));
+    return new TerminalSession(scope, join(directory, `${key}.json`), (change) => event(change));
+  }
+
+  #open(scope: TerminalIdentity, key: string): TerminalSession {
+    const session = this.#sessions.get(key) ?? this.#sessionOf(scope, key);
     this.#sessions.set(key, session);
     this.#admit(session);
     return session;

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import {
   maxOutput,
   type TerminalChange,
@@ -137,6 +138,12 @@ export class TerminalSession {
     this.#save();
     process?.kill();
     this.#pushState();
+  }
+
+  /** Ends it for good. A shell may have shown passwords, and nobody opens it again; an AI's talk is kept. */
+  close(reason: string) {
+    this.stop(reason);
+    if (this.#program === 'shell') rmSync(this.#file, { force: true });
   }
 
   push(change: TerminalChange) {

@@ -24,6 +24,7 @@ type CloseTabDialogProps = {
 export function CloseTabDialog({ question, onKeep, onStop, onClosed }: CloseTabDialogProps) {
   const t = useT();
   const isTerminal = question?.tab.kind === 'terminal';
+  const { terminalProgram = 'shell' } = question?.tab ?? {};
   const stopping = question?.state === 'stopping';
   const open = stopping || question?.state === 'asking';
   return (
@@ -37,7 +38,11 @@ export function CloseTabDialog({ question, onKeep, onStop, onClosed }: CloseTabD
           </AlertDialogTitle>
           <AlertDialogDescription>
             {isTerminal
-              ? t('common.WorkbenchClosingTheTabStopsItsProcess')
+              ? t(
+                  terminalProgram === 'shell'
+                    ? 'common.WorkbenchClosingTheTabStopsItsProcess'
+                    : 'common.WorkbenchClosingTheTabKeepsItsOutput',
+                )
               : t('common.WorkbenchTheResponseIsStillRunningIn')}
           </AlertDialogDescription>
         </AlertDialogHeader>
