@@ -156,7 +156,9 @@ test('a teammate is invited, given a website and taken out of the workspace', as
   await button('Remove mika@example.com').click();
   await button('Remove teammate').click();
   await page.getByText('mika@example.com').first().waitFor({ state: 'detached' });
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Invite a teammate');
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.textContent))
+    .toBe('Invite a teammate');
 });
 
 test('a hosting is added, renamed and removed', async () => {

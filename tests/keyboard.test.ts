@@ -71,8 +71,7 @@ test('from a website to its conversations, areas and answers without a mouse', a
   await stop.focus();
   await ai('say', REPLY);
   await ai('end');
-  await stop.waitFor({ state: 'detached' });
-  expect(await focused()).toBe('Message Trellane');
+  await expect.poll(focused).toBe('Message Trellane');
   const end = conversation().getByRole('status').filter({ hasText: 'AI response ended' });
   // Within a button nobody would hear of it.
   expect(await end.evaluate((status) => status.closest('button'))).toBeNull();
@@ -117,7 +116,20 @@ test('an answer shows its parts apart, its numbers whole, and leads to its notes
   expect(await focused()).toBe('1');
 });
 
+/** Colours count once they stand still; what turns for ever has none that matter. */
+const atRest = () =>
+  page.waitForFunction(() =>
+    document
+      .getAnimations()
+      .every(
+        ({ effect, playState }) =>
+          playState !== 'running' ||
+          effect?.getComputedTiming().endTime === Number.POSITIVE_INFINITY,
+      ),
+  );
+
 async function faults() {
+  await atRest();
   await page.evaluate(axe);
   const { violations } = await page.evaluate(() =>
     (window as never as { axe: { run: () => Promise<AxeResults> } }).axe.run(),

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
-import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -26,6 +26,8 @@ import {
   ssh,
   startServedWebsites,
 } from './support/website-server.ts';
+
+const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
 if (!hasSshServer)
   console.warn(
@@ -75,7 +77,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     const counting = ssh(relay.config, [
       'echo run >> runs; for i in $(seq 40); do echo $i; sleep 0.1; done; exit 4',
     ]);
-    await pause(1000);
+    await expect.poll(() => existsSync(runs)).toBe(true);
     websites.cut(2000);
     const { output, errors, code } = await counting;
     const expected = Array.from({ length: 40 }, (_, index) => `${index + 1}\n`).join('');
@@ -91,22 +93,24 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     const bytes = randomBytes(30 * 1024 * 1024);
     const slowly =
       'while [ $(head -c 1000000 | tee -a upload | wc -c) -gt 0 ]; do sleep 0.03; done';
+    const received = join(websites.siteFolder, 'upload');
     const upload = ssh(relay.config, [slowly], bytes);
-    await pause(700);
+    await expect.poll(() => sizeOf(received)).toBeGreaterThan(5_000_000);
     websites.cut(500);
     expect(await upload).toMatchObject({ errors: '' });
-    expect(readFileSync(join(websites.siteFolder, 'upload')).equals(bytes)).toBe(true);
+    expect(readFileSync(received).equals(bytes)).toBe(true);
   });
 
   test('give all of their output when the connection is lost meanwhile', async () => {
     const slowly =
       'for i in $(seq 30); do head -c 1000000 /dev/urandom | tee -a download; sleep 0.03; done';
+    const sent = join(websites.siteFolder, 'download');
     const download = ssh(relay.config, [slowly]);
-    await pause(700);
+    await expect.poll(() => sizeOf(sent)).toBeGreaterThan(5_000_000);
     websites.cut(500);
     const { output, errors } = await download;
     expect(errors).toBe('');
-    expect(readFileSync(join(websites.siteFolder, 'download')).equals(output)).toBe(true);
+    expect(readFileSync(sent).equals(output)).toBe(true);
   });
 
   test('may flood a terminal, and are at their end soon after', async () => {

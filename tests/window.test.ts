@@ -161,8 +161,10 @@ test('the keyboard reaches tabs, panes and every dialog, and gets its place back
     .toBe('Conversation actions for Holidays');
 
   await page.keyboard.press('Meta+W');
-  expect(await tabNames(page)).toEqual(['New conversation']);
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('New conversation');
+  await expect.poll(() => tabNames(page)).toEqual(['New conversation']);
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.textContent))
+    .toBe('New conversation');
 });
 
 test('the focus outlives the pane, the page and the tab it was in', async () => {
@@ -234,7 +236,9 @@ test('a narrow window keeps its sides in drawers', async () => {
   await page.getByRole('tooltip').waitFor({ state: 'detached' });
   await page.keyboard.press('Escape');
   await drawer.waitFor({ state: 'detached' });
-  expect(await context.evaluate((element) => element === document.activeElement)).toBe(true);
+  await expect
+    .poll(() => context.evaluate((element) => element === document.activeElement))
+    .toBe(true);
   await context.click();
   await drawer.waitFor();
   await page.setViewportSize({ width: 1250, height: 700 });
@@ -302,11 +306,14 @@ test('a workspace that answers late does not cover the one chosen since', async 
     isLate = false;
     return { kind: 'late', milliseconds: 1500 };
   };
+  const late = page.waitForRequest((request) => request.url().endsWith('/snapshot'));
   await chooseWorkspace('Vale Studio');
   await page.getByText('Opening workspace…').waitFor();
   await chooseWorkspace('Second studio');
   await page.getByText('Opening workspace…').waitFor({ state: 'detached' });
-  await page.waitForTimeout(2000);
+  // It arrives, or is no longer waited for.
+  await (await late).response();
+  await page.evaluate(() => new Promise(requestAnimationFrame));
   expect(await page.getByRole('button', { name: 'Harbor Bakery' }).count()).toBe(0);
   expect(await page.getByRole('button', { name: 'Choose workspace' }).textContent()).toContain(
     'Second studio',

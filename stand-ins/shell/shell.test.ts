@@ -148,10 +148,14 @@ test('requests carry plain values both ways, and their failures a text', async (
   );
   const heard = `new Promise((resolve) => {
     const heard = [];
-    const stop = bridge.onSaid((value) => heard.push(value));
+    const stop = bridge.onSaid((value) => {
+      heard.push(value);
+      stop();
+      bridge.say('two');
+      // Its answer comes after what was said before it.
+      bridge.echo().then(() => resolve(heard));
+    });
     bridge.say('one');
-    setTimeout(() => { stop(); bridge.say('two'); }, 200);
-    setTimeout(() => resolve(heard), 400);
   })`;
   expect(await run(heard)).toEqual(['one']);
 });

@@ -2,10 +2,9 @@ import { existsSync, readFileSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { hashOf } from '../../../shared/hash.ts';
-import { composeDesktopPlatform } from '../../platform/index.ts';
+import { composeDesktopPlatform, processGroup } from '../../platform/index.ts';
 import { downloadProviderInstaller, installProvider } from './install.ts';
 import { createToolPrograms } from './programs.ts';
 
@@ -79,11 +78,12 @@ test('the installer runs in a folder of its own, which is gone afterwards', asyn
 test('a cancel ends the installer and everything it started', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'install-'));
   const controller = new AbortController();
-  const script = `trap '' TERM; (sleep 1; touch '${folder}/later') & touch '${folder}/runs'; wait`;
+  const script = `trap '' TERM; sleep 600 & echo $! > '${folder}/started'; wait`;
   const installing = install('macos', script, controller.signal);
-  await expect.poll(() => existsSync(join(folder, 'runs'))).toBe(true);
+  const started = join(folder, 'started');
+  await expect.poll(() => existsSync(started) && readFileSync(started, 'utf8')).toMatch(/\d\n/);
   controller.abort();
   await expect(installing).rejects.toThrow('Connection canceled.');
-  await pause(1_200);
-  expect(existsSync(join(folder, 'later'))).toBe(false);
+  const running = async () => (await processGroup.list()).map(({ pid }) => pid);
+  await expect.poll(running).not.toContain(Number(readFileSync(started, 'utf8')));
 });

@@ -1,5 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, linkSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  linkSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { describe, expect, test } from 'vitest';
@@ -9,7 +16,8 @@ import { createRestoreCheck } from './index.ts';
 const folder = mkdtempSync(join(tmpdir(), 'restore-'));
 execFileSync(process.execPath, ['scripts/local-app.mjs', join(folder, 'Local.app')]);
 const runtime = await localPrograms(join(folder, 'Local.app')).database();
-const verify = createRestoreCheck(resolve('stand-ins/sandbox/launcher.pl'));
+const LAUNCHER = resolve('stand-ins/sandbox/launcher.pl');
+const verify = createRestoreCheck(LAUNCHER);
 const leftBehind = () => readdirSync('/tmp').filter((name) => name.startsWith('trellane-db-'));
 
 function exportOf(text: string) {
@@ -74,13 +82,26 @@ CREATE ${definer} TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW
   });
 
   test('can be given up at any moment', async () => {
-    const file = exportOf(TABLES);
+    const started = join(folder, 'started');
+    const launcher = join(folder, 'launcher');
+    const script = `#!/bin/sh\necho "$@" >> '${started}'\nexec '${LAUNCHER}' "$@"\n`;
+    writeFileSync(launcher, script, { mode: 0o700 });
+    const file = exportOf(`${TABLES}DO SLEEP(600);\n`);
     const before = leftBehind();
-    for (const wait of [0, 300, 1500]) {
-      const signal = AbortSignal.timeout(wait);
-      const failed = verify(file, runtime, signal);
-      await expect(failed).rejects.toThrow();
+    for (const [stage, program] of [
+      ['initialize', '--initialize-insecure'],
+      ['connect', '--skip-networking'],
+      ['import', '--database='],
+    ] as const) {
+      writeFileSync(started, '');
+      const person = new AbortController();
+      const restore = createRestoreCheck(launcher)(file, runtime, person.signal);
+      const isStarted = () => readFileSync(started, 'utf8').includes(program);
+      await expect.poll(isStarted, { interval: 10 }).toBe(true);
+      person.abort();
+      await expect(restore).rejects.toMatchObject({ failure: { stage } });
     }
+    await expect(verify(file, runtime, AbortSignal.abort())).rejects.toThrow();
     linkSync(file, `${file}.link`);
     await expect(verify(file, runtime)).rejects.toMatchObject({ failure: { stage: 'input' } });
     // Those of tests beside this one go, too.

@@ -101,11 +101,8 @@ describe.runIf(hasPrograms)('a website’s database', () => {
 
   test('is given up as soon as the right to it is gone', async () => {
     const { run, records } = await started(`${WORDPRESS_TABLES}SELECT SLEEP(20);`);
-    let isAllowed = true;
     const admit = async () => {
-      if (!isAllowed) throw new Error('Gone.');
-      if (await stat(join(records, 'client.cnf')).catch(() => undefined))
-        setTimeout(() => (isAllowed = false), 500);
+      if ((await server.query('SHOW PROCESSLIST')).includes('SLEEP(20)')) throw new Error('Gone.');
     };
     const startedAt = Date.now();
     expect((await run('prepare-database', { admit })).note).toContain('stopped at import.');

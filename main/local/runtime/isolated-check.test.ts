@@ -85,16 +85,22 @@ describe.runIf(runtime.php)('a prepared website', () => {
   });
 
   test('is given up as soon as access to it is gone, or the caller leaves', async () => {
-    const slow = { 'index.php': `<?php sleep( 30 ); ?>${PAGE}` };
-    const withdrawn = website(slow);
+    const slow = {
+      'index.php': `<?php touch( sys_get_temp_dir() . '/asked' ); sleep( 30 ); ?>${PAGE}`,
+    };
+    const isAsked = (directory: string) =>
+      readdirSync(directory, { recursive: true }).some((name) => /asked$/.test(`${name}`));
     const started = Date.now();
+    const withdrawn = website(slow);
     const admit = async () => {
-      if (Date.now() - started > 2_000) throw new Error('Access was withdrawn.');
+      if (isAsked(withdrawn.directory)) throw new Error('Access was withdrawn.');
     };
     await expect(withdrawn.check(admit)).rejects.toThrow(refusal('homepage check failed'));
     const left = website(slow);
-    setTimeout(() => left.ending.abort(new Error('The caller has left.')), 1_000);
-    await expect(left.check()).rejects.toThrow('The caller has left.');
+    const refused = expect(left.check()).rejects.toThrow('The caller has left.');
+    await expect.poll(() => isAsked(left.directory)).toBe(true);
+    left.ending.abort(new Error('The caller has left.'));
+    await refused;
     expect(existsSync(left.directory) && readdirSync(left.directory)).toEqual([]);
     expect(Date.now() - started).toBeLessThan(15_000);
   });
