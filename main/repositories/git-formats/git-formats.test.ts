@@ -90,11 +90,11 @@ test('a pack made by Git is whole, and a changed one is not', async () => {
   expect(inIndex(index, Buffer.from(head, 'hex'))).toBe(true);
   expect(inIndex(index, Buffer.alloc(20, 7))).toBe(false);
 
-  const { tree, parents } = commitLinks(git('cat-file', 'commit', 'HEAD'));
-  expect(parents).toEqual([]);
-  expect(treeEntries(git('cat-file', 'tree', tree)).map(({ mode }) => mode)).toEqual([
-    '100644',
-    '100644',
+  const links = commitLinks(git('cat-file', 'commit', 'HEAD'));
+  expect(links?.parents).toEqual([]);
+  expect(treeEntries(git('cat-file', 'tree', `${links?.tree}`))).toMatchObject([
+    { mode: '100644', name: 'a.txt' },
+    { mode: '100644', name: 'b.txt' },
   ]);
 
   const other = { ...pack, checksum: Buffer.alloc(20) };

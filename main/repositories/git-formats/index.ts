@@ -1,12 +1,11 @@
 export { gitIndexFingerprint } from './index-fingerprint.ts';
+export { commitLinks, treeEntries } from './links.ts';
 export { decode } from './object.ts';
 export {
-  commitLinks,
   entriesOnDisk,
   incomplete,
   inIndex,
   packIndex,
   readPack,
   TransferFailed,
-  treeEntries,
 } from './pack.ts';

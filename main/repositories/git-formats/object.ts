@@ -1,5 +1,5 @@
-import { objectId } from '../../../shared/cloud/index.ts';
 import { MAX_STORED_BYTES, objectIdOf, safeName } from '../../../shared/git/index.ts';
+import { commitLinks, treeEntries } from './links.ts';
 
 const TREE_MODES = new Set(['40000', '100644', '100755']);
 
@@ -32,36 +32,18 @@ export function decode(data: Buffer, expectedId: string): DecodedObject {
 }
 
 function commitReferences(body: Buffer): string[] {
-  const [head = ''] = body.toString('utf8').split('\n\n', 1);
-  const lines = head.split('\n');
-  if (!lines[0]?.startsWith('tree ')) throw new Error('Repository commit has no tree.');
-  return lines
-    .filter((line) => line.startsWith('tree ') || line.startsWith('parent '))
-    .map((line) => objectId.parse(line.slice(line.indexOf(' ') + 1)));
+  const links = commitLinks(body);
+  if (!links) throw new Error('Repository commit has no tree.');
+  return [links.tree, ...links.parents];
 }
 
 function treeReferences(body: Buffer): string[] {
-  const refs: string[] = [];
-  const names = new Set<string>();
-  for (let start = 0; start < body.length; ) {
-    const end = body.indexOf(0, start);
-    const next = end + 21;
-    const entry = body.toString('utf8', start, Math.max(end, start));
-    const space = entry.indexOf(' ');
-    const name = entry.slice(space + 1);
-    const key = name.toLowerCase();
-    if (
-      end < 0 ||
-      next > body.length ||
-      space < 0 ||
-      !TREE_MODES.has(entry.slice(0, space)) ||
-      !safeName(name) ||
-      names.has(key)
-    )
-      throw new Error('Unsafe repository tree.');
-    names.add(key);
-    refs.push(body.toString('hex', end + 1, next));
-    start = next;
-  }
-  return refs;
+  const entries = treeEntries(body);
+  const names = new Set(entries?.map(({ name }) => name.toLowerCase()));
+  if (
+    names.size !== entries?.length ||
+    !entries.every(({ mode, name }) => TREE_MODES.has(mode) && safeName(name))
+  )
+    throw new Error('Unsafe repository tree.');
+  return entries.map(({ oid }) => oid);
 }

@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { objectId } from '../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 
 /** A website source download that did not complete, or grew too large. */
@@ -85,38 +84,6 @@ export function inIndex({ names, count }: PackIndex, id: Buffer): boolean {
     else high = middle - 1;
   }
   return false;
-}
-
-interface TreeEntry {
-  mode: string;
-  oid: string;
-}
-
-export function treeEntries(body: Buffer): TreeEntry[] {
-  const entries: TreeEntry[] = [];
-  for (let start = 0; start < body.length; ) {
-    const space = body.indexOf(0x20, start);
-    const end = space < 0 ? -1 : body.indexOf(0, space);
-    if (end < 0 || end + ID_BYTES >= body.length) throw incomplete();
-    const next = end + 1 + ID_BYTES;
-    entries.push({
-      mode: body.toString('latin1', start, space),
-      oid: body.toString('hex', end + 1, next),
-    });
-    start = next;
-  }
-  return entries;
-}
-
-export function commitLinks(body: Buffer): { tree: string; parents: string[] } {
-  const [head = ''] = body.toString('latin1').split('\n\n', 1);
-  const lines = head.split('\n');
-  const rest = (line: string, word: string) =>
-    line.startsWith(word) ? [line.slice(word.length)] : [];
-  const [tree = ''] = rest(lines[0] ?? '', 'tree ');
-  const parents = lines.flatMap((line) => rest(line, 'parent '));
-  if (![tree, ...parents].every((id) => objectId.safeParse(id).success)) throw incomplete();
-  return { tree, parents };
 }
 
 /** How many files and folders lie below a folder, Git's own left out. */

@@ -269,16 +269,19 @@ export async function verifyDownload(
   const trees = new Set<string>();
   const commits = new Set([tip]);
   for (const oid of commits) {
-    const { tree, parents } = commitLinks(await body(oid, 'commit'));
-    trees.add(tree);
-    if (!boundary.has(oid)) for (const parent of parents) commits.add(parent);
+    const links = commitLinks(await body(oid, 'commit'));
+    if (!links) throw incomplete();
+    trees.add(links.tree);
+    if (!boundary.has(oid)) for (const parent of links.parents) commits.add(parent);
   }
   for (const oid of boundary) if (!commits.has(oid)) throw incomplete();
-  for (const oid of trees)
-    for (const entry of treeEntries(await body(oid, 'tree'))) {
+  for (const oid of trees) {
+    const entries = treeEntries(await body(oid, 'tree'));
+    if (!entries) throw incomplete();
+    for (const entry of entries)
       if (entry.mode === '40000') trees.add(entry.oid);
       else if (entry.mode !== '160000' && !isPresent(entry.oid)) throw incomplete();
-    }
+  }
 }
 
 async function shallowBoundary(dir: string): Promise<Set<string>> {
