@@ -22,7 +22,7 @@ import ukSpoken from './uk/spoken.ts';
 import ukSupport from './uk/support.ts';
 import ukWebsites from './uk/websites.ts';
 
-export type { Message, Messages, PluralMessage } from './messages.ts';
+export type { Message, Messages } from './messages.ts';
 
 /** The interface languages in the order in which a person chooses among them, each by its own name. */
 export const locales = [

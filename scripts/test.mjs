@@ -1,4 +1,5 @@
-// `npm test`: types, lint, borders between the folders, unit tests, and journeys through the whole program.
+// `npm test`: types, lint, borders between the folders, what nobody uses, unit tests, and journeys through the whole
+// program.
 // The last line says how many checks and tests passed and failed.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
@@ -44,6 +45,7 @@ const note = (passed) => count[passed ? 'passed' : 'failed']++;
 note(run(program('tsc'), []));
 note(run(program('biome'), ['check', '--error-on-warnings']));
 note(run(process.execPath, ['scripts/borders.mjs']));
+note(run(program('knip'), ['--no-progress']));
 note(run(process.execPath, ['scripts/build.mjs']));
 
 const folder = mkdtempSync(join(tmpdir(), 'trellane-test-'));

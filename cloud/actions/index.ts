@@ -19,7 +19,7 @@ export {
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
 export { runsOn } from './live.ts';
-export { assess, carryOut, repeat, type Worker } from './ordered.ts';
+export { assess, carryOut, repeat } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';
 export { setExecution } from './settings.ts';

@@ -8,6 +8,6 @@ export {
   SERVICE_OPERATIONS,
 } from './app-operations/index.ts';
 export { assertAsked } from './asked.ts';
-export { type Operation, operation, type Place, projectSite, projectSites } from './operation.ts';
+export { operation, type Place, projectSite, projectSites } from './operation.ts';
 export { settleChat } from './settle.ts';
 export { PROJECT_OPERATIONS, useWorkflowTool } from './tool.ts';

@@ -13,7 +13,6 @@ export {
 export { gitHubServer } from './git-server.ts';
 export {
   createGitHubRepository,
-  type GitHubRepository,
   gitHubAccess,
   prepareRepositoryFolder,
   reachableRepositories,

@@ -1,4 +1,4 @@
-export { type CommandRecord, WebsiteServers } from './access.ts';
+export { WebsiteServers } from './access.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
 export { NothingStarted } from './connections.ts';
 export {
@@ -20,4 +20,4 @@ export {
   sharedServerOf,
 } from './place.ts';
 export { InnerAddress, Reach } from './reach.ts';
-export type { CommandResult, ShortCommand } from './short-command.ts';
+export type { ShortCommand } from './short-command.ts';

@@ -5,8 +5,6 @@ import { useAi, useLoad, useOperation, useWindowStore, useWorkspace } from '../w
 
 const ASK_EVERY = 2000;
 
-export type DeliverySetupControl = ReturnType<typeof useDeliverySetup>;
-
 /** The setup of a website's route as the app on this computer knows it, and what a person does about it. */
 export function useDeliverySetup(siteId: string, recommends: boolean) {
   const { orgId } = useWorkspace();

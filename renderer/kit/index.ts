@@ -2,16 +2,13 @@ export * from './alert-dialog.tsx';
 export { BusyText, Button, IconButton } from './button.tsx';
 export { ConfirmDialog } from './confirm-dialog.tsx';
 export { Contained } from './contained.tsx';
-export { formatAge, formatDate, formatDateTime, formatDateWithAge, months } from './dates.ts';
+export { formatAge, formatDate, formatDateTime, formatDateWithAge } from './dates.ts';
 export {
   Dialog,
-  DialogClose,
   DialogContent,
   DialogDescription,
   DialogFooter,
   DialogHeader,
-  DialogOverlay,
-  DialogPortal,
   DialogTitle,
   DialogTrigger,
   Modal,

@@ -1,13 +1,6 @@
-import {
-  connectorPage,
-  hostingSections,
-  PAGES,
-  type Page,
-  pageEntry,
-  sections,
-} from '../pages/index.ts';
+import { PAGES, type Page, pageEntry } from '../pages/index.ts';
 
-export { connectorPage, hostingSections, type Page, sections };
+export type { Page };
 
 export const pages = Object.keys(PAGES) as Page[];
 

@@ -7,6 +7,6 @@ export {
 export { OnboardingConversation } from './onboarding-conversation.tsx';
 export { setupChatsToMove, withSetupChatSite } from './setup-chats.ts';
 export { SetupChats } from './setup-chats-panel.tsx';
-export { type SetupChatStep, useStepChats } from './step-chats.ts';
+export { useStepChats } from './step-chats.ts';
 export { acceptedSuggestion } from './suggestions.ts';
 export { useSetupChats } from './use-setup-chats.ts';

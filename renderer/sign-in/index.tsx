@@ -4,7 +4,7 @@ import { WebSignIn } from './web-sign-in.tsx';
 
 export { AddExtension } from './add-extension.tsx';
 export { hasAuthContinuation } from './address.ts';
-export { AuthFrame } from './auth-frame.tsx';
+
 export { LearningConsentCheckbox, saveLearningConsent } from './learning-consent.tsx';
 export { signOut } from './sign-in-client.ts';
 

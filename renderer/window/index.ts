@@ -33,4 +33,4 @@ export { useOperation } from './use-operation.ts';
 export { useStore } from './use-store.ts';
 export { useWindowEvent } from './use-window-event.ts';
 export { useChatList, useWindowState } from './use-window-state.ts';
-export { emptySnapshot, type WindowState, WindowStore } from './window-store.ts';
+export { type WindowState, WindowStore } from './window-store.ts';

@@ -17,7 +17,6 @@ export const websiteSourceRequest = z.discriminatedUnion('action', [
   z.strictObject({ action: z.literal('file'), ...place, path: z.string().min(1).max(1024) }),
   z.strictObject({ action: z.literal('search'), ...place, query: z.string().max(200) }),
 ]);
-export type WebsiteSourceRequest = z.infer<typeof websiteSourceRequest>;
 
 export type WebsiteSourceStatus = { repository: string; branch: string | null } & (
   | { bound: false; problem?: string }

@@ -1,3 +1,3 @@
-export { cloudErrorMessage, ipcPrefix, runtime } from './cloud-error-message.ts';
+export { cloudErrorMessage } from './cloud-error-message.ts';
 export { didNotAnswer, help, notReached, pendingSignIn, unknownFailure } from './help.ts';
 export { userErrorMessage } from './user-error-message.ts';

@@ -9,7 +9,6 @@ import { goDaddy } from './godaddy.ts';
 import { startServers } from './servers.ts';
 import { siteGround } from './siteground.ts';
 
-export { ADM_ACCOUNTS } from './adm-tools.ts';
 export { CUSTOMER } from './sign-in.ts';
 
 interface ProvidersOptions {
@@ -20,8 +19,6 @@ interface ProvidersOptions {
   /** 0 takes a free one. */
   port?: number;
 }
-
-export type HostingProviders = Awaited<ReturnType<typeof startHostingProviders>>;
 
 /**
  * Plays the providers whose hosting accounts people connect, under their real names: the pages on which they sign in,

@@ -58,4 +58,3 @@ export function createSignIn({ provider, path, home, domain }: SignInOptions) {
     endSessions: () => sessions.clear(),
   };
 }
-export type SignIn = ReturnType<typeof createSignIn>;

@@ -33,7 +33,7 @@ export { type ServerAccount, startAccountServer } from './account-server.ts';
 export { PASSWORD_ACCOUNT } from './password-host.ts';
 export { placeWebsite } from './websites.ts';
 export { installedWordPress } from './wordpress.ts';
-export { hasSshServer, type SshAccess };
+export { hasSshServer };
 
 interface ExampleOptions {
   /** Everything that the servers keep. */

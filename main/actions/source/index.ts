@@ -5,4 +5,4 @@ export {
 } from './bound.ts';
 export { boundFiles } from './inventory.ts';
 export { collectTaskSource, prepareTaskSource } from './plain.ts';
-export type { SourceFile, SourceSnapshot } from './source-file.ts';
+export type { SourceFile } from './source-file.ts';

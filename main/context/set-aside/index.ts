@@ -24,8 +24,6 @@ const entry = z.object({
 });
 type Entry = z.infer<typeof entry>;
 
-export type SetAside = ReturnType<typeof createSetAside>;
-
 /** Remembers for each person what was written on this computer and the cloud does not have, until they have seen it. */
 export function createSetAside(options: {
   /** The person who is signed in. */

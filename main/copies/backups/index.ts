@@ -1,6 +1,5 @@
-export type { BackupContext } from './call.ts';
 export { createCopyRequest } from './copy-request.ts';
 export { backupProgress, verifyForTask } from './for-task.ts';
 export { unacceptedLinks } from './links.ts';
 export type { CopySpace } from './room.ts';
-export { WebsiteBackups, type WebsiteBackupsOptions } from './website-backups.ts';
+export { WebsiteBackups } from './website-backups.ts';

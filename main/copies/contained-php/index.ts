@@ -1,6 +1,6 @@
 export { freePort } from './free-port.ts';
 export { isolatedSettings, isolationFilters, phpLiteral } from './isolated-wordpress.ts';
-export { localWordPressSandbox, type PreparedWebsite } from './local-website.ts';
-export { type ContainedPhp, containedPhpProfile } from './profile.ts';
+export { localWordPressSandbox } from './local-website.ts';
+export { containedPhpProfile } from './profile.ts';
 export { inReplacingOrder, replaceAddress } from './replace-address.ts';
 export { containedEnvironment, disabledPhpFunctions, phpSettings } from './surroundings.ts';

@@ -1,10 +1,8 @@
 export type {
-  CopyBytes,
   CopyDatabaseRuntime,
   CopyEntry,
   CopyJobStatus,
   CopyOrder,
-  CopyPhase,
   CopyPreview,
   CopyScope,
   CopySnapshotSource,
@@ -12,7 +10,7 @@ export type {
   RestoredDatabase,
   SiteCopyReceipt,
 } from './copy.ts';
-export { type KnownCopy, SiteCopyJobs, type SiteCopyJobsOptions } from './jobs.ts';
+export { type KnownCopy, SiteCopyJobs } from './jobs.ts';
 export type { SiteCopyNative } from './native.ts';
 export { verifySiteCopyReceipt } from './receipt.ts';
 export {
@@ -20,5 +18,5 @@ export {
   databaseRestoreFailure,
   databaseRestoreRecovery,
 } from './restore-failure.ts';
-export { copySiteSnapshot, type SnapshotCopyRequest } from './snapshot-copy.ts';
-export { copyTree, forAll, writeNewFile } from './tree.ts';
+export { copySiteSnapshot } from './snapshot-copy.ts';
+export { copyTree, forAll, writeAndHash } from './tree.ts';

@@ -5,7 +5,7 @@ import type { CopyBytes, CopyEntry, CopySnapshotSource } from './copy.ts';
 import type { JournalWriter } from './journal.ts';
 import { folded, plainLevel, prefixes, safePath } from './paths.ts';
 import type { Progress } from './progress.ts';
-import { forAll, verifyFile, writeNewFile } from './tree.ts';
+import { forAll, verifyFile, writeAndHash } from './tree.ts';
 
 interface Pull {
   source: CopySnapshotSource;
@@ -154,7 +154,7 @@ async function pullFile(
   unsafe: string,
 ): Promise<CopyEntry> {
   const target = join(staging, path);
-  const write = () => writeNewFile(target, bytes, signal, progress.addBytes);
+  const write = () => writeAndHash(target, bytes, signal, progress.addBytes);
   const written = await write().catch(async (error) => {
     if (!hasCode(error, 'EEXIST')) throw error;
     if (!(await lstat(target)).isFile()) throw new Error(unsafe);

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, lstat, mkdir, open, readdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { hasCode } from '../../base/errors/index.ts';
 import type { CopyBytes, CopyEntry } from './copy.ts';
 import { LINKED_FOLDER, plainDirectory, prefixes, safePath } from './paths.ts';
@@ -16,20 +16,8 @@ const CHUNK = 1024 * 1024;
 /** The system works on a few files at the same time, so asking for one after the other would only wait. */
 const AT_ONCE = 4;
 
-/** Writes a new private file, never through one that is there. */
+/** Writes a new private file into a folder that is there, never through one of its name. */
 export async function writeAndHash(
-  path: string,
-  bytes: CopyBytes,
-  signal?: AbortSignal,
-  onBytes?: (length: number) => void,
-): Promise<Omit<CopyEntry, 'path'>> {
-  signal?.throwIfAborted();
-  await plainDirectory(dirname(path), true);
-  return writeNewFile(path, bytes, signal, onBytes);
-}
-
-/** The same where the folder is known to be there. */
-export async function writeNewFile(
   path: string,
   bytes: CopyBytes,
   signal?: AbortSignal,

@@ -14,7 +14,7 @@ export {
   type LocalWordPress,
   localAuthority,
 } from './preparation.ts';
-export { type LocalPrograms, localPrograms, localResources } from './programs.ts';
+export { localPrograms, localResources } from './programs.ts';
 export { isLocalRouterHostname, isLocalRouterUrl } from './router-address.ts';
 export {
   type LocalRuntimeEnvironment,

@@ -8,8 +8,6 @@ export const architecture = () => (process.arch === 'arm64' ? 'darwin-arm64' : '
 export const localResources = (localApp: string) =>
   join(localApp, 'Contents/Resources/extraResources');
 
-export type LocalPrograms = ReturnType<typeof localPrograms>;
-
 /** The programs that the Local app brings, by which copies are checked and shown; each only where it is installed. */
 export function localPrograms(localApp: string) {
   const resources = localResources(localApp);

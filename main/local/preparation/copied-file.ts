@@ -3,7 +3,7 @@ import { link, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { standingAt } from '../../base/files/index.ts';
-import { type CopyEntry, writeNewFile } from '../../copies/jobs/index.ts';
+import { type CopyEntry, writeAndHash } from '../../copies/jobs/index.ts';
 import { boundedJson, LocalPreparationError } from '../app/index.ts';
 import { newFile } from './new-file.ts';
 import { contentOf, openPlain } from './plain-file.ts';
@@ -38,7 +38,7 @@ export async function copyFile(
   await newFile(destination.pending, JSON.stringify({ path: file.path, temporary }));
   try {
     const from = await openPlain(join(source, file.path));
-    const { sha256, bytes } = await writeNewFile(made, contentOf(from, signal)).finally(() =>
+    const { sha256, bytes } = await writeAndHash(made, contentOf(from, signal)).finally(() =>
       from.close(),
     );
     if (sha256 !== file.sha256 || bytes !== file.bytes)

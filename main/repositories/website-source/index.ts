@@ -15,7 +15,7 @@ import { existingCopy, hasOwnCommits, headOf, isInside, sourceHistory } from './
 import { sourceFingerprint } from './fingerprint.ts';
 import { searchSource, sourceFile, sourceTree } from './reading.ts';
 
-export { type CheckoutOptions, checkoutGitHubSource } from './checkout.ts';
+export { checkoutGitHubSource } from './checkout.ts';
 export { isInside } from './existing-copy.ts';
 export { sourceFingerprint } from './fingerprint.ts';
 export { importThemeSource } from './theme-import.ts';

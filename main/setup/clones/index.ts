@@ -8,7 +8,6 @@ import { CloneStore, type CloneStoreOptions, CONTEXT_CHANGED, SIGNED_OUT } from 
 import { siteCloneTools } from './tool.ts';
 
 export { createOwnerPreparation, type OwnerPreparation } from './owner-preparation.ts';
-export type { FolderChooser } from './requests.ts';
 
 export interface WebsiteClonesOptions
   extends CloneStoreOptions,

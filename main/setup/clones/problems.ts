@@ -37,7 +37,6 @@ export const CLONE_BLOCKERS = [
   'local-database-tool',
   'other',
 ] as const satisfies CloneProblem[];
-export type CloneBlocker = (typeof CLONE_BLOCKERS)[number];
 
 export class CloneRefusal extends Error {
   readonly category: CloneProblem;
