@@ -136,8 +136,6 @@ export function createCopyServices(options: Options) {
       orgId,
       siteId,
       attempt,
-      // The Action's own runtime on this computer is another thing than its way back.
-      localFirst: false,
       signal,
       onProgress: (view) => progress(backupProgress(view)),
     });

@@ -138,7 +138,6 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     const { backupDirectory: backup, links } = await verifyForTask(backups, {
       ...place(),
       attempt: 'first',
-      localFirst: false,
       signal,
       onProgress: async () => {},
     });

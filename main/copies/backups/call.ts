@@ -9,10 +9,7 @@ export type BackupContext = {
   signal?: AbortSignal;
   /** Throws once the caller may not go on. */
   admit?(): Promise<void>;
-} & (
-  | { kind: 'setup'; receipt?(saved: SiteCopyReceipt): void }
-  | { kind: 'task'; attempt: string; localFirst: boolean }
-);
+} & ({ kind: 'setup'; receipt?(saved: SiteCopyReceipt): void } | { kind: 'task'; attempt: string });
 
 interface CallOptions {
   request: SiteCopyRequest;

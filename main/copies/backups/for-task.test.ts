@@ -21,7 +21,7 @@ async function backUp(...stands: (object | Error)[]) {
     },
   };
   const { signal } = new AbortController();
-  const task = { orgId: 'org', siteId: 'bakery', attempt: 'first', localFirst: false, signal };
+  const task = { orgId: 'org', siteId: 'bakery', attempt: 'first', signal };
   const ended = verifyForTask(backups, { ...task, pollInterval: 1, onProgress: async () => {} });
   return { asked, failure: await ended.then(() => undefined, String) };
 }

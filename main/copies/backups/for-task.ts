@@ -9,7 +9,6 @@ interface TaskBackup {
   siteId: string;
   /** Each has a copy of its own. */
   attempt: string;
-  localFirst: boolean;
   signal: AbortSignal;
   onProgress(view: SiteCopyView): Promise<void>;
   /** Milliseconds between two looks at the copy. */
@@ -30,8 +29,8 @@ export async function verifyForTask(
   backups: Pick<WebsiteBackups, 'handle'>,
   task: TaskBackup,
 ): Promise<NonNullable<SiteCopyView['saved']>> {
-  const { orgId, siteId, attempt, localFirst, signal, onProgress, pollInterval = 2000 } = task;
-  const context = { kind: 'task', attempt, localFirst, signal } as const;
+  const { orgId, siteId, attempt, signal, onProgress, pollInterval = 2000 } = task;
+  const context = { kind: 'task', attempt, signal } as const;
   const nextLook = () => pause(pollInterval, undefined, { signal });
   async function ask(action: SiteCopyRequest['action']): Promise<SiteCopyView> {
     try {
@@ -46,11 +45,9 @@ export async function verifyForTask(
   let view = await ask('start');
   for (;;) {
     signal.throwIfAborted();
-    if (view.job?.state === 'complete' && view.local?.state === 'available')
-      view = await ask('prepare-local');
     await onProgress(view);
     if (view.ready && view.saved) return view.saved;
-    const hasEnded = view.job?.state !== 'running' && view.local?.state !== 'starting';
+    const hasEnded = view.job?.state !== 'running';
     const isCutOff = hasEnded && PASSING.has(view.fault ?? '');
     if (hasEnded && !isCutOff)
       throw new Error(view.fault ? `${view.fault} ${NOT_READY}` : NOT_READY);

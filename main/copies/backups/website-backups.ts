@@ -87,8 +87,8 @@ export class WebsiteBackups {
     if (context?.kind === 'setup' && !IN_SETUP.includes(action)) throw new Error(CONTEXT_CHANGED);
     const answer = await call.ask(filled(copyRequests.source, { org, site }));
     const source = copySource.parse(answer);
-    const localFirst =
-      context?.kind === 'setup' ? false : (context?.localFirst ?? source.localFirst);
+    // Only a person looks at the copy itself before it counts.
+    const localFirst = !context && source.localFirst;
     return this.#inOrder(() => this.#answer(call, { ...source, localFirst }));
   }
 
