@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
-import { request } from '../../shared/cloud/index.ts';
+import { accountRequests, request } from '../../shared/cloud/index.ts';
 import {
   accountApi,
   api,
@@ -70,7 +70,7 @@ test.each([
   bridge.mockResolvedValue({ __trellaneApiError: { message: 'Sign in.', ...refusal } });
   await expect(api('/api/workspaces/w1/github/repositories')).rejects.toThrow();
   expect(announced.mock.lastCall?.[0].detail).toEqual(detail);
-  const late = accountApi('/api/account/github/connection');
+  const late = accountApi(accountRequests.gitHubConnection, {});
   invalidateAccountApiReads();
   await expect(late).rejects.toThrow();
   expect(announced).toHaveBeenCalledTimes(1);

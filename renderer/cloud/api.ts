@@ -30,14 +30,17 @@ export function api(path: string, method = 'GET', body?: unknown): Promise<unkno
   );
 }
 
-/** Reads what belongs to the person rather than to a workspace. */
-export const accountApi = (path: string): Promise<unknown> =>
-  noticingSignIn(path, () => accountReads.current(path, () => apiRequest(path)));
-
 /** Sends a request of the cloud service's table: `ask(chatRequests.rename, { org, chat, body })`. */
 export function ask<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
   const { path, method, body } = filled(row, input);
   return api(path, method, body) as Promise<AnswerOf<Row>>;
+}
+
+/** Reads what belongs to the person rather than to a workspace: no change of the workspace ends it. */
+export function accountApi<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
+  const { path } = filled(row, input);
+  const read = () => accountReads.current(path, () => apiRequest(path));
+  return noticingSignIn(path, read) as Promise<AnswerOf<Row>>;
 }
 
 /** For a change of person, workspace or session: what was asked before is never delivered, nor shown again. */

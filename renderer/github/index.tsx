@@ -33,9 +33,7 @@ export function AccountConnectionsProvider({ children }: { children: ReactNode }
         if (own === generation) setState(next);
       };
       try {
-        const connection = (await accountApi(
-          accountRequests.gitHubConnection.path,
-        )) as GitHubConnection;
+        const connection = await accountApi(accountRequests.gitHubConnection, {});
         apply(() => ({ connection, failed: false }));
       } catch {
         apply((previous) => ({ ...previous, failed: true }));

@@ -8,12 +8,11 @@ import {
   type AnswerOf,
   type CloudDocument,
   documentRequests,
-  filled,
   type RepositorySnapshot,
   repositoryAddress,
   type workspaceRepositoryRequests,
 } from '../../shared/cloud/index.ts';
-import { api, keepAnswer, keptAnswer } from '../cloud/index.ts';
+import { api, ask, keepAnswer, keptAnswer } from '../cloud/index.ts';
 import { skillsChangedEvent, useWindowEvent } from '../window/index.ts';
 
 export type { RepositoryScope };
@@ -83,9 +82,7 @@ export async function tellDocumentsChanged(detail: { orgId: string; siteId: stri
 export const localDocuments = (orgId: string, siteId: string): Promise<CloudDocument[]> =>
   isLocal()
     ? local({ scope: { orgId, siteId, kind: 'context' }, action: 'documents' })
-    : (api(filled(documentRequests.list, { org: orgId, site: siteId }).path) as Promise<
-        CloudDocument[]
-      >);
+    : ask(documentRequests.list, { org: orgId, site: siteId });
 
 /** The same record for as long as it says the same. */
 export function useStableScope({ orgId, siteId, kind }: RepositoryScope): RepositoryScope {

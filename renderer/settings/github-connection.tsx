@@ -25,7 +25,7 @@ export function GitHubConnectionPanel() {
     if (isReading.current) return;
     isReading.current = true;
     try {
-      const next = (await accountApi(accountRequests.gitHubConnection.path)) as GitHubConnection;
+      const next = await accountApi(accountRequests.gitHubConnection, {});
       setConnection(next);
       setError('');
       window.dispatchEvent(new Event(githubConnectionChangedEvent));

@@ -38,13 +38,12 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
     if (!isOpen) return;
     setLoading(true);
     setFailure('');
-    // It is the account's own: no change of the workspace ends it.
-    const answer = await accountApi(registrationRequests.state.path).catch(({ message }: Error) => {
+    const answer = await accountApi(registrationRequests.state, {}).catch(({ message }: Error) => {
       if (isWanted()) setFailure(message);
       return undefined;
     });
     if (!isWanted()) return;
-    setAccount(answer as typeof account);
+    setAccount(answer);
     setLoading(false);
   }
   useLoad(load, '');
