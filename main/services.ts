@@ -233,6 +233,7 @@ export function createServices(place: Place) {
         cookie,
         aiTools,
         workingFolders,
+        waitingEdits,
         startRelay,
         root: workingRoot(),
         source: (siteId, signal) => websiteSources.status(orgId, siteId, signal),
@@ -379,6 +380,7 @@ export function createServices(place: Place) {
     questions,
     workingRoot,
     workingFolders,
+    waitingEdits,
     startRelay,
     source: websiteSources.status,
     local: {

@@ -72,6 +72,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       signal: owner.signal,
       heartbeatInterval: 300,
       workingFolders: createWorkingFolders(prepareBrightfenCore, () => {}),
+      waitingEdits: { leaveToAction: () => () => {}, begin: async () => async () => {} },
       startRelay: (relay) =>
         startNativeSsh({
           ...relay,

@@ -32,10 +32,11 @@ export async function conversationFolder(
   { options, task, place, api: lasting, signal, view, lease, owns }: Attempt,
   session: AnswerOf<typeof attemptRequests.openSession>,
 ): Promise<WorkingFolder> {
-  const { root, orgId, workingFolders } = options;
+  const { root, orgId, workingFolders, waitingEdits } = options;
   const siteId = targetOf(task);
   const identity = { userId: session.userId, orgId, chatId: session.chatId };
   const run = { org: orgId, run: session.id };
+  owns(waitingEdits.leaveToAction(session.chatId));
   const connection = await ask(lasting, asSent(websiteAccessRequests.openSsh), run);
   // What doesn't come in time the agent does without.
   const api = boundTo(options.api, signal);
@@ -52,6 +53,8 @@ export async function conversationFolder(
     repositories: { siteId, api },
     signal,
   });
+  const edited = { orgId, chatId: session.chatId, siteId, savesContext: true };
+  const editsArrived = await waitingEdits.begin(session.userId, edited, folder);
 
   /** Only who holds the attempt may save while it runs. */
   const savingApi: CloudCall = async (path, method, change, timeout, stop) =>
@@ -84,15 +87,17 @@ export async function conversationFolder(
       owns(relay.close);
     },
     saveContext: () =>
-      workingFolders.holdFolder(root, identity, () =>
-        createContextSave({
+      workingFolders.holdFolder(root, identity, async () => {
+        const save = createContextSave({
           api: savingApi,
           folder,
           orgId,
           siteId,
           documents,
           onSetAside: (edits) => workingFolders.keepSetAside(identity.chatId, edits),
-        }).saveContext(signal),
-      ),
+        });
+        await save.saveContext(signal);
+        await editsArrived();
+      }),
   };
 }

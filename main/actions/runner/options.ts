@@ -2,6 +2,7 @@ import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import type { ProviderRequest } from '../../../shared/runs/index.ts';
 import type { AgentTools } from '../../ai/providers/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
+import type { WaitingEdits } from '../../context/save/index.ts';
 import type { WorkingFolders } from '../../context/working-folder/index.ts';
 import type { SshRelay, SshRelayOptions } from '../../website-access/relay/index.ts';
 import type { WebsiteBackup } from './backup.ts';
@@ -15,6 +16,8 @@ export interface TaskRunnerParts {
   cookie: () => string;
   aiTools: AgentTools;
   workingFolders: WorkingFolders;
+  /** Brings to the cloud what an attempt has written and could not save. */
+  waitingEdits: Pick<WaitingEdits, 'begin' | 'leaveToAction'>;
   /** Carries the agent's commands to the website's server. */
   startRelay: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
   /** The website's own repository on this computer. */

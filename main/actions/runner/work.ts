@@ -75,7 +75,8 @@ export async function carryOut(attempt: Attempt) {
       backupWarning: warning,
     },
   });
-  await saveContext?.();
+  // What can't be saved now arrives later. The work on the website is done all the same.
+  await saveContext?.().catch(() => signal.throwIfAborted());
   const files = isUnfinished(report) ? undefined : await source?.collect();
   await lease.finish();
   await handOver(

@@ -62,6 +62,8 @@ export function createWaitingEdits(options: {
   const newest = new Map<string, object>();
   /** Of terminals whose programs still run. */
   const open = new Set<string>();
+  /** Conversations of Actions in whose folder an agent works. */
+  const carriedOut = new Set<string>();
   /** What the cloud does not take from this person any more; the next start asks once more. */
   const refused = new Set<string>();
   let person: string | undefined;
@@ -70,7 +72,10 @@ export function createWaitingEdits(options: {
   const isWritten = ({ chatId }: EditedFolder) => {
     // A website that a conversation works on besides has its folder under that conversation's id.
     const [conversation = ''] = chatId.split(':');
-    return [...state.activeChatRuns.keys()].some((key) => key.endsWith(`:${conversation}`));
+    const isAnswered = [...state.activeChatRuns.keys()].some((key) =>
+      key.endsWith(`:${conversation}`),
+    );
+    return isAnswered || carriedOut.has(conversation);
   };
 
   async function send(userId: string, file: string, signal: AbortSignal) {
@@ -195,6 +200,15 @@ export function createWaitingEdits(options: {
       await remember(file, edited);
       return () => {
         open.delete(file);
+        if (person) resending.again();
+      };
+    },
+
+    /** An Action is carried out in its conversation's folder, which nothing else prepares until the answer is called. */
+    leaveToAction(chatId: string): () => void {
+      carriedOut.add(chatId);
+      return () => {
+        carriedOut.delete(chatId);
         if (person) resending.again();
       };
     },
