@@ -15,6 +15,7 @@ export function start(place: Place, services: Services) {
   const { platform, userData, appVersion } = place;
   const { state, appWindow, personalServices, updates } = services;
   const links = createLinks({
+    ready: app.whenReady(),
     isHandOff: (link) => registrationIntent(link) !== undefined,
     receivers: [services.authClient.complete, services.registration.openRegistration],
   });
@@ -25,7 +26,7 @@ export function start(place: Place, services: Services) {
   links.openAmong(process.argv);
   app.on('open-url', (event, link) => {
     event.preventDefault();
-    links.open(link);
+    void links.open(link);
   });
   app.on('second-instance', (_event, launchArguments) => {
     links.openAmong(launchArguments);

@@ -166,15 +166,19 @@ test('the browser’s link to a website opens it in the app, once', async () => 
 
 test('a link that starts the app leads its one window through the sign-in', async () => {
   await app.stop();
-  app = await startApp({
-    apiOrigin: cloud.origin,
-    switches: [signInCallback('a'.repeat(43), 'b'.repeat(43))],
-  });
+  const oldLink = signInCallback('a'.repeat(43), 'b'.repeat(43));
+  app = await startApp({ apiOrigin: cloud.origin, switches: [oldLink] });
   await dismissFailure();
   await app.stop();
   const link = `${SCHEME}:/onboarding#intent=${randomUUID()}`;
   app = await startApp({ apiOrigin: cloud.origin, switches: [link] });
   while (!app.opened().length) await pause(50);
   await app.openLink(await signInAt(browser, app.opened()[0] ?? ''));
+  await bakery().waitFor();
+
+  // Somebody who is signed in, and presses the button of an old page, stays so.
+  const { profile } = app;
+  await app.stop();
+  app = await startApp({ apiOrigin: cloud.origin, profile, switches: [oldLink] });
   await bakery().waitFor();
 });

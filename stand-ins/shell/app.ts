@@ -22,6 +22,7 @@ type Offered =
   | 'getVersion'
   | 'isPackaged'
   | 'whenReady'
+  | 'isReady'
   | 'quit'
   | 'requestSingleInstanceLock'
   | 'hasSingleInstanceLock'
@@ -41,6 +42,7 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
   readonly #paths = new Map<string, string>();
   readonly #windows = new Set<OpenWindow>();
   readonly #ready: Promise<void>;
+  #isReady = false;
   #name = description.productName ?? description.name ?? 'app';
   #quitting = false;
   #lock: ReturnType<typeof takeInstanceLock> | undefined;
@@ -48,7 +50,9 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
   constructor() {
     super();
     // After the main script has run to its end, as its handlers are to be in place before.
-    this.#ready = new Promise((resolve) => setImmediate(resolve));
+    this.#ready = new Promise<void>((resolve) => setImmediate(resolve)).then(() => {
+      this.#isReady = true;
+    });
     // Without a window nothing else keeps the process alive.
     setInterval(() => {}, 2 ** 30);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
@@ -83,6 +87,10 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
 
   whenReady() {
     return this.#ready;
+  }
+
+  isReady() {
+    return this.#isReady;
   }
 
   requestSingleInstanceLock() {

@@ -18,7 +18,7 @@ export const safeStorage: Pick<
   SafeStorage,
   'isEncryptionAvailable' | 'getSelectedStorageBackend' | 'encryptString' | 'decryptString'
 > = {
-  isEncryptionAvailable: () => true,
+  isEncryptionAvailable: () => app.isReady(),
   getSelectedStorageBackend: () => (sealing().isSafe ? 'gnome_libsecret' : 'basic_text'),
   encryptString(text) {
     const nonce = randomBytes(NONCE_BYTES);
@@ -38,6 +38,7 @@ export const safeStorage: Pick<
 };
 
 function sealing() {
+  if (!app.isReady()) throw new Error('safeStorage cannot be used before app is ready');
   if (!known) {
     const key = systemKey();
     known = key ? { key, isSafe: true } : { key: fileKey(), isSafe: false };

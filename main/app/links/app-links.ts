@@ -1,6 +1,8 @@
 import { SCHEME } from '../../../shared/product.ts';
 
 interface LinksOptions {
+  /** Before, nobody can tell who is signed in: the system does not open its secrets yet. */
+  ready: Promise<unknown>;
   /** Whether a link leads a person on from a sign-up or an invitation: it goes before all others. */
   isHandOff: (link: string) => boolean;
   /** Each looks whether a link is meant for it. */
@@ -8,8 +10,9 @@ interface LinksOptions {
 }
 
 /** Links of the app's own scheme: the end of a browser sign-in, or a hand-off from the cloud's pages. */
-export function createLinks({ isHandOff, receivers }: LinksOptions) {
-  function open(link: string) {
+export function createLinks({ ready, isHandOff, receivers }: LinksOptions) {
+  async function open(link: string) {
+    await ready;
     for (const receive of receivers) void receive(link).catch(() => {});
   }
   return {
@@ -18,7 +21,7 @@ export function createLinks({ isHandOff, receivers }: LinksOptions) {
     openAmong(launchArguments: readonly string[]) {
       const links = launchArguments.filter((value) => value.startsWith(`${SCHEME}:`));
       const link = links.find(isHandOff) ?? links[0];
-      if (link) open(link);
+      if (link) void open(link);
     },
   };
 }
