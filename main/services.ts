@@ -49,8 +49,9 @@ import { createWorkflowSetups } from './setup/delivery/index.ts';
 import { createAiProcesses } from './setup/launched-work/index.ts';
 import { createWebsiteStudies } from './setup/study/index.ts';
 import { createTerminals } from './terminals/index.ts';
+import { createWebsiteAccesses } from './website-access/access/index.ts';
 import { createReplyAttachments } from './website-access/attachments/index.ts';
-import { type SshRelayOptions, startNativeSsh } from './website-access/relay/index.ts';
+import { startNativeSsh } from './website-access/relay/index.ts';
 
 export type Services = ReturnType<typeof createServices>;
 
@@ -118,12 +119,15 @@ export function createServices(place: Place) {
     showInFolder: (file) => shell.showItemInFolder(file),
   });
   const workingFolders = createWorkingFolders(platform.bundledCore.prepare, setAside.keep);
-  const startRelay = (options: Omit<SshRelayOptions, 'localSsh'>) =>
-    startNativeSsh({ ...options, localSsh: platform.localSsh });
+  const accesses = createWebsiteAccesses({
+    session: account.session,
+    personalFolder,
+    startRelay: (relay) => startNativeSsh({ ...relay, localSsh: platform.localSsh }),
+  });
   const contextUploads = createBackgroundUploads();
   const waitingEdits = createWaitingEdits({
     state,
-    api: cloudCall,
+    session: account.session,
     personalFolder,
     workingRoot,
     workingFolders,
@@ -199,16 +203,14 @@ export function createServices(place: Place) {
   const hostingBrowser = createHostingBrowser(platform.browserBridge);
   const chatRuns = createChatRuns({
     state,
-    apiOrigin,
+    session: account.session,
     appVersion,
-    cookie,
-    api: cloudCall,
     aiTools,
     providerRequestWaits: aiTools.providerRequestWaits,
     personalFolder,
     workingRoot,
     workingFolders,
-    startRelay,
+    accesses,
     sources: websiteSources,
     uploads: contextUploads,
     waitingEdits,
@@ -229,19 +231,18 @@ export function createServices(place: Place) {
       runNextTask({
         ...assessment,
         orgId,
-        origin: apiOrigin,
-        cookie,
         aiTools,
         workingFolders,
         waitingEdits,
-        startRelay,
+        accesses,
         root: workingRoot(),
         source: (siteId, signal) => websiteSources.status(orgId, siteId, signal),
       }),
-    attachments: createReplyAttachments(
-      { origin: apiOrigin, cookie, workingRoot },
-      { ...workingFolders, startNativeSsh: startRelay, waitingEdits },
-    ),
+    attachments: createReplyAttachments(workingRoot, {
+      ...workingFolders,
+      accesses,
+      waitingEdits,
+    }),
   });
   const questions = createOpenQuestions(aiTools.providerRequestWaits);
   const contextUpgrade = createContextUpgrade({
@@ -255,15 +256,13 @@ export function createServices(place: Place) {
   });
   const terminals = createTerminals({
     state,
-    cookie,
-    api: cloudCall,
-    origin: apiOrigin,
+    session: account.session,
     terminalShell: platform.terminalShell,
     programs: aiTools.programs,
     base: workingRoot,
     preparation: workingFolders,
     beginEdits: waitingEdits.beginTerminal,
-    startRelay,
+    accesses,
     directory: profileFile('local-terminals'),
     event: (event) => push(state.window?.webContents, 'onTerminalEvent', event),
   });
@@ -334,6 +333,7 @@ export function createServices(place: Place) {
     sendKeptReplies() {
       chatRuns.sendKeptReplies();
       waitingEdits.sendWaitingEdits();
+      accesses.returnLeft();
     },
   };
   const identity = createIdentity({
@@ -373,15 +373,13 @@ export function createServices(place: Place) {
   const tellWindow = (event: RunEvent) => push(state.window?.webContents, 'onRunEvent', event);
   const taskTick = createTaskTick({
     state,
-    api: cloudCall,
-    origin: apiOrigin,
-    cookie,
+    session: account.session,
     aiTools,
     questions,
     workingRoot,
     workingFolders,
     waitingEdits,
-    startRelay,
+    accesses,
     source: websiteSources.status,
     local: {
       prepare: workflowSetups.actionRuntime,
@@ -394,7 +392,7 @@ export function createServices(place: Place) {
   });
   const hostingConnectors = createHostingConnectors({
     state,
-    signedInPerson,
+    session: account.session,
     api: cloudCall,
     browserBridge: platform.browserBridge,
     workingRoot,

@@ -15,14 +15,14 @@ import {
   createProviderQuestions,
   type ProviderRunOptions,
 } from '../main/ai/providers/index.ts';
-import { createCloudCall } from '../main/cloud/call/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
 import { createWorkingFolders } from '../main/context/working-folder/index.ts';
-import { startNativeSsh } from '../main/website-access/relay/index.ts';
+import { signedInAt } from '../main/test-session.ts';
 import { actionRequests, skillRequests } from '../shared/cloud/index.ts';
 import type { ProviderId } from '../shared/runs/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import {
+  accessesFor,
   hasSshServer,
   type ServedWebsites,
   startServedWebsites,
@@ -56,28 +56,21 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   /** A computer of the person with the app on it. */
   function computer(root = home) {
     const { person, site, origin } = websites;
-    const cookie = () => person.cookie;
-    const startBrowserBridge = async () => ({ ready: false });
+    const { session } = signedInAt(origin, person.cookie);
     const owner = new AbortController();
     const { answerProviderRequest, ...questions } = createProviderQuestions({
       autoPermissions: () => true,
       saveDeviceSettings: async () => {},
     });
     const options: TaskRunnerOptions = {
-      api: createCloudCall({ apiOrigin: origin, cookie, startBrowserBridge }),
-      origin,
-      cookie,
+      person: session,
       orgId: site.workspace_id,
       root,
       signal: owner.signal,
       heartbeatInterval: 300,
       workingFolders: createWorkingFolders(prepareBrightfenCore, () => {}),
       waitingEdits: { leaveToAction: () => () => {}, begin: async () => async () => {} },
-      startRelay: (relay) =>
-        startNativeSsh({
-          ...relay,
-          localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
-        }),
+      accesses: accessesFor(session),
       aiTools: {
         ...parts.sessions,
         ...questions,

@@ -4,15 +4,16 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { createCloudCall } from '../main/cloud/call/index.ts';
+import type { CloudCall } from '../main/cloud/call/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
 import {
   createWorkingFolders,
   loadWebsiteDocuments,
 } from '../main/context/working-folder/index.ts';
+import { signedInAt } from '../main/test-session.ts';
 import { createReplyAttachments } from '../main/website-access/attachments/index.ts';
-import { startNativeSsh } from '../main/website-access/relay/index.ts';
 import {
+  accessesFor,
   hasSshServer,
   type ServedWebsites,
   ssh,
@@ -42,37 +43,19 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   async function reply() {
     const { cloud, person, site } = websites;
     const owner = new AbortController();
-    const call = createCloudCall({
-      apiOrigin: cloud.origin,
-      cookie: () => person.cookie,
-      startBrowserBridge: async () => ({ ready: false }),
-    });
-    const api: typeof call = (path, method, ...rest) => {
+    const { session } = signedInAt(cloud.origin, person.cookie);
+    const api: CloudCall = (path, method, ...rest) => {
       requests.push(`${method ?? 'GET'} ${path.replace(/^.*\//, '')}`);
-      return call(path, method, ...rest);
+      return session.api(path, method, ...rest);
     };
-    const { user } = (await api('/api/me')) as { user: { id: string } };
     const activity: string[] = [];
-    const attachments = createReplyAttachments(
-      {
-        origin: cloud.origin,
-        cookie: () => person.cookie,
-        workingRoot: () => mkdtempSync(join(tmpdir(), 'workspace-')),
-      },
-      {
-        ...createWorkingFolders(prepareBrightfenCore, () => {}),
-        waitingEdits: { begin: async () => async () => {} },
-        startNativeSsh: (options) =>
-          startNativeSsh({
-            ...options,
-            localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
-          }),
-      },
-    )({
+    const attachments = createReplyAttachments(() => mkdtempSync(join(tmpdir(), 'workspace-')), {
+      ...createWorkingFolders(prepareBrightfenCore, () => {}),
+      waitingEdits: { begin: async () => async () => {} },
+      accesses: accessesFor(session),
+    })({
       api,
-      cleanupApi: api,
-      uploadApi: api,
-      userId: user.id,
+      person: { ...session, lastingApi: api },
       sourceChatId: general,
       incidentId: randomUUID(),
       signal: owner.signal,

@@ -243,6 +243,20 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);
   });
 
+  test('come to their end before the access goes back that a killed app has left', async () => {
+    const { person, site, siteFolder, openRelay, cut } = websites;
+    const { config, runId } = await openRelay();
+    const access = { org: site.workspace_id, run: runId };
+    const command = ssh(config, ['sleep 5; touch finished']);
+    await pause(1000);
+    cut(8000);
+    const leave = () => person.ask(websiteAccessRequests.leave, access);
+    expect(await leave()).toEqual({ ended: false });
+    await command;
+    await expect.poll(leave, { timeout: 10_000 }).toEqual({ ended: true });
+    expect(existsSync(join(siteFolder, 'finished'))).toBe(true);
+  });
+
   test('end when a person interrupts them in a terminal', async () => {
     const terminal = await websites.openRelay({ endsWithClient: true });
     const { client, isRunning } = await begin(terminal.config, 'sleep 60; true');

@@ -293,8 +293,8 @@ test('the list of files that can’t be saved leaves alone what else the notice 
 function waitingEdits(through: CloudCall, activeChatRuns = new Map<string, never>()) {
   const uploads = createBackgroundUploads();
   const edits = createWaitingEdits({
-    state: { repositoryUser: userId, signingOut: false, activeChatRuns },
-    api: through,
+    state: { activeChatRuns },
+    session: signedIn(through, userId).account.session,
     personalFolder: () => join(root, 'person'),
     workingRoot: () => root,
     workingFolders: preparation,

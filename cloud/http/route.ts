@@ -31,6 +31,7 @@ export interface Services {
   servers: Pick<
     WebsiteServers,
     | 'endRun'
+    | 'runsLeft'
     | 'endLapsed'
     | 'identityOf'
     | 'visit'

@@ -1,6 +1,6 @@
-import type { websiteAccessRequests } from '../../shared/cloud/index.ts';
+import type { User, websiteAccessRequests } from '../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
-import type { Routes } from '../http/route.ts';
+import type { Routes, Services } from '../http/route.ts';
 import { atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
 import {
   connectionRecord,
@@ -33,15 +33,17 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
     return {};
   }),
 
-  end: inWorkspace('see', async ({ database, servers, parts, user }) => {
-    const ended = await database
-      .deleteFrom('project_runs')
-      .where('id', '=', parts.run)
-      .where('user_id', '=', user.id)
-      .returning('id')
-      .executeTakeFirst();
-    if (ended) servers.endRun(ended.id);
+  end: inWorkspace('see', async (request) => {
+    await endAccess(request, request.parts.run);
     return {};
+  }),
+
+  leave: inWorkspace('see', async (request) => {
+    const { database, servers, parts, user } = request;
+    const run = await liveAccess(database, parts.run, user.id);
+    if (run && (await servers.runsLeft(run.id, run.site_id))) return { ended: false };
+    await endAccess(request, parts.run);
+    return { ended: true };
   }),
 
   openSsh: inWorkspace('see', async (request) => {
@@ -79,3 +81,16 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
     return grantTerminalAccess(request, { access, user, siteId: parts.site });
   }),
 };
+
+async function endAccess(
+  { database, servers, user }: Pick<Services, 'database' | 'servers'> & { user: User },
+  id: string,
+) {
+  const ended = await database
+    .deleteFrom('project_runs')
+    .where('id', '=', id)
+    .where('user_id', '=', user.id)
+    .returning('id')
+    .executeTakeFirst();
+  if (ended) servers.endRun(ended.id);
+}

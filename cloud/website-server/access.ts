@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { text } from 'node:stream/consumers';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import {
   type OpenSshChannel,
@@ -73,6 +74,8 @@ interface AgentCommand {
 
 const MOST_MESSAGE_BYTES = 4 * 1024 * 1024;
 const SWEEP = 60_000;
+/** Another instance has told of its commands by then. */
+const TOLD_AFTER = 11_000;
 
 const ACCESS_ENDED = 'This access to the website has ended. Start the work again to renew it.';
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
@@ -140,6 +143,8 @@ export class WebsiteServers {
         return this.#hangUp(news.id);
       case 'reply':
         return this.#endReply(news.id);
+      case 'left':
+        return this.#leave(news.id);
     }
   }
 
@@ -165,6 +170,20 @@ export class WebsiteServers {
     // What cannot be found out now is found out by the next sweep.
     void this.#findLapsed().catch(() => {});
     for (const look of this.#watchers) look();
+  }
+
+  /** The desktop that held this access has ended. Answers whether a command still goes on to its end on the website. */
+  async runsLeft(runId: string, siteId: string): Promise<boolean> {
+    this.#leave(runId);
+    const others = this.#options.others();
+    others?.tell({ kind: 'left', id: runId });
+    if (others) await pause(TOLD_AFTER);
+    return this.runsAlone(siteId);
+  }
+
+  #leave(runId: string) {
+    for (const { channel, parts } of this.#channels.values())
+      if (parts.run === runId) channel.leave();
   }
 
   /** Whether a command still runs on the website whose desktop has gone. */

@@ -146,3 +146,12 @@ test('an upload waits for a computer that sleeps', () => {
   vi.advanceTimersByTime(10 * MINUTE);
   expect(signals).toEqual([]);
 });
+
+test('a command whose app was ended goes on alone at once', () => {
+  const { channel, attach } = command();
+  const { socket } = desktop();
+  attach(socket);
+  channel.leave();
+  socket.lose();
+  expect(channel.finishesAlone).toBe(true);
+});

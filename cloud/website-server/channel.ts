@@ -178,6 +178,14 @@ export class RemoteChannel {
     }
   }
 
+  /** Its desktop has ended, and won't come back. */
+  leave() {
+    const socket = this.#socket;
+    this.#socket = undefined;
+    socket?.terminate();
+    this.#goOnAlone();
+  }
+
   /** Ends what runs: first it is asked to, and after a while it is not. */
   hangUp() {
     if (this.#ending) return this.#owner.done();

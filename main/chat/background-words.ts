@@ -6,12 +6,17 @@ import type { Run } from './run.ts';
 /** What the AI says by itself, once work that a reply has left in the background ends, is a message of its own. */
 export async function saveBackgroundWords(
   { options, input, reservation, reporter }: Run,
-  userId: string,
   { id, text }: BackgroundWords,
 ) {
   const { orgId, chatId, selection } = input;
   const { provider, model } = selection;
-  const kept = options.keptReplies.begin(userId, { orgId, chatId, replyId: id, provider, model });
+  const kept = options.keptReplies.begin(reservation.person, {
+    orgId,
+    chatId,
+    replyId: id,
+    provider,
+    model,
+  });
   kept.text(text);
   await reservation.released;
   const activity = [{ id: randomUUID(), name: BACKGROUND_WORK_ENDED, state: 'complete' as const }];

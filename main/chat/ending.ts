@@ -33,9 +33,9 @@ interface EndingOptions {
 }
 
 /** Tells the cloud how a reply ended that did not end by itself. */
-export function settleTurn({ options, input, reservation, reporter }: Run, stopped: boolean) {
+export function settleTurn({ input, reservation, reporter }: Run, stopped: boolean) {
   return tell(
-    options.api,
+    reservation.person.lastingApi,
     replyRequests.settle,
     {
       org: input.orgId,

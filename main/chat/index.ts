@@ -15,7 +15,7 @@ export interface ChatRunsOptions
 
 /** The replies to saved conversations: starting one, and joining one that runs. */
 export function createChatRuns(options: ChatRunsOptions) {
-  const { state } = options;
+  const { state, session } = options;
   const keptReplies = createKeptReplies(options);
   const permissions = createPermissions(options.aiTools);
   const questions = createOpenQuestions(options.providerRequestWaits);
@@ -30,7 +30,7 @@ export function createChatRuns(options: ChatRunsOptions) {
     /** Answers what a window has missed of a running reply, and shows it the open questions again. */
     attach({ orgId, chatId }: { orgId: string; chatId: string }, push: Push): RunSnapshot | null {
       const live = state.activeChatRuns.get(`${orgId}:${chatId}`);
-      if (!state.repositoryUser || !live) return null;
+      if (!session() || !live) return null;
       const { runId, messageId, text, startedAt, usage, activity } = live;
       questions.showAgain(push, runId);
       return {

@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { NewMessage } from '../../shared/cloud/index.ts';
 import { WAITING_FOR_COMMAND } from '../../shared/runs/index.ts';
 import { CloudRequestError } from '../base/errors/index.ts';
+import { signedIn } from '../test-session.ts';
 import { createKeptReplies } from './kept-replies.ts';
 
 const begun = { orgId: 'org', chatId: 'chat', replyId: 'r1', provider: 'codex', model: 'm' };
@@ -30,23 +31,22 @@ beforeEach(() => {
 const kept = (userId: string) => readdirSync(join(folder, userId, 'replies'));
 
 /** The app with this person in it; each is a start of its own. */
-function app(repositoryUser: string) {
-  const state = { repositoryUser, signingOut: false };
+function app(userId: string) {
+  const { account, session } = signedIn(async (path, _method, body) => {
+    if (isAway) throw new CloudRequestError('Not now.', 503);
+    if (path.endsWith('/messages')) saved.push(body as NewMessage);
+  }, userId);
   const replies = createKeptReplies({
-    state,
+    session: account.session,
     personalFolder: (userId) => join(folder, userId),
-    async api(path, _method, body) {
-      if (isAway) throw new CloudRequestError('Not now.', 503);
-      if (path.endsWith('/messages')) saved.push(body as NewMessage);
-    },
   });
   replies.sendKeptReplies();
-  return { ...replies, state };
+  return { ...replies, begin: () => replies.begin(session, begun) };
 }
 
 test('a reply that the cloud misses is sent until it is there, before its conversation is read', async () => {
   const first = app('robin');
-  expect(await first.begin('robin', begun).end(whole, {})).toBe(false);
+  expect(await first.begin().end(whole, {})).toBe(false);
   await first.conversationWhole('org', 'chat');
   expect(saved).toEqual([]);
   isAway = false;
@@ -59,7 +59,7 @@ test('a reply that the cloud misses is sent until it is there, before its conver
 
 test('it is sent by itself after a restart, in the name of its person alone', async () => {
   const first = app('robin');
-  await first.begin('robin', begun).end(whole, {});
+  await first.begin().end(whole, {});
   first.stop();
   isAway = false;
   const other = app('ana');
@@ -72,7 +72,7 @@ test('it is sent by itself after a restart, in the name of its person alone', as
 });
 
 test('what was being written when the app was killed is saved as interrupted', async () => {
-  const reply = app('robin').begin('robin', begun);
+  const reply = app('robin').begin();
   reply.step({ id: 's', name: 'Bash', state: 'running' });
   const progress = { kind: 'working', message: 'mysql -psecret' } as const;
   reply.step({ id: 'w', name: WAITING_FOR_COMMAND, state: 'running', progress });

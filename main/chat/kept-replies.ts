@@ -2,10 +2,10 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { chatRequests, type NewMessage, replyRequests } from '../../shared/cloud/index.ts';
+import type { Session } from '../account/session/index.ts';
 import { isFinalRefusal } from '../base/errors/index.ts';
 import { createRepetition } from '../base/repetition/index.ts';
-import type { AppState } from '../base/state.ts';
-import { type CloudCall, tell } from '../cloud/call/index.ts';
+import { tell } from '../cloud/call/index.ts';
 import { type BegunReply, createReplyFile, type ReplyFile, readReplyFile } from './reply-file.ts';
 
 const PAUSES = { first: 2_000, longest: 60_000 };
@@ -13,8 +13,7 @@ const PAUSES = { first: 2_000, longest: 60_000 };
 const LONGEST_HOLD = 3_000;
 
 export interface KeptRepliesOptions {
-  state: Pick<AppState, 'repositoryUser' | 'signingOut'>;
-  api: CloudCall;
+  session: () => Session | undefined;
   /** A private folder of this person. */
   personalFolder: (userId: string) => string;
 }
@@ -39,7 +38,7 @@ interface Waiting {
  * Every reply lies on this computer until the cloud has it. What the cloud has not taken, and what was being
  * written when the app ended, is sent as soon as its person is signed in, and only in their name.
  */
-export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOptions) {
+export function createKeptReplies({ session, personalFolder }: KeptRepliesOptions) {
   const folderOf = (userId: string) => join(personalFolder(userId), 'replies');
   const conversationOf = ({ orgId, chatId }: Pick<BegunReply, 'orgId' | 'chatId'>) =>
     `${orgId}:${chatId}`;
@@ -47,20 +46,18 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
   const waiting = new Map<string, Waiting>();
   const running = new Set<string>();
   /** Whose replies are being sent. */
-  let person: string | undefined;
+  let person: Session | undefined;
   let found: Promise<unknown> = Promise.resolve();
   const resending = createRepetition(PAUSES, () => void sendAll());
 
-  const isHere = (userId: string) =>
-    person === userId && state.repositoryUser === userId && !state.signingOut;
-
-  async function find(userId: string) {
+  async function find(owner: Session) {
+    const { userId } = owner;
     const folder = folderOf(userId);
     const names = await readdir(folder).catch(() => []);
     for (const file of names.sort().map((name) => join(folder, name))) {
       if (running.has(file) || waiting.has(file)) continue;
       const reply = await readReplyFile(file).catch(() => undefined);
-      if (person !== userId) return;
+      if (person !== owner) return;
       if (reply) waiting.set(file, { userId, file, conversation: conversationOf(reply) });
     }
   }
@@ -74,7 +71,8 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
 
   async function deliver({ userId, file }: Waiting): Promise<boolean> {
     const reply = await readReplyFile(file).catch(() => undefined);
-    if (!isHere(userId)) return false;
+    if (person?.userId !== userId) return false;
+    const { api } = person;
     try {
       if (reply) {
         const conversation = { org: reply.orgId, chat: reply.chatId };
@@ -104,7 +102,7 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
   }
 
   return {
-    begin(userId: string, reply: BegunReply): KeptReply {
+    begin({ userId, lastingApi }: Session, reply: BegunReply): KeptReply {
       const file = join(folderOf(userId), `${Date.now()}-${reply.replyId}.jsonl`);
       running.add(file);
       const { end, close, ...record } = createReplyFile(file, reply);
@@ -117,19 +115,15 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
         async end(message, limit) {
           end(message);
           const conversation = { org: reply.orgId, chat: reply.chatId };
-          // A sign-out that waits for this reply has let go of the person already.
-          const isTheirs = [undefined, userId].includes(state.repositoryUser);
-          const isSaved =
-            isTheirs &&
-            (await tell(
-              api,
-              chatRequests.saveMessage,
-              { ...conversation, body: message },
-              limit,
-            ).then(
-              () => true,
-              () => false,
-            ));
+          const isSaved = await tell(
+            lastingApi,
+            chatRequests.saveMessage,
+            { ...conversation, body: message },
+            limit,
+          ).then(
+            () => true,
+            () => false,
+          );
           if (isSaved) await forget();
           else {
             running.delete(file);
@@ -147,11 +141,11 @@ export function createKeptReplies({ state, api, personalFolder }: KeptRepliesOpt
 
     /** The person is confirmed. Called again, it does nothing. */
     sendKeptReplies() {
-      const userId = state.repositoryUser;
-      if (!userId || userId === person) return;
-      person = userId;
+      const here = session();
+      if (!here || here === person) return;
+      person = here;
       waiting.clear();
-      found = find(userId);
+      found = find(here);
       void sendAll();
     },
 

@@ -11,12 +11,12 @@ import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
 import { createContextSave } from '../context/save/index.ts';
 import { websiteProviderContext } from '../context/working-folder/index.ts';
-import { openWebsiteAccess } from '../website-access/of-conversation.ts';
+import { openConversationAccess } from '../website-access/of-conversation.ts';
 import { loadChatImages } from './images.ts';
 import { savedChatTurn } from './messages.ts';
 import type { SelectedWebsite } from './prompt.ts';
 import { type ReplyKind, replyKind } from './reply-kind.ts';
-import type { ChatRunOptions, Run } from './run.ts';
+import type { Run } from './run.ts';
 
 /** One message that this version does not understand must not end the whole conversation. */
 const savedConversation = reading(
@@ -54,7 +54,7 @@ export async function prepareReply(run: Run, api: CloudCall) {
   const turn = savedChatTurn(messages, input.messageId);
   live.messageId = turn.answered.id;
 
-  const userId = admission.userId ?? options.state.repositoryUser ?? '';
+  const userId = reservation.person.userId;
   const kind = replyKind({
     admission,
     api,
@@ -93,7 +93,7 @@ async function prepareFolder(
   { userId, kind }: { userId: string; kind: Promise<ReplyKind> },
 ) {
   const { options, input, reservation, reporter } = run;
-  const { signal } = reservation;
+  const { signal, person } = reservation;
   const { orgId, chatId } = input;
   const lost = (message: string) => {
     reporter.send({ type: 'error', message });
@@ -107,11 +107,9 @@ async function prepareFolder(
     ? options.workingFolders.readWebsiteDocuments(root, identity, { siteId, api }, signal)
     : undefined;
   documentsRead?.catch(() => {});
-  run.access = await openWebsiteAccess({
-    api: options.api,
-    origin: options.apiOrigin,
-    cookie: options.cookie,
-    startRelay: options.startRelay,
+  run.access = await openConversationAccess({
+    accesses: options.accesses,
+    person,
     orgId,
     chat: { id: chatId, site_id: siteId },
     incidentId,
@@ -120,7 +118,7 @@ async function prepareFolder(
     onCommand: reporter.showCommand,
   });
   const website =
-    (run.access?.project.context.website as SelectedWebsite | undefined) ??
+    (run.access?.granted.context.website as SelectedWebsite | undefined) ??
     (siteId ? { id: siteId, name: 'Selected website', url: '', status: 'unknown' } : undefined);
   const { hasContext, hasSkills } = await kind;
   const source =
@@ -147,15 +145,12 @@ async function prepareFolder(
     ? await websiteProviderContext(root, identity, folder, documents, indexWebsiteSkills)
     : undefined;
 
-  const personalApi = forPerson(options, userId);
   const attachments = options.attachments({
     api,
-    cleanupApi: options.api,
-    uploadApi: personalApi,
-    userId,
+    person,
     sourceChatId: chatId,
     incidentId,
-    parentRunId: run.access?.project.id,
+    parentRunId: run.access?.id,
     signal,
     allowed: true,
     onCommand: reporter.showCommand,
@@ -165,9 +160,9 @@ async function prepareFolder(
 
   const edited = { orgId, chatId, siteId, savesContext: hasContext };
   const editsArrived = await options.waitingEdits.begin(userId, edited, folder);
-  const study = run.access && createStudyReceipt(run.access.project.id);
+  const study = run.access && createStudyReceipt(run.access.id);
   const save = createContextSave({
-    api: personalApi,
+    api: person.lastingApi,
     folder,
     orgId,
     siteId,
@@ -209,17 +204,3 @@ function createStudyReceipt(runId: string) {
     },
   };
 }
-
-/** A call that outlives the reply still belongs to the person who had it written. */
-export const forPerson =
-  ({ api, state }: ChatRunOptions, userId: string): CloudCall =>
-  async (...request) => {
-    const check = () => {
-      if (state.signingOut || state.repositoryUser !== userId)
-        throw new Error('The signed-in account changed.');
-    };
-    check();
-    const answer = await api(...request);
-    check();
-    return answer;
-  };

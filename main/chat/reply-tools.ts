@@ -12,7 +12,7 @@ import { SafeToolError } from '../base/errors/index.ts';
 import type { CloudCall } from '../cloud/call/index.ts';
 import { studyDocumentHashes } from '../context/working-folder/index.ts';
 import { importThemeSource } from '../repositories/website-source/index.ts';
-import { forPerson, type PreparedReply } from './preparation.ts';
+import type { PreparedReply } from './preparation.ts';
 import type { Run } from './run.ts';
 
 /** What the reply's agent can do by way of the app. */
@@ -76,7 +76,7 @@ async function toolOptions(
     orgId,
     chatId,
     siteId: chat.site_id,
-    projectRunId: run.access?.project.id,
+    projectRunId: run.access?.id,
     userId,
     incidentId: turn.answered.id,
     deviceId: await studyDevice(options.workingRoot()),
@@ -105,16 +105,14 @@ async function toolOptions(
 
 /** What prepares a website itself has its own tools, and steers no other preparation. */
 function onboardingOf(
-  { options, input: { orgId }, reservation: { signal } }: Run,
+  { options, input: { orgId }, reservation: { signal, person } }: Run,
   { kind, userId }: PreparedReply,
 ): AgentToolOptions['onboarding'] {
   const isStudy = kind.process?.process === 'website-study';
   if (kind.mode || (kind.process && !isStudy)) return;
   const check = () => {
     signal.throwIfAborted();
-    const { signingOut, repositoryUser } = options.state;
-    if (signingOut || repositoryUser !== userId)
-      throw new Error('The signed-in onboarding account changed.');
+    if (person.signal.aborted) throw new Error('The signed-in onboarding account changed.');
   };
   return {
     async workflow(request) {
@@ -152,7 +150,7 @@ function sourceTools(
     async seedSource(workspaceId, siteId, path) {
       if (!isOwn(workspaceId, siteId))
         throw new SafeToolError('Source import requires this saved website conversation.');
-      const runId = access?.project.id;
+      const runId = access?.id;
       const endpoint = filled(websiteSourceRequests.binding, { org: orgId, site: siteId }).path;
       return importThemeSource({
         cwd: folder,
@@ -168,15 +166,14 @@ function sourceTools(
 
 /** A website's conversation waits for the skills that it runs; a discussion or a draft runs none. */
 function assessmentOf(
-  { options, input: { orgId }, reservation: { signal }, reporter }: Run,
-  { kind, chat, userId }: PreparedReply,
+  { options, input: { orgId }, reservation: { signal, person }, reporter }: Run,
+  { kind, chat }: PreparedReply,
 ): AgentToolOptions['runAssessment'] {
   if (!chat.site_id || kind.mode) return;
   return async (siteId, assessmentId) => {
     const assertSame = () => {
       signal.throwIfAborted();
-      const { signingOut, repositoryUser } = options.state;
-      if (signingOut || repositoryUser !== userId || siteId !== chat.site_id)
+      if (person.signal.aborted || siteId !== chat.site_id)
         throw new Error('The assessment account or website changed.');
     };
     assertSame();
@@ -185,7 +182,7 @@ function assessmentOf(
       siteId,
       assessmentId,
       signal,
-      api: forPerson(options, userId),
+      person,
       interaction: (request) => reporter.send({ type: 'provider-request', request }),
     });
     assertSame();

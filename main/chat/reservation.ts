@@ -1,13 +1,16 @@
 import type { LiveRun, RunInput } from '../../shared/runs/index.ts';
+import type { Session } from '../account/session/index.ts';
 import type { AppState } from '../base/state.ts';
 
 export type RunState = Pick<
   AppState,
-  'runs' | 'activeChatRuns' | 'signingOut' | 'changingProviderAccount' | 'repositoryUser'
+  'runs' | 'activeChatRuns' | 'signingOut' | 'changingProviderAccount'
 >;
 
 /** A conversation that is held for one reply. */
 export interface Reservation {
+  /** Whom the reply is for. */
+  person: Session;
   /** Aborted by Stop, by sign-out and at the end of the app. */
   signal: AbortSignal;
   stop(): void;
@@ -22,19 +25,16 @@ export interface Reservation {
 /** Holds the conversation at once, or refuses: nothing is awaited before, so no second reply slips in. */
 export function reserveChatResponse(
   state: RunState,
-  cookie: () => string,
+  person: Session | undefined,
   { runId, orgId, chatId, messageId }: RunInput,
 ): Reservation {
   const { runs, activeChatRuns } = state;
   const key = `${orgId}:${chatId}`;
-  const identity = () =>
-    state.repositoryUser && cookie() ? `${state.repositoryUser} ${cookie()}` : undefined;
   if (state.changingProviderAccount) throw new Error('Wait until the AI account change finishes.');
   if (state.signingOut) throw new Error('Wait for sign-out to finish.');
   if (runs.has(runId)) throw new Error('This task is already running.');
   if (activeChatRuns.has(key)) throw new Error('This conversation already has an active response.');
-  const reservedFor = identity();
-  if (!reservedFor) throw new Error('Sign in before starting a response.');
+  if (!person) throw new Error('Sign in before starting a response.');
 
   const controller = new AbortController();
   let settle = () => {};
@@ -55,13 +55,14 @@ export function reserveChatResponse(
   activeChatRuns.set(key, live);
 
   return {
+    person,
     signal: controller.signal,
     stop: entry.cancel,
     live,
     released: settled,
     assertCurrent() {
       controller.signal.throwIfAborted();
-      if (state.signingOut || identity() !== reservedFor)
+      if (person.signal.aborted)
         throw new Error('The signed-in account changed. Start a new response.');
     },
     release() {

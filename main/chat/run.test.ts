@@ -8,6 +8,7 @@ import { createProviderSessions, type ProviderRunOptions } from '../ai/providers
 import { CloudRequestError } from '../base/errors/index.ts';
 import { createState } from '../base/state.ts';
 import { createBackgroundUploads } from '../context/save/index.ts';
+import { signedIn } from '../test-session.ts';
 import type { ReplyOptions } from '../website-access/attachments/index.ts';
 import type { ChannelState } from '../website-access/relay/index.ts';
 import { type ChatRunsOptions, createChatRuns } from './index.ts';
@@ -66,18 +67,17 @@ async function conversation(turns: Turn[], refused?: string) {
     forgetProviderSession: vi.fn(),
     clearProviderSessions: vi.fn(),
   };
-  const state = { ...createState(), repositoryUser: 'robin' };
+  const state = createState();
+  const { account } = signedIn(async (path, method, body) => {
+    if (method === 'POST') sent.push({ path, body });
+    const name = path.slice(path.lastIndexOf('/') + 1);
+    if (method === 'POST' && name === refused) throw new CloudRequestError('Not now.', 503);
+    return answers[name]?.(Object(body)) ?? {};
+  });
   const runs = createChatRuns({
     state,
-    apiOrigin: 'https://cloud.example',
+    session: account.session,
     appVersion: '1.0.0',
-    cookie: () => 'session',
-    async api(path: string, method: string, body: unknown) {
-      if (method === 'POST') sent.push({ path, body });
-      const name = path.slice(path.lastIndexOf('/') + 1);
-      if (method === 'POST' && name === refused) throw new CloudRequestError('Not now.', 503);
-      return answers[name]?.(Object(body)) ?? {};
-    },
     aiTools,
     workingRoot: () => folder,
     personalFolder: () => folder,

@@ -4,6 +4,7 @@ import { actionRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
+import type { Session } from '../account/session/index.ts';
 import type {
   AgentTools,
   AiTools,
@@ -12,7 +13,7 @@ import type {
   SessionDescriptor,
 } from '../ai/providers/index.ts';
 import type { ToolGroup } from '../ai/tool-group/index.ts';
-import { ask, boundTo, type CloudCall } from '../cloud/call/index.ts';
+import { ask, boundTo } from '../cloud/call/index.ts';
 import type { BackgroundUploads, WaitingEdits } from '../context/save/index.ts';
 import { chatProviderPrompts, type WorkingFolders } from '../context/working-folder/index.ts';
 import type { HostingBrowser } from '../hostings/browser/index.ts';
@@ -20,8 +21,9 @@ import type { WebsiteSources } from '../repositories/website-source/index.ts';
 import type { OwnerPreparation, WebsiteClones } from '../setup/clones/index.ts';
 import type { WorkflowSetups } from '../setup/delivery/index.ts';
 import type { AiProcesses } from '../setup/launched-work/index.ts';
+import type { WebsiteAccesses } from '../website-access/access/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../website-access/attachments/index.ts';
-import type { StartRelay, WebsiteAccess } from '../website-access/of-conversation.ts';
+import type { ConversationAccess } from '../website-access/of-conversation.ts';
 import { saveBackgroundWords } from './background-words.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
@@ -35,16 +37,13 @@ import { type Reservation, type RunState, reserveChatResponse } from './reservat
 
 export interface ChatRunOptions {
   state: RunState;
-  apiOrigin: string;
   appVersion: string;
-  cookie: () => string;
-  api: CloudCall;
+  session: () => Session | undefined;
   aiTools: AgentTools & Pick<AiTools, 'clearProviderSessions'>;
   /** The folder in which the AI tools work. */
   workingRoot: () => string;
   workingFolders: WorkingFolders;
-  /** Carries the agent's commands to the website's server. */
-  startRelay: StartRelay;
+  accesses: Pick<WebsiteAccesses, 'open'>;
   attachments: (reply: ReplyOptions) => ReplyAttachments;
   /** Has the task runner carry out one assessment of a skill, beside the reply that waits for it. */
   assess: (assessment: Assessment) => Promise<unknown>;
@@ -76,8 +75,7 @@ export interface Assessment {
   siteId: string;
   assessmentId: string;
   signal: AbortSignal;
-  /** Of the reply's person, and usable after a stop: what was begun has to be given back. */
-  api: CloudCall;
+  person: Session;
   interaction: (request: ProviderRequest | null) => void;
 }
 
@@ -87,8 +85,7 @@ export async function runChat(
   input: RunInput,
   push: (event: RunEvent) => void,
 ): Promise<{ started: true }> {
-  const { state, cookie } = options;
-  const reservation = reserveChatResponse(state, cookie, input);
+  const reservation = reserveChatResponse(options.state, options.session(), input);
   const reporter = createReporter(reservation.live, push);
   const run: Run = {
     options,
@@ -98,7 +95,6 @@ export async function runChat(
     access: undefined,
     attachments: undefined,
   };
-  reservation.signal.addEventListener('abort', () => closeWebsiteAccess(run), { once: true });
 
   const { orgId, chatId } = input;
   reporter.send({ type: 'started', orgId, chatId });
@@ -116,25 +112,25 @@ export interface Run {
   input: RunInput;
   reservation: Reservation;
   reporter: ReturnType<typeof createReporter>;
-  access: WebsiteAccess | undefined;
+  access: ConversationAccess | undefined;
   attachments: ReplyAttachments | undefined;
 }
 
 /** Ends what the reply may do on websites; called again it does nothing. */
 export function closeWebsiteAccess({ access, attachments }: Run) {
   attachments?.close();
-  access?.close();
+  void access?.close();
 }
 
 async function startReply(run: Run) {
   const { options, input, reservation, reporter } = run;
   const { orgId, chatId, selection } = input;
-  const { signal } = reservation;
+  const { signal, person } = reservation;
   const { aiTools } = options;
-  const api = boundTo(options.api, signal);
+  const api = boundTo(person.lastingApi, signal);
   const prepared = await prepareReply(run, api);
   const { admission, kind, chat, turn, images, website, folder, nativeContext } = prepared;
-  const project = run.access?.project;
+  const project = run.access?.granted;
 
   const prompts = chatProviderPrompts(
     turnRecord({
@@ -156,7 +152,7 @@ async function startReply(run: Run) {
   const session: SessionDescriptor | undefined = admission.userId
     ? {
         key: sessionKey([
-          options.apiOrigin,
+          person.origin,
           'project-actions-v4-mcp',
           nativeContext,
           admission.userId,
@@ -216,7 +212,7 @@ async function startReply(run: Run) {
         ...interaction,
         retainPermissionScope: () => session && aiTools.retainPermissionScope(session.key),
       }),
-    onBackgroundWork: (words) => void saveBackgroundWords(run, prepared.userId, words),
+    onBackgroundWork: (words) => void saveBackgroundWords(run, words),
     onEvent(event) {
       if (!connected) {
         connected = true;
@@ -227,7 +223,7 @@ async function startReply(run: Run) {
     },
   };
   const { provider, model } = selection;
-  const kept = options.keptReplies.begin(prepared.userId, {
+  const kept = options.keptReplies.begin(person, {
     orgId,
     chatId,
     replyId,

@@ -16,8 +16,10 @@ import {
   type TerminalProgram,
   terminalRequest,
 } from '../../shared/bridge/index.ts';
+import type { Account } from '../account/session/index.ts';
 import { CloudRequestError } from '../base/errors/index.ts';
 import { composeDesktopPlatform } from '../platform/index.ts';
+import { signedIn } from '../test-session.ts';
 import { LocalTerminals, type TerminalStart } from './local-terminals.ts';
 import { startInPseudoTerminal } from './pseudo-terminal.ts';
 
@@ -33,7 +35,7 @@ const { processes: family } = composeDesktopPlatform('darwin', {
 }).providerRuntime;
 
 let directory: string;
-let user: string | undefined;
+let account: Account;
 let denied: Error | undefined;
 let events: TerminalEvent[];
 let pids: number[];
@@ -50,7 +52,7 @@ const shell = async ({ signal }: TerminalStart) => {
 };
 const open = (spawn: (start: TerminalStart) => ReturnType<typeof shell> = shell) =>
   new LocalTerminals({
-    user: () => user,
+    session: account.session,
     canStart: () => true,
     directory: join(directory, 'terminals'),
     async authorize() {
@@ -78,7 +80,7 @@ const ended = (pid: number) =>
 
 beforeEach(() => {
   directory = mkdtempSync(join(tmpdir(), 'terminals-'));
-  user = 'ann';
+  ({ account } = signedIn());
   denied = undefined;
   events = [];
   pids = [];
@@ -175,7 +177,7 @@ test.each<[string, string, () => unknown]>([
     'another sign-in',
     'The signed-in account changed. Reopen the terminal.',
     () => {
-      user = 'bob';
+      account.confirm('bob', 'another');
     },
   ],
   [

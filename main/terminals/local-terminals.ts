@@ -3,14 +3,18 @@ import type {
   TerminalEvent,
   TerminalProgram,
   TerminalRequest,
+  TerminalScope,
   TerminalSize,
   TerminalSnapshot,
 } from '../../shared/bridge/index.ts';
+import type { Session } from '../account/session/index.ts';
 import { CloudRequestError } from '../base/errors/index.ts';
 import { identityKey, type TerminalIdentity } from './identity.ts';
 import { type TerminalProcess, TerminalSession } from './session.ts';
 
 export interface TerminalStart {
+  /** Whose terminal it is. */
+  person: Session;
   scope: TerminalIdentity;
   program: TerminalProgram;
   size: TerminalSize;
@@ -21,14 +25,13 @@ export interface TerminalStart {
 }
 
 interface LocalTerminalsOptions {
-  /** The confirmed person, while a session cookie exists and no sign-out runs. */
-  user(): string | undefined;
+  session: () => Session | undefined;
   /** False while an AI account is being changed. */
   canStart(): boolean;
   /** Where each terminal's output is kept. */
   directory: string;
   /** Fails when the person may not use the website's terminals. */
-  authorize(scope: TerminalIdentity): Promise<unknown>;
+  authorize(person: Session, scope: TerminalScope): Promise<unknown>;
   spawn(start: TerminalStart): Promise<TerminalProcess>;
   event(event: TerminalEvent): void;
 }
@@ -41,13 +44,15 @@ const CLOSED = 'This terminal was closed.';
 export const isAccessDenied = (error: unknown) =>
   error instanceof CloudRequestError && [401, 403, 404].includes(error.status);
 
+function expectStillHere({ signal }: Session) {
+  if (signal.aborted) throw new Error(ACCOUNT_CHANGED);
+}
+
 /** The terminals of the signed-in person. They live on while no window shows them. */
 export class LocalTerminals {
   readonly #options: LocalTerminalsOptions;
   readonly #sessions = new Map<string, TerminalSession>();
   readonly #starts = new Map<string, Promise<TerminalSnapshot>>();
-  /** Tells work that began before a reset from work of the person who is here now. */
-  #generation = 0;
   #accessCheck: NodeJS.Timeout | undefined;
   #checkingAccess = false;
 
@@ -56,23 +61,23 @@ export class LocalTerminals {
   }
 
   async handle(request: TerminalRequest): Promise<TerminalSnapshot | null> {
-    const userId = this.#options.user();
-    if (!userId) throw new Error('Sign in to open this website’s terminal.');
+    const person = this.#options.session();
+    if (!person) throw new Error('Sign in to open this website’s terminal.');
     const { orgId, siteId, tabId } = request;
-    const scope = { userId, orgId, siteId, tabId };
+    const scope = { userId: person.userId, orgId, siteId, tabId };
     const key = identityKey(scope);
     const session = this.#sessions.get(key);
 
     switch (request.action) {
       case 'attach':
-        await this.#authorize(scope);
+        await this.#authorize(person, scope);
         return this.#open(scope, key).snapshot();
       case 'start':
-        await this.#authorize(scope);
+        await this.#authorize(person, scope);
         if (!session || this.#sessions.get(key) !== session)
           throw new Error('Reopen this terminal before starting a process.');
         this.#admit(session);
-        return this.#startOnce(session, key, request);
+        return this.#startOnce(person, session, key, request);
       case 'close':
         // Also one that no view has opened since the app began.
         (session ?? this.#sessionOf(scope, key)).close(CLOSED);
@@ -94,7 +99,6 @@ export class LocalTerminals {
 
   /** Ends every terminal, and whatever is under way for one: the person is leaving. */
   reset() {
-    this.#generation += 1;
     clearInterval(this.#accessCheck);
     this.#accessCheck = undefined;
     for (const session of this.#sessions.values()) {
@@ -123,6 +127,7 @@ export class LocalTerminals {
   }
 
   #startOnce(
+    person: Session,
     session: TerminalSession,
     key: string,
     request: Pick<TerminalStart, 'program' | 'size' | 'resume'>,
@@ -131,7 +136,7 @@ export class LocalTerminals {
     if (session.running) return session.snapshot();
     const pending = this.#starts.get(key);
     if (pending) return pending;
-    const start = this.#start(session, key, request).finally(() => {
+    const start = this.#start(person, session, key, request).finally(() => {
       if (this.#starts.get(key) === start) this.#starts.delete(key);
     });
     this.#starts.set(key, start);
@@ -139,19 +144,27 @@ export class LocalTerminals {
   }
 
   async #start(
+    person: Session,
     session: TerminalSession,
     key: string,
     { program, size, resume }: Pick<TerminalStart, 'program' | 'size' | 'resume'>,
   ): Promise<TerminalSnapshot> {
     const { scope } = session;
     const claudeSession = session.conversationFor(program, resume);
-    const generation = this.#generation;
     const signal = session.begin();
     let process: TerminalProcess | undefined;
     try {
-      process = await this.#options.spawn({ scope, program, size, resume, claudeSession, signal });
+      process = await this.#options.spawn({
+        person,
+        scope,
+        program,
+        size,
+        resume,
+        claudeSession,
+        signal,
+      });
       signal.throwIfAborted();
-      this.#expectSamePerson(scope, generation);
+      expectStillHere(person);
       if (this.#sessions.get(key) !== session || !session.authorized) throw new Error(CLOSED);
     } catch (error) {
       session.giveUp(error);
@@ -162,20 +175,14 @@ export class LocalTerminals {
     return session.snapshot();
   }
 
-  async #authorize(scope: TerminalIdentity) {
-    const generation = this.#generation;
+  async #authorize(person: Session, scope: TerminalIdentity) {
     try {
-      await this.#options.authorize(scope);
+      await this.#options.authorize(person, scope);
     } catch (error) {
-      if (generation === this.#generation && isAccessDenied(error)) this.#revoke(scope);
+      if (!person.signal.aborted && isAccessDenied(error)) this.#revoke(scope);
       throw error;
     }
-    this.#expectSamePerson(scope, generation);
-  }
-
-  #expectSamePerson({ userId }: TerminalIdentity, generation: number) {
-    if (generation !== this.#generation || this.#options.user() !== userId)
-      throw new Error(ACCOUNT_CHANGED);
+    expectStillHere(person);
   }
 
   /** Ends all of a website's terminals, whichever of them has found out. */
@@ -190,12 +197,13 @@ export class LocalTerminals {
   }
 
   async #checkAccess() {
-    if (this.#checkingAccess) return;
+    const person = this.#options.session();
+    if (!person || this.#checkingAccess) return;
     this.#checkingAccess = true;
     const websites = new Map<string, TerminalIdentity>();
     for (const { authorized, scope } of this.#sessions.values())
       if (authorized) websites.set(`${scope.orgId} ${scope.siteId}`, scope);
-    await Promise.allSettled([...websites.values()].map((scope) => this.#authorize(scope)));
+    await Promise.allSettled([...websites.values()].map((scope) => this.#authorize(person, scope)));
     this.#checkingAccess = false;
   }
 }

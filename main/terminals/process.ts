@@ -30,13 +30,13 @@ export async function startTerminalProcess(
   { terminalShell, programs, workspaces }: TerminalPrograms,
 ): Promise<TerminalProcess> {
   if (!terminalShell) throw new Error(MAC_ONLY);
-  const { scope, program, size, resume, signal } = start;
+  const { person, scope, program, size, resume, signal } = start;
   const environment = programs.providerEnvironment();
   const executable =
     program === 'shell'
       ? shellOf(environment, terminalShell)
       : await programs.findInstalled(program);
-  const shared = await workspaces.acquire(scope, signal);
+  const shared = await workspaces.acquire(person, scope, signal);
   const cwd =
     program === 'shell'
       ? shared

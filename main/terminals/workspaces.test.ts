@@ -11,6 +11,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CloudRequestError } from '../base/errors/index.ts';
+import { signedIn } from '../test-session.ts';
+import { createWebsiteAccesses } from '../website-access/access/index.ts';
 import { conversationDirectory } from './conversation-folder.ts';
 import { TerminalWorkspaces } from './workspaces.ts';
 
@@ -21,16 +23,21 @@ const run = { id: id(9), connection: { root: '/www', php: 'php', scope: 'site' }
 
 let base: string;
 let folder: string;
-let cookie: string;
 let requests: string[];
 let answers: Record<string, () => unknown>;
 let relays: AbortSignal[];
 let edits: string[];
 let workspaces: TerminalWorkspaces;
+const ann = signedIn(async (path, method = 'GET') => {
+  const name = path.split('/').at(-1) ?? '';
+  if (method !== 'GET') requests.push(`${method} ${name}`);
+  return answers[name]?.() ?? [];
+}, 'ann').session;
+const acquire = (signal: AbortSignal) => workspaces.acquire(ann, scope, signal);
 const prepareWebsiteWorkspace = vi.fn(async () => folder);
 const startRelay = vi.fn(async ({ signal }: { signal: AbortSignal }) => {
   relays.push(signal);
-  return { config: join(base, 'relay/ssh-config') };
+  return { config: join(base, 'relay/ssh-config'), close() {} };
 });
 const status = () => readFileSync(join(folder, '.trellane/terminal-ssh.md'), 'utf8');
 
@@ -39,7 +46,6 @@ beforeEach(() => {
   base = mkdtempSync(join(tmpdir(), 'shared-'));
   folder = join(base, 'websites/one');
   mkdirSync(join(folder, '.trellane'), { recursive: true });
-  cookie = 'session=1';
   requests = [];
   relays = [];
   edits = [];
@@ -51,23 +57,18 @@ beforeEach(() => {
       edits.push(`begin ${tabId}`);
       return () => edits.push(`end ${tabId}`);
     },
-    origin: 'https://cloud.example',
-    cookie: () => cookie,
-    api:
-      () =>
-      async (path, method = 'GET') => {
-        const name = path.split('/').at(-1) ?? '';
-        if (method !== 'GET') requests.push(`${method} ${name}`);
-        return answers[name]?.() ?? [];
-      },
-    startRelay,
+    accesses: createWebsiteAccesses({
+      session: () => ann,
+      personalFolder: () => join(base, 'person'),
+      startRelay,
+    }),
   });
 });
 
 test('the terminals of a website share one folder and one relay until the last one ends', async () => {
   const tabs = [new AbortController(), new AbortController()];
   const acquired = tabs.map(({ signal }, tabId) =>
-    workspaces.acquire({ ...scope, tabId: `${tabId}` }, signal),
+    workspaces.acquire(ann, { ...scope, tabId: `${tabId}` }, signal),
   );
   expect(await Promise.all(acquired)).toEqual([folder, folder]);
   expect(prepareWebsiteWorkspace).toHaveBeenCalledOnce();
@@ -81,22 +82,18 @@ test('the terminals of a website share one folder and one relay until the last o
   tabs[1]?.abort();
   expect(relays[0]?.aborted).toBe(true);
   expect(requests).toEqual(['POST terminal-access', `DELETE ${run.id}`]);
-
-  const next = new AbortController();
-  await workspaces.acquire(scope, next.signal);
+  await acquire(new AbortController().signal);
   expect(startRelay).toHaveBeenCalledTimes(2);
-  cookie = 'session=2';
-  next.abort();
-  expect(requests.at(-1)).toBe('POST terminal-access');
 });
 
 test('a failed preparation is made again, and a disabled website is refused', async () => {
   const { signal } = new AbortController();
   prepareWebsiteWorkspace.mockRejectedValueOnce(new Error('The disk is full.'));
-  await expect(workspaces.acquire(scope, signal)).rejects.toThrow('The disk is full.');
-  expect(await workspaces.acquire(scope, signal)).toBe(folder);
+  await expect(acquire(signal)).rejects.toThrow('The disk is full.');
+  expect(await acquire(signal)).toBe(folder);
   answers.snapshot = () => ({ sites: [{ ...site, status: 'disabled' }] });
-  await expect(workspaces.acquire({ ...scope, userId: 'bob' }, signal)).rejects.toMatchObject({
+  const other = { ...scope, siteId: id(5) };
+  await expect(workspaces.acquire(ann, other, signal)).rejects.toMatchObject({
     status: 404,
   });
 });
@@ -127,7 +124,7 @@ test.each<[string, () => unknown, string]>([
 ])('a terminal starts without SSH when %s', async (_case, answer, sentence) => {
   answers['terminal-access'] = answer;
   const { signal } = new AbortController();
-  expect(await workspaces.acquire(scope, signal)).toBe(folder);
+  expect(await acquire(signal)).toBe(folder);
   expect(status()).toBe(`# Saved website SSH\n\n${sentence}\n`);
   expect(lstatSync(join(folder, '.trellane/ssh-config'), { throwIfNoEntry: false })).toBe(
     undefined,
@@ -140,7 +137,7 @@ test('a connection that the cloud takes back is closed, and the folder says why'
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   try {
     const { signal } = new AbortController();
-    await workspaces.acquire(scope, signal);
+    await acquire(signal);
     answers.renew = refuse('Your access has ended.', 403);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(relays[0]?.aborted).toBe(true);

@@ -1,15 +1,19 @@
+import type { Session } from '../account/session/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { withTimeLimit } from '../base/time-limit/index.ts';
+import { boundTo } from '../cloud/call/index.ts';
 import type { WaitingEdits } from '../context/save/index.ts';
 import {
   loadWebsiteDocuments,
   terminalWebsite,
   type WorkingFolders,
 } from '../context/working-folder/index.ts';
+import type { WebsiteAccesses } from '../website-access/access/index.ts';
 import type { TerminalIdentity } from './identity.ts';
-import { attachSavedSsh, type SavedSshOptions } from './saved-ssh.ts';
+import { attachSavedSsh } from './saved-ssh.ts';
 
-export interface TerminalWorkspacesOptions extends SavedSshOptions {
+export interface TerminalWorkspacesOptions {
+  accesses: Pick<WebsiteAccesses, 'open'>;
   /** The folder that everything lies in that the AI tools work with. */
   base(): string;
   preparation: Pick<WorkingFolders, 'prepareWebsiteWorkspace'>;
@@ -39,11 +43,10 @@ export class TerminalWorkspaces {
   }
 
   /** Answers the website's folder, and holds it until the signal fires. The last holder gives it back. */
-  async acquire(scope: TerminalIdentity, signal: AbortSignal): Promise<string> {
+  async acquire(person: Session, scope: TerminalIdentity, signal: AbortSignal): Promise<string> {
     signal.throwIfAborted();
-    const { userId, orgId, siteId } = scope;
-    const key = JSON.stringify([userId, orgId, siteId]);
-    const workspace = this.#shared.get(key) ?? this.#prepareAnew(scope, key);
+    const key = JSON.stringify([person.userId, scope.orgId, scope.siteId]);
+    const workspace = this.#shared.get(key) ?? this.#prepareAnew(person, scope, key);
     workspace.users += 1;
     const release = () => {
       signal.removeEventListener('abort', release);
@@ -67,18 +70,19 @@ export class TerminalWorkspaces {
     }
   }
 
-  #prepareAnew(scope: TerminalIdentity, key: string): SharedWorkspace {
+  #prepareAnew(person: Session, scope: TerminalIdentity, key: string): SharedWorkspace {
     const lifetime = new AbortController();
-    const workspace = { lifetime, ready: this.#prepare(scope, lifetime.signal), users: 0 };
+    const workspace = { lifetime, ready: this.#prepare(person, scope, lifetime.signal), users: 0 };
     this.#shared.set(key, workspace);
     return workspace;
   }
 
-  async #prepare(scope: TerminalIdentity, lifetime: AbortSignal): Promise<string> {
-    const { api, base, preparation } = this.#options;
-    const { userId, orgId, siteId } = scope;
+  async #prepare(person: Session, scope: TerminalIdentity, lifetime: AbortSignal): Promise<string> {
+    const { base, preparation } = this.#options;
+    const { userId } = person;
+    const { orgId, siteId } = scope;
     const folder = await withTimeLimit(PREPARATION_LIMIT, lifetime, async (limit) => {
-      const limited = api(scope, limit);
+      const limited = boundTo(person.api, limit);
       const website = await terminalWebsite(limited, scope);
       const folder = await preparation.prepareWebsiteWorkspace(
         base(),
@@ -97,7 +101,7 @@ export class TerminalWorkspaces {
       return folder;
     });
     await optionalContext(
-      (limit) => attachSavedSsh(this.#options, { folder, scope, lifetime, limit }),
+      (limit) => attachSavedSsh(this.#options.accesses, { folder, person, scope, lifetime, limit }),
       lifetime,
     );
     return folder;

@@ -1,5 +1,10 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openWebsiteAccess } from './of-conversation.ts';
+import { signedIn } from '../test-session.ts';
+import { createWebsiteAccesses } from './access/index.ts';
+import { openConversationAccess } from './of-conversation.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -8,22 +13,27 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const folder = mkdtempSync(join(tmpdir(), 'person-'));
+
 /** A cloud that grants the access to this website so many seconds later, and a reply that asks for it. */
 function reply({ seconds = 0, website = 'bakery', writes = true }) {
   const requests: string[] = [];
   const stop = new AbortController();
-  const access = openWebsiteAccess({
-    async api(path, method) {
-      requests.push(`${method} ${path.replace('/api/workspaces/org/', '')}`);
-      if (!path.endsWith('/chats/chat/project-runs')) return {};
-      await new Promise((resolve) => setTimeout(resolve, seconds * 1000));
-      const connection = { sshAvailable: true };
-      const context = { website: { id: website, connection }, websiteWritesAvailable: writes };
-      return { id: 'run', tools: [], context };
-    },
-    origin: 'https://cloud.example',
-    cookie: () => '',
-    startRelay: () => Promise.reject(new Error('There is no server.')),
+  const { session } = signedIn(async (path, method) => {
+    requests.push(`${method} ${path.replace('/api/workspaces/org/', '')}`);
+    if (!path.endsWith('/chats/chat/project-runs')) return {};
+    await new Promise((resolve) => setTimeout(resolve, seconds * 1000));
+    const connection = { sshAvailable: true };
+    const context = { website: { id: website, connection }, websiteWritesAvailable: writes };
+    return { id: 'run', tools: [], context };
+  });
+  const access = openConversationAccess({
+    accesses: createWebsiteAccesses({
+      session: () => session,
+      personalFolder: () => folder,
+      startRelay: () => Promise.reject(new Error('There is no server.')),
+    }),
+    person: session,
     orgId: 'org',
     chat: { id: 'chat', site_id: 'bakery' },
     incidentId: 'message',

@@ -8,6 +8,7 @@ import { join, resolve } from 'node:path';
 import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
 import { signInCookie } from '../../cloud/test-cloud.ts';
 import { createCloudCall } from '../../main/cloud/call/index.ts';
+import { signedInAt } from '../../main/test-session.ts';
 import { startNativeSsh } from '../../main/website-access/relay/index.ts';
 import { type ExampleServers, startExampleServers } from '../../stand-ins/website-server/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
@@ -91,8 +92,7 @@ async function openRelay(origin: string, cwd: string) {
     cwd,
     runId: (access as { id: string }).id,
     orgId,
-    origin,
-    cookie: () => cookie,
+    person: signedInAt(origin, cookie).session,
     signal: new AbortController().signal,
     localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
   });

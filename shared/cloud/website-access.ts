@@ -41,6 +41,10 @@ export const websiteAccessRequests = {
   renew: request('POST', '/api/workspaces/{org}/project-runs/{run}/renew'),
   /** Ends its commands on the website's server as well. */
   end: request('DELETE', '/api/workspaces/{org}/project-runs/{run}'),
+  /** The app that held it has ended without a word. A command that still runs keeps it until it ends. */
+  leave: request('POST', '/api/workspaces/{org}/project-runs/{run}/leave', {
+    answer: z.object({ ended: z.boolean() }),
+  }),
   /** Before the first command. */
   openSsh: request('POST', '/api/workspaces/{org}/project-runs/{run}/ssh', {
     answer: serverConnection,

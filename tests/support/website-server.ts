@@ -5,6 +5,9 @@ import { join, resolve } from 'node:path';
 import { buffer, text } from 'node:stream/consumers';
 import { connectExampleServers, EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
+import type { Session } from '../../main/account/session/index.ts';
+import { signedInAt } from '../../main/test-session.ts';
+import { createWebsiteAccesses } from '../../main/website-access/access/index.ts';
 import { type SshRelayOptions, startNativeSsh } from '../../main/website-access/relay/index.ts';
 import { websiteAccessRequests } from '../../shared/cloud/index.ts';
 import {
@@ -72,8 +75,7 @@ export async function startServedWebsites(options: Parameters<typeof startTestCl
         cwd,
         runId: access.id,
         orgId: org,
-        origin: road.origin,
-        cookie: () => person.cookie,
+        person: signedInAt(road.origin, person.cookie).session,
         signal: new AbortController().signal,
         localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
         onActivity: (_id, state) => activity.push(state),
@@ -89,6 +91,15 @@ export async function startServedWebsites(options: Parameters<typeof startTestCl
   };
 }
 export type ServedWebsites = Awaited<ReturnType<typeof startServedWebsites>>;
+
+/** The way to live websites of a computer on which this person is signed in. */
+export const accessesFor = (session: Session) =>
+  createWebsiteAccesses({
+    session: () => session,
+    personalFolder: () => mkdtempSync(join(tmpdir(), 'person-')),
+    startRelay: (relay) =>
+      startNativeSsh({ ...relay, localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' } }),
+  });
 
 /** Runs the system's own SSH client to its end. */
 export async function ssh(config: string, args: string[], input?: Buffer | string) {

@@ -1,10 +1,13 @@
 import type { AnswerOf, attemptRequests } from '../../../shared/cloud/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
+import type { WebsiteAccess } from '../../website-access/access/index.ts';
 import type { Lease } from './lease.ts';
 import type { LiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
 
 export type ClaimedTask = NonNullable<AnswerOf<typeof attemptRequests.claim>['task']>;
+
+export type ActionAccess = WebsiteAccess<AnswerOf<typeof attemptRequests.openSession>>;
 
 /** One go at an Action, as its stages hand it on. */
 export interface Attempt {
@@ -23,8 +26,10 @@ export interface Attempt {
   stage(text: string): Promise<void>;
   /** Closes a thing when the attempt ends, however it ends. */
   owns(close: () => void): void;
-  /** The access to the website, once there is one. */
-  run: { id: string } | undefined;
+  /** Ends the attempt before its time. */
+  end(reason: Error): void;
+  /** To the website, once there is one. */
+  access: Pick<ActionAccess, 'close'> | undefined;
   /** Its work is done, and lies on this computer until the cloud has it. */
   isKept: boolean;
 }

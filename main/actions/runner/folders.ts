@@ -1,14 +1,9 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import {
-  type AnswerOf,
-  asSent,
-  attemptRequests,
-  websiteAccessRequests,
-} from '../../../shared/cloud/index.ts';
+import { asSent, attemptRequests } from '../../../shared/cloud/index.ts';
 import { ask, boundTo, type CloudCall } from '../../cloud/call/index.ts';
 import { createContextSave } from '../../context/save/index.ts';
-import { type Attempt, targetOf } from './attempt.ts';
+import { type ActionAccess, type Attempt, targetOf } from './attempt.ts';
 
 interface WorkingFolder {
   folder: string;
@@ -30,16 +25,16 @@ export async function ownFolder({ options, task }: Attempt): Promise<WorkingFold
 /** The folder of the Action's conversation, with the website's documents and its connection. */
 export async function conversationFolder(
   { options, task, place, api: lasting, signal, view, lease, owns }: Attempt,
-  session: AnswerOf<typeof attemptRequests.openSession>,
+  access: ActionAccess,
 ): Promise<WorkingFolder> {
   const { root, orgId, workingFolders, waitingEdits } = options;
+  const session = access.granted;
   const siteId = targetOf(task);
   const identity = { userId: session.userId, orgId, chatId: session.chatId };
-  const run = { org: orgId, run: session.id };
   owns(waitingEdits.leaveToAction(session.chatId));
-  const connection = await ask(lasting, asSent(websiteAccessRequests.openSsh), run);
+  const connection = await access.connection();
   // What doesn't come in time the agent does without.
-  const api = boundTo(options.api, signal);
+  const api = boundTo(options.person.lastingApi, signal);
   const documents = await workingFolders.readWebsiteDocuments(
     root,
     identity,
@@ -75,16 +70,10 @@ export async function conversationFolder(
   return {
     folder,
     async startSsh() {
-      const relay = await options.startRelay({
+      await access.startSsh({
         cwd: folder,
-        runId: session.id,
-        orgId,
-        origin: options.origin,
-        cookie: options.cookie,
-        signal,
         onActivity: (id, state) => void view.step({ id, name: 'ssh_command', state }),
       });
-      owns(relay.close);
     },
     saveContext: () =>
       workingFolders.holdFolder(root, identity, async () => {

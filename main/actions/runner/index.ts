@@ -13,7 +13,8 @@ type TaskResult = { idle: true } | { id: string; finished: true } | { id: string
 
 /** Takes one Action that waits for this computer and carries it out. Fails only while it holds none. */
 export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResult> {
-  const { api, orgId, siteId, assessmentId, root, signal, aiTools } = options;
+  const { person, orgId, siteId, assessmentId, root, signal, aiTools } = options;
+  const api = person.lastingApi;
   signal.throwIfAborted();
   const deviceId = await studyDevice(root);
   if (!assessmentId) {

@@ -1,25 +1,22 @@
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import type { ProviderRequest } from '../../../shared/runs/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import type { AgentTools } from '../../ai/providers/index.ts';
-import type { CloudCall } from '../../cloud/call/index.ts';
 import type { WaitingEdits } from '../../context/save/index.ts';
 import type { WorkingFolders } from '../../context/working-folder/index.ts';
-import type { SshRelay, SshRelayOptions } from '../../website-access/relay/index.ts';
+import type { WebsiteAccesses } from '../../website-access/access/index.ts';
 import type { WebsiteBackup } from './backup.ts';
 import type { LocalActionRuntime } from './prompt.ts';
 
 /** What the runner has from the app, whatever it works on. */
 export interface TaskRunnerParts {
-  api: CloudCall;
-  /** Of the cloud service. */
-  origin: string;
-  cookie: () => string;
+  /** In whose name it works. */
+  person: Session;
   aiTools: AgentTools;
   workingFolders: WorkingFolders;
   /** Brings to the cloud what an attempt has written and could not save. */
   waitingEdits: Pick<WaitingEdits, 'begin' | 'leaveToAction'>;
-  /** Carries the agent's commands to the website's server. */
-  startRelay: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
+  accesses: Pick<WebsiteAccesses, 'open'>;
   /** The website's own repository on this computer. */
   source?: (siteId: string, signal: AbortSignal) => Promise<WebsiteSourceStatus>;
   /** The WordPress on this computer that shows what was prepared there. */

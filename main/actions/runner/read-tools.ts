@@ -32,7 +32,7 @@ export function readTools(
           signal.throwIfAborted();
           const body = { attempt: task.attempt, runId: run.id, name, arguments: args };
           const answer = await ask(
-            options.api,
+            options.person.lastingApi,
             attemptRequests.useReadTool,
             { ...place, body },
             { timeout: LONG_REQUEST, signal },

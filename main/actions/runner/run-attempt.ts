@@ -1,9 +1,4 @@
-import {
-  attemptRequests,
-  type CloudRequest,
-  type InputOf,
-  websiteAccessRequests,
-} from '../../../shared/cloud/index.ts';
+import { attemptRequests, type CloudRequest, type InputOf } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { boundTo, tell } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
@@ -27,7 +22,8 @@ export async function runAttempt(
   options: TaskRunnerOptions,
   task: ClaimedTask,
 ): Promise<string | undefined> {
-  const { api, orgId, signal: caller } = options;
+  const { person, orgId, signal: caller } = options;
+  const api = person.lastingApi;
   const ending = new AbortController();
   const { signal } = ending;
   const end = (reason: Error) => ending.abort(reason);
@@ -53,22 +49,18 @@ export async function runAttempt(
     view,
     sessionKey: `task:${orgId}:${task.id}:${task.attempt}`,
     api: boundTo(lasting, signal),
-    run: undefined,
+    access: undefined,
     isKept: false,
     lease: keepLease({
       interval: options.heartbeatInterval ?? HEARTBEAT,
-      async renew() {
-        await tell(api, attemptRequests.heartbeat, { ...place, body }, { signal });
-        const { run } = attempt;
-        if (run && task.phase === 'execute')
-          await tell(api, websiteAccessRequests.renew, { org: orgId, run: run.id }, { signal });
-      },
+      renew: () => tell(api, attemptRequests.heartbeat, { ...place, body }, { signal }),
       lost: () => end(new Error(LEASE_LOST)),
     }),
     async stage(text) {
       await view.show(text);
       signal.throwIfAborted();
     },
+    end,
     owns: (close) => owned.push(close),
   };
 
@@ -108,6 +100,6 @@ export async function runAttempt(
     const error = failure.slice(0, 1000);
     await lastly(attemptRequests.fail, { ...place, body: { ...body, error, canceled: stopped } });
   }
-  if (attempt.run) await lastly(websiteAccessRequests.end, { org: orgId, run: attempt.run.id });
+  await attempt.access?.close();
   return failure;
 }

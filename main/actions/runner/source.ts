@@ -26,7 +26,7 @@ export async function layOutSource(attempt: Attempt, folder: string): Promise<Pr
   const { options, task, place, signal, lease } = attempt;
   const reviewed = await lease.during(() =>
     ask(
-      options.api,
+      options.person.lastingApi,
       attemptRequests.readSource,
       { ...place, body: { attempt: task.attempt } },
       { timeout: LONG_REQUEST, signal },

@@ -15,6 +15,8 @@ import type { ActionSource } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { createProviderSessions, type ProviderRunOptions } from '../../ai/providers/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
+import { signedIn } from '../../test-session.ts';
+import { createWebsiteAccesses } from '../../website-access/access/index.ts';
 import { runNextTask, type TaskRunnerOptions } from './index.ts';
 import { parseTaskReport, taskProgressText } from './report.ts';
 
@@ -69,14 +71,21 @@ async function attempt({
   };
   const turns: ProviderRunOptions[] = [];
   const { root = mkdtempSync(join(tmpdir(), 'runner-')) } = options;
+  const person = signedIn(async (path, method, sentBody) => {
+    const name = `${method === 'DELETE' ? 'DELETE ' : ''}${path.split('/').at(method === 'DELETE' ? -2 : -1)}`;
+    const body = (sentBody ?? {}) as Record<string, unknown>;
+    sent.push({ name, body, at: Date.now() });
+    const answer = await answers[name]?.(body);
+    if (answer) return answer;
+    return { claim: { task }, session, inputs: { inputs: [] } }[name] ?? {};
+  }).session;
   const result = await runNextTask({
-    async api(path: string, method: string, body: Record<string, unknown> = {}) {
-      const name = `${method === 'DELETE' ? 'DELETE ' : ''}${path.split('/').at(method === 'DELETE' ? -2 : -1)}`;
-      sent.push({ name, body, at: Date.now() });
-      const answer = await answers[name]?.(body);
-      if (answer) return answer;
-      return { claim: { task }, session, inputs: { inputs: [] } }[name] ?? {};
-    },
+    person,
+    accesses: createWebsiteAccesses({
+      session: () => person,
+      personalFolder: () => root,
+      startRelay: () => Promise.reject(new Error('There is no server.')),
+    }),
     orgId: randomUUID(),
     root,
     signal: new AbortController().signal,

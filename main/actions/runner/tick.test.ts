@@ -6,6 +6,8 @@ import { expect, test, vi } from 'vitest';
 import type { RunEvent } from '../../../shared/runs/index.ts';
 import { createOpenQuestions } from '../../ai/open-questions/index.ts';
 import { createState } from '../../base/state.ts';
+import { signedIn } from '../../test-session.ts';
+import { createWebsiteAccesses } from '../../website-access/access/index.ts';
 import { createTaskTick } from './tick.ts';
 
 /** A desktop with an Action on its way or none, whose AI tool asks the person before it does anything. */
@@ -16,15 +18,21 @@ function desktop(task: object | null) {
   const showWindow = vi.fn();
   let answer = () => {};
   const request = { id: randomUUID(), message: 'Which colour?' };
+  const { account } = signedIn(async (path) => {
+    if (path.endsWith('/claim')) polling.push(state.pollingRuns.size);
+    const name = path.slice(path.lastIndexOf('/') + 1);
+    const session = { id: randomUUID(), userId: 'robin', chatId: randomUUID(), tools: [] };
+    const context = { website: { name: 'Shop' }, documents: [] };
+    return { claim: { task }, session: { ...session, context }, inputs: { inputs: [] } }[name];
+  });
   const tick = createTaskTick({
     state,
-    async api(path: string) {
-      if (path.endsWith('/claim')) polling.push(state.pollingRuns.size);
-      const name = path.slice(path.lastIndexOf('/') + 1);
-      const session = { id: randomUUID(), userId: 'robin', chatId: randomUUID(), tools: [] };
-      const context = { website: { name: 'Shop' }, documents: [] };
-      return { claim: { task }, session: { ...session, context }, inputs: { inputs: [] } }[name];
-    },
+    session: account.session,
+    accesses: createWebsiteAccesses({
+      session: account.session,
+      personalFolder: () => mkdtempSync(join(tmpdir(), 'person-')),
+      startRelay: () => Promise.reject(new Error('There is no server.')),
+    }),
     aiTools: {
       status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
       knownModels() {},
@@ -57,7 +65,7 @@ function desktop(task: object | null) {
     push: (event: RunEvent) => pushed.push(event),
     showWindow,
   } as never);
-  return { tick, state, pushed, polling, showWindow, request, answer: () => answer() };
+  return { tick, account, state, pushed, polling, showWindow, request, answer: () => answer() };
 }
 const orgId = randomUUID();
 const task = {
@@ -78,14 +86,17 @@ const task = {
   created_at: new Date().toISOString(),
 };
 
-test('looks for work only while the AI has none, and nobody is asked about looking', async () => {
-  const { tick, state, pushed, polling } = desktop(null);
+test('looks for work only while the AI has none and the app goes on, and nobody is asked about looking', async () => {
+  const { tick, account, state, pushed, polling } = desktop(null);
   state.runs.set('reply', { cancel() {}, settled: Promise.resolve() });
   expect(await tick({ orgId })).toEqual({ busy: true });
   state.runs.clear();
   expect(await tick({ orgId })).toEqual({ idle: true });
   expect([polling, state.runs.size, state.pollingRuns.size]).toEqual([[1], 0, 0]);
   expect(pushed).toEqual([{ runId: expect.any(String), type: 'done' }]);
+  account.quit();
+  expect(await tick({ orgId })).toEqual({ busy: true });
+  expect(polling).toHaveLength(1);
 });
 
 test('brings a question to the person, and again to a window that was loaded anew', async () => {

@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import type { RunEvent } from '../../../shared/runs/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import type { OpenQuestions } from '../../ai/open-questions/index.ts';
 import type { AppState } from '../../base/state.ts';
 import { runNextTask } from './index.ts';
 import type { TaskRunnerParts } from './options.ts';
 
-export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'local' | 'verifyCopy'> {
-  state: Pick<
-    AppState,
-    'runs' | 'pollingRuns' | 'connectorRunId' | 'signingOut' | 'changingProviderAccount'
-  >;
+export interface TaskTickOptions
+  extends Omit<TaskRunnerParts, 'person' | 'source' | 'local' | 'verifyCopy'> {
+  state: Pick<AppState, 'runs' | 'pollingRuns' | 'connectorRunId' | 'changingProviderAccount'>;
+  session: () => Session | undefined;
   workingRoot: () => string;
   source: (
     orgId: string,
@@ -36,14 +36,25 @@ export interface TaskTickOptions extends Omit<TaskRunnerParts, 'source' | 'local
 
 /** Answers the window's regular question whether there is work: takes up one Action, unless the AI is at work already. */
 export function createTaskTick(options: TaskTickOptions) {
-  const { state, workingRoot, source, local, verifyCopy, questions, push, showWindow, ...parts } =
-    options;
+  const {
+    state,
+    session,
+    workingRoot,
+    source,
+    local,
+    verifyCopy,
+    questions,
+    push,
+    showWindow,
+    ...parts
+  } = options;
 
   return async function tick({ orgId, siteId }: { orgId: string; siteId?: string | undefined }) {
     // Who asks may be a window that was loaded anew and shows no questions.
     questions.showAgain(push);
     const { runs, pollingRuns } = state;
-    if (runs.size || state.connectorRunId || state.signingOut || state.changingProviderAccount)
+    const person = session();
+    if (!person || runs.size || state.connectorRunId || state.changingProviderAccount)
       return { busy: true };
 
     const runId = randomUUID();
@@ -61,6 +72,7 @@ export function createTaskTick(options: TaskTickOptions) {
     try {
       return await runNextTask({
         ...parts,
+        person,
         orgId,
         ...(siteId && { siteId }),
         root: workingRoot(),

@@ -29,14 +29,21 @@ export async function carryOut(attempt: Attempt) {
     executes || phase === 'prepare' ? await backUp(attempt) : NO_BACKUP;
 
   await stage('Opening the task workspace.');
-  // Not bound to the signal: an access that is granted late has to be given back.
-  const session = await lease.during(() =>
-    ask(persistent(options.api, { signal, limit: RENEWAL_GRACE_MS }), attemptRequests.openSession, {
-      ...place,
-      body: { ...body, ...(backup && { backup }) },
+  const access = await lease.during(() =>
+    options.accesses.open({
+      person: options.person,
+      orgId: options.orgId,
+      ask: (api) =>
+        ask(persistent(api, { signal, limit: RENEWAL_GRACE_MS }), attemptRequests.openSession, {
+          ...place,
+          body: { ...body, ...(backup && { backup }) },
+        }),
+      signal,
+      lost: (message) => attempt.end(new Error(message)),
     }),
   );
-  attempt.run = session;
+  attempt.access = access;
+  const session = access.granted;
   signal.throwIfAborted();
   const setUp = { id: 'setup', name: 'prepare_workspace' };
   view.note({ step: { ...setUp, state: 'running' } });
@@ -46,7 +53,7 @@ export async function carryOut(attempt: Attempt) {
       : 'Loading the approved task context.',
   );
   const { folder, startSsh, saveContext } = executes
-    ? await conversationFolder(attempt, session)
+    ? await conversationFolder(attempt, access)
     : await ownFolder(attempt);
   const source = phase === 'prepare' ? await layOutSource(attempt, folder) : undefined;
   if (executes || phase === 'qa') await layOutReviewed(folder, task.delivery?.artifact);

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { hashOf } from '../../../shared/hash.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
+import type { Session } from '../../account/session/index.ts';
 import { isFinalRefusal } from '../../base/errors/index.ts';
 import { atomicFile } from '../../base/files/index.ts';
 import { createRepetition } from '../../base/repetition/index.ts';
@@ -41,8 +42,8 @@ export type WaitingEdits = ReturnType<typeof createWaitingEdits>;
  * is sent by itself, as soon as its person is signed in. What there is to send is found in the folder.
  */
 export function createWaitingEdits(options: {
-  state: Pick<AppState, 'repositoryUser' | 'signingOut' | 'activeChatRuns'>;
-  api: CloudCall;
+  state: Pick<AppState, 'activeChatRuns'>;
+  session: () => Session | undefined;
   /** A private folder of this person. */
   personalFolder: (userId: string) => string;
   workingRoot: () => string;
@@ -56,7 +57,7 @@ export function createWaitingEdits(options: {
   >;
   uploads: Pick<BackgroundUploads, 'keep'>;
 }) {
-  const { state, api, personalFolder, workingRoot, workingFolders, uploads } = options;
+  const { state, session, personalFolder, workingRoot, workingFolders, uploads } = options;
   const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
   /** The newest reply of each folder: an earlier one's upload says nothing about it. */
   const newest = new Map<string, object>();
@@ -66,7 +67,7 @@ export function createWaitingEdits(options: {
   const carriedOut = new Set<string>();
   /** What the cloud does not take from this person any more; the next start asks once more. */
   const refused = new Set<string>();
-  let person: string | undefined;
+  let person: Session | undefined;
   const resending = createRepetition(PAUSES, () => person && void sendAll(person));
 
   const isWritten = ({ chatId }: EditedFolder) => {
@@ -78,13 +79,13 @@ export function createWaitingEdits(options: {
     return isAnswered || carriedOut.has(conversation);
   };
 
-  async function send(userId: string, file: string, signal: AbortSignal) {
+  async function send(owner: Session, file: string, signal: AbortSignal) {
     const edited = editedFolder.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
     if (edited && isWritten(edited)) return;
     const reply = newest.get(file);
     try {
-      if (edited?.terminal) await uploadWebsiteFolder(userId, edited, signal);
-      else if (edited) await upload(userId, edited, signal);
+      if (edited?.terminal) await uploadWebsiteFolder(owner, edited, signal);
+      else if (edited) await upload(owner, edited, signal);
     } catch (error) {
       if (isFinalRefusal(error) && error.status !== 409) refused.add(file);
       return;
@@ -92,11 +93,11 @@ export function createWaitingEdits(options: {
     if (newest.get(file) === reply) await rm(file, { force: true });
   }
 
-  async function upload(userId: string, edited: EditedFolder, signal: AbortSignal) {
+  async function upload(owner: Session, edited: EditedFolder, signal: AbortSignal) {
     const { orgId, chatId, siteId, savesContext } = edited;
     const root = workingRoot();
-    const identity = { userId, orgId, chatId };
-    const own = apiOf(userId, signal);
+    const identity = { userId: owner.userId, orgId, chatId };
+    const own = boundTo(owner.lastingApi, signal);
     // A reply that begins meanwhile prepares the folder for itself, and must not lose its access to the website again.
     const leaveToReply = () => {
       if (isWritten(edited)) throw new Error('A reply works in this folder again.');
@@ -137,7 +138,7 @@ export function createWaitingEdits(options: {
 
   /** Other programs may work there, so that it stays as it was prepared. */
   async function uploadWebsiteFolder(
-    userId: string,
+    { userId, lastingApi }: Session,
     { orgId, siteId }: EditedFolder,
     signal: AbortSignal,
   ) {
@@ -147,7 +148,7 @@ export function createWaitingEdits(options: {
       { userId, orgId, siteId },
       async (folder) => {
         const save = createContextSave({
-          api: apiOf(userId, signal),
+          api: boundTo(lastingApi, signal),
           folder,
           orgId,
           siteId,
@@ -159,13 +160,6 @@ export function createWaitingEdits(options: {
     );
   }
 
-  const apiOf =
-    (userId: string, signal: AbortSignal): CloudCall =>
-    (...request) => {
-      if (person !== userId || state.signingOut) throw new Error('The signed-in account changed.');
-      return boundTo(api, signal)(...request);
-    };
-
   const filesOf = async (userId: string) => {
     const folder = folderOf(userId);
     const names = await readdir(folder).catch(() => []);
@@ -174,10 +168,11 @@ export function createWaitingEdits(options: {
       .filter((file) => !refused.has(file) && !open.has(file));
   };
 
-  async function sendAll(userId: string) {
-    for (const file of await filesOf(userId))
-      if (person === userId) await uploads.keep((signal) => send(userId, file, signal));
-    if (person === userId && (await filesOf(userId)).length) resending.again();
+  async function sendAll(owner: Session) {
+    const isHere = () => person === owner && !owner.signal.aborted;
+    for (const file of await filesOf(owner.userId))
+      if (isHere()) await uploads.keep((signal) => send(owner, file, signal));
+    if (isHere() && (await filesOf(owner.userId)).length) resending.again();
     else resending.ended();
   }
 
@@ -233,11 +228,11 @@ export function createWaitingEdits(options: {
 
     /** The person is confirmed. Called again, it does nothing. */
     sendWaitingEdits() {
-      const userId = state.repositoryUser;
-      if (!userId || userId === person) return;
-      person = userId;
+      const here = session();
+      if (!here || here === person) return;
+      person = here;
       refused.clear();
-      void sendAll(userId);
+      void sendAll(here);
     },
 
     /** The person leaves; their edits stay on this computer. */

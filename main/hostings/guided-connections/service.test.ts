@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { ConnectorInput, HostingConnectorState } from '../../../shared/bridge/index.ts';
 import type { HostingProvider } from '../../../shared/hosting-providers.ts';
 import { createState } from '../../base/state.ts';
+import { signedIn } from '../../test-session.ts';
 import type { Connector } from './connector.ts';
 import { progressOf } from './progress.ts';
 import { createHostingConnectors } from './service.ts';
@@ -30,13 +31,13 @@ const choosing: Connector = async (run) => {
 };
 
 function scene(provider: HostingProvider = 'adm-tools') {
-  const state = { ...createState(), repositoryUser: 'person' as string | undefined };
+  const state = createState();
   const told: HostingConnectorState[] = [];
   const browser = { ready: true };
   const showWindow = vi.fn();
   const service = createHostingConnectors({
     state,
-    signedInPerson: () => (state.signingOut ? undefined : state.repositoryUser),
+    session: signedIn().account.session,
     api: async () => ({ host: { provider, status: 'new' }, connection: {}, sites: [] }),
     browserBridge: { start: async () => browser } as never,
     workingRoot: () => '/work',

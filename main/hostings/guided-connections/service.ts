@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/bridge/index.ts';
 import { hostingRequests } from '../../../shared/cloud/index.ts';
 import { type HostingFamily, providerOf } from '../../../shared/hosting-providers.ts';
+import type { Session } from '../../account/session/index.ts';
 import type { AppState } from '../../base/state.ts';
 import type { BrowserBridge } from '../../browser-bridge/index.ts';
 import { ask, type CloudCall, EXTENSION_REQUIRED } from '../../cloud/call/index.ts';
@@ -20,15 +21,10 @@ interface Hosting {
 export interface HostingConnectorOptions {
   state: Pick<
     AppState,
-    | 'runs'
-    | 'activeChatRuns'
-    | 'connectorRunId'
-    | 'signingOut'
-    | 'changingProviderAccount'
-    | 'repositoryUser'
+    'runs' | 'activeChatRuns' | 'connectorRunId' | 'signingOut' | 'changingProviderAccount'
   >;
-  /** The confirmed person; nobody while they sign out. */
-  signedInPerson: () => string | undefined;
+  session: () => Session | undefined;
+  /** In the name of whoever the window shows. */
   api: CloudCall;
   browserBridge: BrowserBridge;
   workingRoot: () => string;
@@ -48,14 +44,13 @@ export interface HostingConnectorOptions {
 class ConnectorStartError extends Error {}
 
 const STOPPED = 'Connection stopped.';
-const OTHER_ACCOUNT = 'The signed-in account changed.';
 const NO_CHOICE = 'Choose a website from this connection.';
 
 const keyOf = ({ orgId, hostingId }: Hosting) => `${orgId}:${hostingId}`;
 
 /** Runs the guided connections of hostings, one at a time, and tells the window how each stands. */
 export function createHostingConnectors(options: HostingConnectorOptions) {
-  const { state, signedInPerson, api, browserBridge, connectors, chatBrowser } = options;
+  const { state, session, api, browserBridge, connectors, chatBrowser } = options;
   /** The last one of each hosting, also after its run. */
   const states = new Map<string, HostingConnectorState>();
   let latest: HostingConnectorState | undefined;
@@ -125,10 +120,11 @@ export function createHostingConnectors(options: HostingConnectorOptions) {
   async function connect(input: ConnectorInput, signal: AbortSignal) {
     const { host } = await contextOf(input, signal);
     signal.throwIfAborted();
-    const userId = signedInPerson();
-    if (!userId) throw new ConnectorStartError('Sign in before connecting hosting.');
+    const person = session();
+    if (!person) throw new ConnectorStartError('Sign in before connecting hosting.');
     const cwd = options.workingRoot();
-    await options.prepareCore(cwd, { userId, orgId: input.orgId }).catch((error) => {
+    const identity = { userId: person.userId, orgId: input.orgId };
+    await options.prepareCore(cwd, identity).catch((error) => {
       console.error('Brightfen core preparation failed before hosting connection', error);
       throw new ConnectorStartError(
         'Trellane could not prepare its files on this computer. Your hosting access was not changed. Restart Trellane and try again; if it repeats, contact support.',
@@ -148,11 +144,8 @@ export function createHostingConnectors(options: HostingConnectorOptions) {
     await connector({
       input,
       cwd,
-      api: async (...call) => {
-        // Whoever signs out still takes back what their run has begun.
-        if ((state.repositoryUser ?? userId) !== userId) throw new Error(OTHER_ACCOUNT);
-        return api(...call);
-      },
+      // Whoever signs out still takes back what their run has begun.
+      api: person.lastingApi,
       signal,
       browserBridge,
       emit,
@@ -161,11 +154,11 @@ export function createHostingConnectors(options: HostingConnectorOptions) {
   }
 
   async function stopChat(chat: Hosting & { chatId: string }) {
-    const userId = signedInPerson();
-    if (!userId) throw new Error('Sign in to stop this browser session.');
+    const person = session();
+    if (!person) throw new Error('Sign in to stop this browser session.');
     await contextOf(chat);
-    if (signedInPerson() !== userId) throw new Error(OTHER_ACCOUNT);
-    await chatBrowser.stop({ ...chat, userId });
+    person.signal.throwIfAborted();
+    await chatBrowser.stop({ ...chat, userId: person.userId });
     const reply = state.activeChatRuns.get(`${chat.orgId}:${chat.chatId}`);
     if (reply) state.runs.get(reply.runId)?.cancel();
   }
@@ -204,7 +197,7 @@ export function createHostingConnectors(options: HostingConnectorOptions) {
           await showBrowser(request.runId, 'showConnection');
           return null;
         case 'chat-progress': {
-          const userId = signedInPerson();
+          const userId = session()?.userId;
           return userId ? chatBrowser.progress({ ...request, userId }) : null;
         }
         case 'stop-chat':

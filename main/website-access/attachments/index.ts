@@ -7,14 +7,11 @@ import {
 
 export type { WebsiteAttachment } from './site-access.ts';
 
-type AppOptions = Pick<GeneralSiteAccessOptions, 'origin' | 'cookie'> & {
-  workingRoot: () => string;
-};
-export type ReplyOptions = Omit<GeneralSiteAccessOptions, keyof AppOptions>;
+export type ReplyOptions = Omit<GeneralSiteAccessOptions, 'workingRoot'>;
 /** The websites that one reply attaches. */
 export type ReplyAttachments = GeneralSiteAccess;
 
 export const createReplyAttachments =
-  ({ workingRoot, ...app }: AppOptions, services: AttachmentServices) =>
+  (workingRoot: () => string, services: AttachmentServices) =>
   (reply: ReplyOptions): ReplyAttachments =>
-    generalSiteAccess({ ...app, ...reply, workingRoot: workingRoot() }, services);
+    generalSiteAccess({ ...reply, workingRoot: workingRoot() }, services);

@@ -1,17 +1,12 @@
 import { z } from 'zod';
-import {
-  accountRequests,
-  asSent,
-  reading,
-  user,
-  websiteAccessRequests,
-} from '../../../shared/cloud/index.ts';
+import { reading, websiteAccessRequests } from '../../../shared/cloud/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
-import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
+import { ask } from '../../cloud/call/index.ts';
 import { createContextSave, type WaitingEdits } from '../../context/save/index.ts';
 import type { WorkingFolders, WorkspaceApi } from '../../context/working-folder/index.ts';
-import { SSH_HOST, type SshRelay, type SshRelayOptions } from '../relay/index.ts';
-import { keepProjectRunAlive } from '../renewal/index.ts';
+import type { WebsiteAccesses } from '../access/index.ts';
+import { SSH_HOST, type SshRelayOptions } from '../relay/index.ts';
 import { attachmentRequestId } from './request-id.ts';
 
 /** What the agent is told of a website that it may work on. */
@@ -30,11 +25,8 @@ export interface WebsiteAttachment {
 export interface GeneralSiteAccessOptions {
   /** Ends with the reply. */
   api: WorkspaceApi;
-  /** Outlives the reply: what it was given goes back also when it was stopped by a sign-out. */
-  cleanupApi: CloudCall;
-  /** Outlives the reply too, and refuses once somebody else has signed in. */
-  uploadApi: CloudCall;
-  userId: string;
+  /** Whom the reply is for. */
+  person: Session;
   sourceChatId: string;
   /** The message that the reply answers. */
   incidentId: string;
@@ -42,9 +34,6 @@ export interface GeneralSiteAccessOptions {
   parentRunId?: string;
   /** The folder in which the AI tools work. */
   workingRoot: string;
-  /** Of the cloud service. */
-  origin: string;
-  cookie: () => string;
   /** The reply's cancellation; it closes the session. */
   signal: AbortSignal;
   /** Whether this conversation may work on websites at all. */
@@ -59,27 +48,31 @@ export interface AttachmentServices
     WorkingFolders,
     'prepareWebsiteWorkspace' | 'holdFolder' | 'readWebsiteDocuments' | 'keepSetAside'
   > {
-  startNativeSsh: (options: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
+  accesses: Pick<WebsiteAccesses, 'open'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
 }
 
 export type GeneralSiteAccess = ReturnType<typeof generalSiteAccess>;
 
-const signedIn = reading(accountRequests.me, z.object({ user: user.pick({ id: true }) }));
-const admitted = z.object({
+const context = z.object({
   website: z.looseObject({
     id: z.string(),
     connection: z.looseObject({ sshAvailable: z.boolean().optional() }).optional(),
   }),
   websiteWritesAvailable: z.boolean().optional(),
 });
+const generalAccess = reading(
+  websiteAccessRequests.generalAccess,
+  z.object({ context: context.optional().catch(undefined) }),
+);
 
 const ended = () => new SafeToolError('The website attachment session ended.');
 const notAdmitted = () => new SafeToolError('The selected website could not be admitted.');
 
 /** The websites that a reply works on besides, or without, the one of its conversation. */
 export function generalSiteAccess(options: GeneralSiteAccessOptions, services: AttachmentServices) {
-  const { api, cleanupApi, userId, sourceChatId, signal } = options;
+  const { api, person, sourceChatId, signal } = options;
+  const { userId } = person;
   const attached = new Map<string, Promise<WebsiteAttachment>>();
   const stops = new Set<() => void>();
   /** How the agent's edits of each website's context come to the cloud. */
@@ -98,10 +91,6 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
     const since = generation;
     if (!options.allowed) throw new SafeToolError('This discussion cannot execute website work.');
     assertOpen(since);
-    const { user } = await ask(api, signedIn, {});
-    assertOpen(since);
-    if (user.id !== userId) throw new SafeToolError('The signed-in account changed.');
-
     const key = `${workspaceId}:${siteId}`;
     const known = attached.get(key);
     if (known) return known;
@@ -116,36 +105,34 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
   async function attachAnew(workspaceId: string, siteId: string, key: string, since: number) {
     await returning.get(key);
     const { incidentId, parentRunId } = options;
-    const answer = Object(
-      await ask(api, asSent(websiteAccessRequests.generalAccess), {
-        org: workspaceId,
-        site: siteId,
-        body: {
-          sourceChatId,
-          incidentId,
-          requestId: attachmentRequestId({ ...options, workspaceId, siteId }),
-          ...(parentRunId && { parentRunId }),
-        },
-      }),
-    ) as { id?: unknown; context?: unknown };
-    const runId = z.uuid().safeParse(answer.id).data;
-    if (!runId) throw notAdmitted();
+    const access = await services.accesses.open({
+      person,
+      orgId: workspaceId,
+      ask: (api) =>
+        ask(api, generalAccess, {
+          org: workspaceId,
+          site: siteId,
+          body: {
+            sourceChatId,
+            incidentId,
+            requestId: attachmentRequestId({ ...options, userId, workspaceId, siteId }),
+            ...(parentRunId && { parentRunId }),
+          },
+        }),
+      signal,
+      lost(message) {
+        stop();
+        options.revoked(message);
+      },
+    });
 
-    const run = { org: workspaceId, run: runId };
-    let relay: SshRelay | undefined;
-    let stopRenewal = () => {};
     let stopped = false;
     const attachment = attached.get(key);
     const stop = () => {
       if (stopped) return;
       stopped = true;
-      stopRenewal();
-      relay?.close();
       if (attached.get(key) === attachment) attached.delete(key);
-      returning.set(
-        key,
-        tell(cleanupApi, websiteAccessRequests.end, run).catch(() => {}),
-      );
+      returning.set(key, access.close());
       stops.delete(stop);
     };
     stops.add(stop);
@@ -156,22 +143,14 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
 
     try {
       signal.throwIfAborted();
-      const context = admitted.safeParse(answer.context).data;
+      const { context } = access.granted;
       if (closed || generation !== since || context?.website.id !== siteId) throw notAdmitted();
       if (!context.website.connection?.sshAvailable || !context.websiteWritesAvailable)
         throw new SafeToolError(
           'The current website grant does not permit native server access. Check its saved setup or request access.',
         );
-      stopRenewal = keepProjectRunAlive({
-        renew: () => tell(api, websiteAccessRequests.renew, run),
-        signal,
-        lost(message) {
-          stop();
-          options.revoked(message);
-        },
-      });
 
-      const connection = await ask(api, asSent(websiteAccessRequests.openSsh), run);
+      const connection = await access.connection();
       const identity = { userId, orgId: workspaceId, chatId: `${sourceChatId}:${siteId}` };
       const { workingRoot } = options;
       const documents = await services.readWebsiteDocuments(
@@ -188,23 +167,14 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         signal,
       });
       assertAttached();
-      relay = await services.startNativeSsh({
-        cwd,
-        runId,
-        orgId: workspaceId,
-        origin: options.origin,
-        cookie: options.cookie,
-        signal,
-        onActivity: options.onCommand,
-      });
-      if (stopped) relay.close();
+      const relay = await access.startSsh({ cwd, onActivity: options.onCommand });
       assertAttached();
 
       const { chatId } = identity;
       const edited = { orgId: workspaceId, chatId, siteId, savesContext: true };
       const editsArrived = await services.waitingEdits.begin(userId, edited, cwd);
       const save = createContextSave({
-        api: options.uploadApi,
+        api: person.lastingApi,
         folder: cwd,
         orgId: workspaceId,
         siteId,

@@ -12,6 +12,7 @@ import {
   readToSshServer,
   type ToSshServer,
 } from '../../../shared/cloud/index.ts';
+import { signedInAt } from '../../test-session.ts';
 import { type SshRelayOptions, startNativeSsh } from './index.ts';
 
 const ends: (() => void)[] = [];
@@ -50,8 +51,8 @@ async function relayTo(
     cwd,
     runId: '11111111-1111-4111-8111-111111111111',
     orgId: '22222222-2222-4222-8222-222222222222',
-    origin: `http://127.0.0.1:${(cloud.address() as AddressInfo).port}`,
-    cookie: () => 'session=robin',
+    person: signedInAt(`http://127.0.0.1:${(cloud.address() as AddressInfo).port}`, 'session=robin')
+      .session,
     signal: owner.signal,
     localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
     onActivity: (_id, state) => activity.push(state),

@@ -9,7 +9,7 @@ import {
   type SshChannelRequest,
   sshChannelPath,
 } from '../../../shared/cloud/index.ts';
-import { SCHEME } from '../../../shared/product.ts';
+import type { Session as Person } from '../../account/session/index.ts';
 import { runFolder } from '../../base/files/index.ts';
 import type { DesktopPlatform } from '../../platform/index.ts';
 import { createSshAgent } from './agent.ts';
@@ -28,10 +28,8 @@ export interface SshRelayOptions {
   /** The website access that the commands use, and its workspace. */
   runId: string;
   orgId: string;
-  /** Of the cloud service. */
-  origin: string;
-  /** Read anew for each connection. */
-  cookie: () => string;
+  /** In whose name they run. */
+  person: Pick<Person, 'origin' | 'headers'>;
   /** Closes the relay. */
   signal: AbortSignal;
   /** Told "running" for each command, and once how it ended. */
@@ -104,10 +102,10 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
     onActivity: (...activity) => options.onActivity?.(...activity),
     connect(channel) {
       const path = sshChannelPath({ org: options.orgId, run: options.runId, channel });
-      const address = new URL(path, options.origin);
+      const address = new URL(path, options.person.origin);
       address.protocol = address.protocol === 'https:' ? 'wss:' : 'ws:';
       const socket = new WebSocket(address, {
-        headers: { cookie: options.cookie(), origin: `${SCHEME}:/` },
+        headers: options.person.headers(),
         perMessageDeflate: false,
         generateMask: unmasked,
       });
