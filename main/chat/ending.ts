@@ -112,7 +112,13 @@ export function createEnding({
         message: reporter.lastError() ?? (stopped ? INTERRUPTED : ENDED),
       },
     });
-    const closed = endReply({ text, activity: live.activity, over: over(), waited });
+    const closed = endReply({
+      text,
+      activity: live.activity,
+      commands: reporter.commands,
+      over: over(),
+      waited,
+    });
     for (const step of closed.changed) reporter.showStep(step);
     const settled =
       over() &&
@@ -136,8 +142,7 @@ export function createEnding({
   function untilCommandsEnd(): Promise<string[]> {
     return whileToolIsHeld(aiTools, providerOptions.session, () =>
       holdReplyOpen({
-        activity: live.activity,
-        commandOf: reporter.commandOf,
+        commands: reporter.commands,
         signal,
         show: reporter.showStep,
       }),

@@ -9,6 +9,7 @@ import {
   type UnaskedMessage,
 } from '../../shared/runs/index.ts';
 import type { ProviderEvent } from '../ai/providers/index.ts';
+import { createWebsiteCommands } from '../website-access/commands/index.ts';
 import type { ChannelState } from '../website-access/relay/index.ts';
 import type { KeptReply } from './kept-replies.ts';
 
@@ -16,7 +17,6 @@ import type { KeptReply } from './kept-replies.ts';
 const FRAME = 16;
 
 /** Enough to recognise it by. */
-const LONGEST_COMMAND = 200;
 
 type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'runId'> : never;
 type Report = WithoutRun<RunEvent>;
@@ -35,7 +35,7 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
   const images: GeneratedImage[] = [];
   const seenImages = new Set<string>();
   const providerSteps = new Map<string, string>();
-  const commands = new Map<string, string>();
+  const commands = createWebsiteCommands();
   let imageTotal = 0;
   let imagesLeftOut = false;
   let earlierText = '';
@@ -131,7 +131,7 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
     showStep,
     /** The step says nothing of the command itself, which may hold a password: it is saved with the reply. */
     showCommand(id: string, state: ChannelState, command: string) {
-      commands.set(id, command.replace(/\s+/g, ' ').trim().slice(0, LONGEST_COMMAND));
+      commands.note(id, state, command);
       showStep({ id, name: 'SSH command', state });
     },
     /** Comes after the reply's own end. */
@@ -139,7 +139,7 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
       const { runId, orgId, chatId } = live;
       push({ runId, type: 'message', orgId, chatId, message });
     },
-    commandOf: (id: string) => commands.get(id),
+    commands,
     /** The text of the last error that was sent. */
     lastError: () => lastError,
     whole: (text: string) =>

@@ -1,27 +1,24 @@
 import { randomUUID } from 'node:crypto';
 import { type ToolActivityStep, WAITING_FOR_COMMAND } from '../../shared/runs/index.ts';
-import { waitedCommandsNote, websiteCommandsEnded } from '../website-access/commands/index.ts';
+import type { WebsiteCommands } from '../website-access/commands/index.ts';
 
 const UNFINISHED_COMMAND_NOTE =
   'Trellane stopped a website command that was still running when this reply ended. Its result is unknown: check the website before running it again.';
 
 /** Keeps a reply open while its commands run, and shows for which ones it waits. */
 export async function holdReplyOpen(options: {
-  activity: readonly ToolActivityStep[];
-  /** What the command of a step is. */
-  commandOf: (id: string) => string | undefined;
+  commands: WebsiteCommands;
   signal: AbortSignal;
   show: (step: ToolActivityStep) => void;
   interval?: number;
 }): Promise<string[]> {
-  const { activity, commandOf, signal, show, interval } = options;
+  const { commands, signal, show, interval } = options;
   const progress = { kind: 'working', message: WAITING_FOR_COMMAND } as const;
   const step = { id: randomUUID(), name: WAITING_FOR_COMMAND, progress };
-  const waited = await websiteCommandsEnded({
-    steps: () => activity,
+  const waited = await commands.ended({
     signal,
     waiting: (ids) => {
-      const message = ids.flatMap((id) => commandOf(id) ?? []).join('; ');
+      const message = ids.map(commands.textOf).filter(Boolean).join('; ');
       show({ ...step, state: 'running', ...(message && { progress: { ...progress, message } }) });
     },
     ...(interval && { interval }),
@@ -34,15 +31,20 @@ export async function holdReplyOpen(options: {
 export function endReply(options: {
   text: string;
   activity: readonly ToolActivityStep[];
+  commands: WebsiteCommands;
   over: boolean;
   waited: readonly string[];
 }): { text: string; changed: ToolActivityStep[] } {
-  const { text, activity, over, waited } = options;
+  const { text, activity, commands, over, waited } = options;
   if (over) return { text, changed: [] };
+  const running = commands.running();
   const changed = activity
-    .filter((step) => step.name === 'SSH command' && step.state === 'running')
+    .filter(({ id }) => running.includes(id))
     .map((step): ToolActivityStep => ({ ...step, state: 'failed' }));
-  const others = activity.filter(({ id }) => !changed.some((step) => step.id === id));
-  const notes = [waitedCommandsNote(others, waited), changed.length ? UNFINISHED_COMMAND_NOTE : ''];
+  const ended = waited.filter((id) => !running.includes(id));
+  const notes = [
+    commands.waitedNote(ended, 'reply'),
+    changed.length ? UNFINISHED_COMMAND_NOTE : '',
+  ];
   return { text: [text, ...notes].filter(Boolean).join('\n\n'), changed };
 }

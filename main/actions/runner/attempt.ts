@@ -1,6 +1,7 @@
 import type { AnswerOf, attemptRequests } from '../../../shared/cloud/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
 import type { WebsiteAccess } from '../../website-access/access/index.ts';
+import type { WebsiteCommands } from '../../website-access/commands/index.ts';
 import type { Lease } from './lease.ts';
 import type { LiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
@@ -22,6 +23,8 @@ export interface Attempt {
   api: CloudCall;
   lease: Lease;
   view: LiveView;
+  /** What the agent runs on the website's server. */
+  commands: WebsiteCommands;
   /** Tells the people who watch what happens now. */
   stage(text: string): Promise<void>;
   /** Closes a thing when the attempt ends, however it ends. */

@@ -24,7 +24,7 @@ export async function ownFolder({ options, task }: Attempt): Promise<WorkingFold
 
 /** The folder of the Action's conversation, with the website's documents and its connection. */
 export async function conversationFolder(
-  { options, task, place, api: lasting, signal, view, lease, owns }: Attempt,
+  { options, task, place, api: lasting, signal, view, commands, lease, owns }: Attempt,
   access: ActionAccess,
 ): Promise<WorkingFolder> {
   const { root, orgId, workingFolders, waitingEdits } = options;
@@ -72,7 +72,10 @@ export async function conversationFolder(
     async startSsh() {
       await access.startSsh({
         cwd: folder,
-        onActivity: (id, state) => void view.step({ id, name: 'ssh_command', state }),
+        onActivity(id, state, command) {
+          commands.note(id, state, command);
+          void view.step({ id, name: 'ssh_command', state });
+        },
       });
     },
     saveContext: () =>

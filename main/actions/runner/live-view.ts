@@ -48,7 +48,6 @@ export function createLiveView(options: {
 
   return {
     id: () => id,
-    steps: () => [...steps.values()],
     flush,
     show(shown: string) {
       text = shown;

@@ -1,6 +1,7 @@
 import { attemptRequests, type CloudRequest, type InputOf } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { boundTo, tell } from '../../cloud/call/index.ts';
+import { createWebsiteCommands } from '../../website-access/commands/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import { type Attempt, type ClaimedTask, INTERRUPTED } from './attempt.ts';
 import { keepLease } from './lease.ts';
@@ -47,6 +48,7 @@ export async function runAttempt(
     place,
     signal,
     view,
+    commands: createWebsiteCommands(),
     sessionKey: `task:${orgId}:${task.id}:${task.attempt}`,
     api: boundTo(lasting, signal),
     access: undefined,

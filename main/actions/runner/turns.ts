@@ -2,13 +2,7 @@ import { attemptRequests } from '../../../shared/cloud/index.ts';
 import { type Asker, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
 import type { ProviderRunOptions, SessionDescriptor } from '../../ai/providers/index.ts';
 import { ask } from '../../cloud/call/index.ts';
-import {
-  runsOnWebsite,
-  UNATTENDED_COMMAND_LIMIT,
-  waitedCommandsNote,
-  websiteCommandsEnded,
-  whileToolIsHeld,
-} from '../../website-access/commands/index.ts';
+import { UNATTENDED_COMMAND_LIMIT, whileToolIsHeld } from '../../website-access/commands/index.ts';
 import { type Attempt, INTERRUPTED } from './attempt.ts';
 import { firstPrompt, followUpPrompt, type PromptFacts } from './prompt.ts';
 import { parseTaskReport, reportText, type TaskReport, taskProgressText } from './report.ts';
@@ -35,7 +29,7 @@ interface AgentWork {
 
 /** Has the agent work until nobody has written to it any more. Answers its last report. */
 export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<TaskReport> {
-  const { task, view, stage } = attempt;
+  const { task, view, stage, commands } = attempt;
   const { facts } = work;
   let prompt = firstPrompt(facts, await newWords(attempt, false));
   let previousMessageId: string | undefined;
@@ -50,7 +44,7 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
     }
     const { text, waited } = await runTurn(attempt, work, { prompt, previousMessageId });
     const report = parseTaskReport(text);
-    const notes = [waitedCommandsNote(view.steps(), waited, 'task'), work.note];
+    const notes = [commands.waitedNote(waited, 'task'), work.note];
     await view.complete(reportText(report, notes));
     attempt.signal.throwIfAborted();
 
@@ -134,16 +128,15 @@ async function runTurn(
   }
 }
 
-async function untilCommandsEnd({ options, view, signal }: Attempt): Promise<string[]> {
+async function untilCommandsEnd({ options, view, commands, signal }: Attempt): Promise<string[]> {
   const step = { id: 'command-wait', name: WAITING_FOR_COMMAND };
-  const waited = await websiteCommandsEnded({
-    steps: view.steps,
+  const waited = await commands.ended({
     signal,
     limit: options.commandWaitLimit ?? UNATTENDED_COMMAND_LIMIT,
     waiting: () => void view.step({ ...step, state: 'running' }),
   });
   signal.throwIfAborted();
-  if (view.steps().some(runsOnWebsite))
+  if (commands.running().length)
     throw new Error(
       'A website command was still running long after the report was written. Trellane stopped it and its result is unknown: check the website before running this task again.',
     );
