@@ -136,11 +136,8 @@ export function createServices(place: Place) {
   const websiteSources = createWebsiteSources({
     file: profileFile('website-source-bindings.json'),
     workspaceRoot: profileFile('trellanes'),
-    user: () => (state.signingOut ? null : (state.repositoryUser ?? null)),
-    api: (path, signal) => cloudCall(path, 'GET', undefined, undefined, signal),
-    origin: apiOrigin,
-    checkout: (cwd, endpoint, signal = new AbortController().signal) =>
-      checkoutGitHubSource({ cwd, endpoint, origin: apiOrigin, cookie, api: cloudCall, signal }),
+    session: account.session,
+    checkout: checkoutGitHubSource,
     showInFolder: (path) => shell.showItemInFolder(path),
   });
   const deviceId = () => studyDevice(workingRoot());
@@ -268,9 +265,7 @@ export function createServices(place: Place) {
   });
   const localRepositories = platform.localWorkspace.createRepositories({
     root: profileFile('repositories'),
-    apiOrigin,
-    user: () => state.repositoryUser ?? null,
-    api: cloudCall,
+    session: account.session,
     async openFolder(folder) {
       if (await shell.openPath(folder))
         throw new Error('Could not open the local repository folder.');

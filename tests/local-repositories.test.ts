@@ -2,12 +2,14 @@ import { mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } fr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Account } from '../main/account/session/index.ts';
 import type { SetAsideEdits } from '../main/repositories/context/index.ts';
 import {
   createLocalRepositories,
   type LocalRepositories,
 } from '../main/repositories/mirrors/index.ts';
 import { placeOf } from '../main/repositories/mirrors/place.ts';
+import { signedIn } from '../main/test-session.ts';
 import type { LocalRepositoryRequest, LocalRepositoryStatus } from '../shared/bridge/index.ts';
 import type { RepositorySnapshot } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
@@ -19,22 +21,20 @@ beforeAll(async () => {
 afterAll(() => example.cloud.close());
 
 let root: string;
-let user: string | null;
+let account: Account;
 let repositories: LocalRepositories;
 const setAside: SetAsideEdits[] = [];
 const open = () =>
   createLocalRepositories({
     root,
-    apiOrigin: example.cloud.origin,
-    user: () => user,
-    api: example.api as never,
+    session: account.session,
     openFolder: async () => {},
     onSetAside: (edits) => setAside.push(edits),
   });
 beforeEach(() => {
   example.faults.next = undefined;
   root = join(mkdtempSync(join(tmpdir(), 'mirrors-')), 'repositories');
-  user = example.userId;
+  ({ account } = signedIn(example.api, example.userId));
   repositories = open();
 });
 
@@ -126,17 +126,16 @@ test('a refused repository shows nothing until a refresh is let in', async () =>
 test('the next person gets nothing of it, and a link is never followed', async () => {
   await ask('snapshot');
   const first = (await status()).folder;
-  user = null;
+  account.leave();
   await expect(status()).rejects.toThrow('Sign in to access your local repositories.');
-  repositories.clear();
-  user = 'somebody-else';
+  account.confirm('somebody-else', 'another');
   expect((await status()).folder).not.toBe(first);
 
-  user = 'third-person';
+  account.confirm('third-person', 'third');
   const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
   const { orgId, siteId } = example;
-  const account = { origin: example.cloud.origin, userId: user };
-  const { key } = placeOf(root, account, { orgId, siteId, kind: 'context' });
+  const third = { origin: 'https://cloud.example', userId: 'third-person' };
+  const { key } = placeOf(root, third, { orgId, siteId, kind: 'context' });
   symlinkSync(elsewhere, join(root, key));
   await expect(status()).rejects.toThrow('linked repository path');
   expect(readdirSync(elsewhere)).toEqual([]);

@@ -23,6 +23,7 @@ import {
   createWebsiteSources,
   importThemeSource,
 } from '../main/repositories/website-source/index.ts';
+import { signedInAt } from '../main/test-session.ts';
 import type { SourceTree, WebsiteSourceStatus } from '../shared/bridge/index.ts';
 import { filled, websiteSourceRequests } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
@@ -48,14 +49,12 @@ beforeEach(() => {
 /** The copies on this computer, with the cloud service at this address. */
 function sourcesFrom(origin: string) {
   const { api, cookie, userId } = example;
+  const person = { ...signedInAt(origin, cookie, userId).session, api };
   return createWebsiteSources({
     file: join(root, 'bindings.json'),
     workspaceRoot: join(root, 'trellanes'),
-    user: () => userId,
-    api: (path) => api(path),
-    origin,
-    checkout: (cwd, endpoint, signal = new AbortController().signal) =>
-      checkoutGitHubSource({ cwd, endpoint, origin, cookie: () => cookie, api, signal }),
+    session: () => person,
+    checkout: checkoutGitHubSource,
     showInFolder() {},
   });
 }

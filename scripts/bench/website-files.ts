@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { placeExampleRepositories } from '../../cloud/seed/index.ts';
 import { checkoutGitHubSource } from '../../main/repositories/website-source/index.ts';
+import { signedInAt } from '../../main/test-session.ts';
 import { filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
 import { openExampleWebsite } from '../../tests/support/example-website.ts';
 import { median, timed } from '../measuring.ts';
@@ -16,7 +17,7 @@ const RUNS = 5;
 /** "Get the files" brings the whole history and proves it complete, as Git's own program does. */
 export async function measure() {
   const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
-  const { cloud, cookie, api, orgId, siteId } = await openExampleWebsite({ gitHubFolder });
+  const { cloud, cookie, orgId, siteId } = await openExampleWebsite({ gitHubFolder });
   await placeExampleRepositories({ database: cloud.database, gitHubFolder });
   fill(join(gitHubFolder, 'robin-vale/harbor-bakery.git'));
   const endpoint = filled(websiteSourceRequests.binding, { org: orgId, site: siteId }).path;
@@ -31,7 +32,7 @@ export async function measure() {
     const cwd = mkdtempSync(join(tmpdir(), 'website-files-'));
     gets.push(
       await timed(async () => {
-        const got = { cwd, endpoint, origin, cookie: () => cookie, api, signal };
+        const got = { cwd, endpoint, person: signedInAt(origin, cookie).session, signal };
         const { history } = await checkoutGitHubSource(got);
         if (history !== 'full') throw new Error('The history did not come along.');
       }),

@@ -1,6 +1,6 @@
 import { localRepositoryRequest, type RepositoryScope } from '../../../shared/bridge/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
-import type { CloudCall } from '../../cloud/call/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import { type OnSetAside, plainContextTree } from '../context/index.ts';
 import { documentPathOf, Mirror } from './mirror.ts';
 import { placeOf } from './place.ts';
@@ -10,9 +10,7 @@ const SYNC_EVERY = 30_000;
 
 export interface LocalRepositoriesOptions {
   root: string;
-  apiOrigin: string;
-  user: () => string | null;
-  api: CloudCall;
+  session: () => Session | undefined;
   openFolder: (folder: string) => Promise<void>;
   onSetAside: OnSetAside;
 }
@@ -24,19 +22,19 @@ export interface LocalRepositories {
 
 /** The repositories that the window has opened, on this computer and in step with the cloud. */
 export function createLocalRepositories(options: LocalRepositoriesOptions): LocalRepositories {
-  const { root, apiOrigin, user, api, openFolder, onSetAside } = options;
-  let mirrors = new Map<string, { owner: string; mirror: Mirror }>();
+  const { root, session, openFolder, onSetAside } = options;
+  const mirrors = new Map<string, { owner: Session; mirror: Mirror }>();
 
   function mirrorOf(scope: RepositoryScope): Mirror {
-    const owner = user();
+    const owner = session();
     if (!owner) throw signedOut();
-    const { key, ...place } = placeOf(root, { origin: apiOrigin, userId: owner }, scope);
+    const { api, signal } = owner;
+    const { key, ...place } = placeOf(root, owner, scope);
     const name = `${key}:${scope.orgId}:${scope.siteId}:${scope.kind}`;
     const known = mirrors.get(name);
-    if (known) return known.mirror;
-    const generation = mirrors;
+    if (known?.owner === owner) return known.mirror;
     const check = () => {
-      if (user() !== owner || mirrors !== generation) throw signedOut();
+      if (signal.aborted) throw signedOut();
     };
     const mirror = new Mirror({ root, scope, ...place, api, check, onSetAside });
     mirrors.set(name, { owner, mirror });
@@ -44,7 +42,7 @@ export function createLocalRepositories(options: LocalRepositoriesOptions): Loca
   }
 
   setInterval(() => {
-    for (const { owner, mirror } of mirrors.values()) if (owner === user()) void mirror.sync();
+    for (const { owner, mirror } of mirrors.values()) if (!owner.signal.aborted) void mirror.sync();
   }, SYNC_EVERY).unref();
 
   async function read(request: unknown) {
@@ -91,9 +89,7 @@ export function createLocalRepositories(options: LocalRepositoriesOptions): Loca
 
   return {
     handle: read,
-    clear() {
-      mirrors = new Map();
-    },
+    clear: () => mirrors.clear(),
   };
 }
 

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import type { GitHttpRequest, GitHttpResponse } from 'isomorphic-git';
 import { z } from 'zod';
 import { objectId } from '../../../shared/cloud/index.ts';
-import { SCHEME } from '../../../shared/product.ts';
+import type { Session } from '../../account/session/index.ts';
 import { hasCode, SafeToolError } from '../../base/errors/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { withTimeLimit } from '../../base/time-limit/index.ts';
@@ -54,9 +54,8 @@ export interface CheckoutOptions {
   /** The website's own folder, in which the copy is made. */
   cwd: string;
   endpoint: string;
-  origin: string;
-  cookie: () => string;
-  api: (path: string) => Promise<unknown>;
+  /** Whose copy it will be. */
+  person: Session;
   signal: AbortSignal;
 }
 
@@ -72,7 +71,8 @@ export interface SourceCopy {
 
 /** Makes a verified copy of the website's repository, or answers the one that is there. Nothing existing is changed. */
 export async function checkoutGitHubSource(options: CheckoutOptions): Promise<SourceCopy> {
-  const { cwd, endpoint, api, signal } = options;
+  const { cwd, endpoint, signal } = options;
+  const { api } = options.person;
   signal.throwIfAborted();
   const folder = await lstat(cwd);
   if (!folder.isDirectory() || (await realpath(cwd)) !== resolve(cwd))
@@ -142,7 +142,7 @@ async function download(
         fs,
         dir: staging,
         http: { request: (sent) => proxied(options, sent, depth) },
-        url: new URL(`${options.endpoint}/git`, options.origin).href,
+        url: new URL(`${options.endpoint}/git`, options.person.origin).href,
         ref: branch,
         singleBranch: true,
         noCheckout: true,
@@ -183,12 +183,12 @@ async function download(
 
 /** Carries Git's requests to the service, which alone gets the session. */
 async function proxied(
-  { origin, endpoint, cookie, signal }: CheckoutOptions,
+  { person, endpoint, signal }: CheckoutOptions,
   { url, method = 'GET', headers, body }: GitHttpRequest,
   depth: number | undefined,
 ): Promise<GitHttpResponse> {
   signal.throwIfAborted();
-  const base = new URL(`${endpoint}/git`, origin).href;
+  const base = new URL(`${endpoint}/git`, person.origin).href;
   if (![`${base}/info/refs?service=git-upload-pack`, `${base}/git-upload-pack`].includes(url))
     throw new SafeToolError('Unexpected website source transport destination.');
   const sent: Uint8Array[] = [];
@@ -200,7 +200,7 @@ async function proxied(
   }
   const answer = await fetch(url, {
     method,
-    headers: { ...headers, cookie: cookie(), origin: `${SCHEME}:/` },
+    headers: { ...headers, ...person.headers() },
     ...(sent.length && { body: Buffer.concat(sent) }),
     redirect: 'error',
     signal,

@@ -3,6 +3,7 @@ import { isAbsolute, join, resolve, sep } from 'node:path';
 import { z } from 'zod';
 import { type WebsiteSourceStatus, websiteSourceRequest } from '../../../shared/bridge/index.ts';
 import { filled, objectId, websiteSourceRequests } from '../../../shared/cloud/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import {
   CloudRequestError,
   SafeToolError,
@@ -10,7 +11,7 @@ import {
 } from '../../base/errors/index.ts';
 import { exclusiveQueue } from '../../base/files/index.ts';
 import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
-import { REPOSITORY_CHANGED, type SourceCopy } from './checkout.ts';
+import { type CheckoutOptions, REPOSITORY_CHANGED, type SourceCopy } from './checkout.ts';
 import { existingCopy, hasOwnCommits, headOf, isInside, sourceHistory } from './existing-copy.ts';
 import { sourceFingerprint } from './fingerprint.ts';
 import { searchSource, sourceFile, sourceTree } from './reading.ts';
@@ -28,10 +29,8 @@ interface WebsiteSourcesOptions {
   file: string;
   /** New copies lie below it. */
   workspaceRoot: string;
-  user: () => string | null;
-  api: (path: string, signal?: AbortSignal) => Promise<unknown>;
-  origin: string;
-  checkout: (folder: string, endpoint: string, signal?: AbortSignal) => Promise<SourceCopy>;
+  session: () => Session | undefined;
+  checkout: (options: CheckoutOptions) => Promise<SourceCopy>;
   showInFolder: (path: string) => void;
 }
 
@@ -42,7 +41,7 @@ interface Site {
 interface Access {
   /** When the cloud said so. */
   at: number;
-  user: string;
+  person: Session;
   repository: string;
   branch: string | null;
 }
@@ -54,41 +53,51 @@ const treeAnswer = z.object({
   branch: z.string().optional(),
 });
 
+const read = ({ api }: Session, path: string, signal?: AbortSignal) =>
+  api(path, 'GET', undefined, undefined, signal);
+
 /** The copies of websites' own repositories on this computer, each bound to the person who got it. */
 export function createWebsiteSources(options: WebsiteSourcesOptions) {
-  const { file, workspaceRoot, user, api, origin, checkout, showInFolder } = options;
+  const { file, workspaceRoot, session, checkout, showInFolder } = options;
   const known = new Map<string, Access>();
   /** One at a time: they all change the one list. */
   const inTurn = exclusiveQueue();
-  const keyOf = ({ orgId, siteId }: Site, owner: string) => `${owner}:${orgId}:${siteId}`;
+  const keyOf = ({ orgId, siteId }: Site, { userId }: Session) => `${userId}:${orgId}:${siteId}`;
   const endpointOf = ({ orgId, siteId }: Site) =>
     filled(websiteSourceRequests.binding, { org: orgId, site: siteId }).path;
-  const remoteOf = (site: Site) => new URL(`${endpointOf(site)}/git`, origin).href;
+  const remoteOf = (site: Site, { origin }: Session) =>
+    new URL(`${endpointOf(site)}/git`, origin).href;
+
+  function signedIn(): Session {
+    const person = session();
+    if (!person) throw new Error('Sign in to Trellane first.');
+    return person;
+  }
 
   async function authorize(site: Site, signal?: AbortSignal): Promise<Access> {
-    const owner = user();
-    if (!owner) throw new Error('Sign in to Trellane first.');
-    const key = keyOf(site, owner);
+    const person = signedIn();
+    const key = keyOf(site, person);
     const recent = known.get(key);
     if (recent && Date.now() - recent.at < ACCESS_MILLISECONDS) return recent;
-    const { repository, branch } = bindingAnswer.parse(await api(endpointOf(site), signal));
+    const answer = await read(person, endpointOf(site), signal);
+    const { repository, branch } = bindingAnswer.parse(answer);
     if (!repository) throw new WebsiteRepositoryRequired();
-    const access = { at: Date.now(), user: owner, repository, branch: branch ?? null };
+    const access = { at: Date.now(), person, repository, branch: branch ?? null };
     known.set(key, access);
     return access;
   }
 
   const isOf =
-    ({ orgId, siteId }: Site, owner: string) =>
+    ({ orgId, siteId }: Site, { userId }: Session) =>
     (binding: WebsiteSourceBinding) =>
-      binding.userId === owner && binding.orgId === orgId && binding.siteId === siteId;
+      binding.userId === userId && binding.orgId === orgId && binding.siteId === siteId;
 
   async function copy(site: Site, signal?: AbortSignal) {
     const access = await authorize(site, signal);
-    const bound = (await readBindings(file)).find(isOf(site, access.user));
+    const bound = (await readBindings(file)).find(isOf(site, access.person));
     const problem =
       bound &&
-      (bound.remote === remoteOf(site)
+      (bound.remote === remoteOf(site, access.person)
         ? await problemOf(bound, access.repository)
         : 'The folder belongs to another Trellane address.');
     return { ...access, bound, problem };
@@ -107,22 +116,22 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     isSecond = false,
   ): Promise<WebsiteSourceStatus> {
     const began = Date.now();
-    const { at, bound, problem, repository, branch, user: owner } = await copy(site, signal);
+    const { at, bound, problem, repository, branch, person } = await copy(site, signal);
     if (!bound || problem) {
       // Without a usable copy no other answer tells that another repository was chosen meanwhile.
       if (at < began && !isSecond) {
-        known.delete(keyOf(site, owner));
+        known.delete(keyOf(site, person));
         return status(site, signal, true);
       }
       return { bound: false, repository, branch, ...(problem && { problem }) };
     }
     const head = await headOf(bound.path);
     const askAgain = async () => {
-      known.delete(keyOf(site, owner));
+      known.delete(keyOf(site, person));
       return authorize(site, signal);
     };
     let isMoved = false;
-    const tree = await api(`${endpointOf(site)}/tree`, signal).then(
+    const tree = await read(person, `${endpointOf(site)}/tree`, signal).then(
       (answer) => treeAnswer.parse(answer),
       async (error) => {
         signal?.throwIfAborted();
@@ -160,7 +169,7 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
   }
 
   /** Named after the website, unless another one has that name already. */
-  async function folderFor(site: Site, owner: string, address?: string) {
+  async function folderFor(site: Site, owner: Session, address?: string) {
     const host = address && URL.canParse(address) ? new URL(address).hostname.toLowerCase() : '';
     const name = /^(?!\.)[a-z0-9.-]{1,100}$/.test(host) ? host : site.siteId;
     const isTaken = (await readBindings(file)).some(
@@ -172,9 +181,9 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
 
   /** Gets the website's files unless a usable copy is there; an update puts the newest version beside it. */
   function get(site: Site, address?: string, signal?: AbortSignal, update = false) {
-    const requester = user();
+    const person = signedIn();
     const check = () => {
-      if (user() !== requester) throw new Error('The local source or signed-in account changed.');
+      if (person.signal.aborted) throw new Error('The local source or signed-in account changed.');
     };
     return inTurn(async () => {
       signal?.throwIfAborted();
@@ -185,11 +194,16 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
         if (!update) return status(site, signal);
         await refuseToLeave(present.bound, signal);
       }
-      const folder = await folderFor(site, present.user, address);
+      const folder = await folderFor(site, person, address);
       await mkdir(folder, { recursive: true, mode: 0o700 });
-      const made = await checkout(folder, endpointOf(site), signal);
+      const made = await checkout({
+        cwd: folder,
+        endpoint: endpointOf(site),
+        person,
+        signal: signal ?? person.signal,
+      });
       check();
-      known.delete(keyOf(site, present.user));
+      known.delete(keyOf(site, person));
       const { repository, branch } = await authorize(site, signal);
       check();
       if (
@@ -201,16 +215,16 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       if (!isInside(folder, made.path) || made.path === folder)
         throw new Error('The website copy was not created where expected. Nothing was recorded.');
       const binding: WebsiteSourceBinding = {
-        userId: present.user,
+        userId: person.userId,
         ...site,
         path: made.path,
         repository,
-        remote: remoteOf(site),
+        remote: remoteOf(site, person),
         boundAt: new Date().toISOString(),
       };
       const problem = await problemOf(binding, repository);
       if (problem) throw new Error(problem);
-      const others = (await readBindings(file)).filter((other) => !isOf(site, present.user)(other));
+      const others = (await readBindings(file)).filter((other) => !isOf(site, person)(other));
       check();
       await saveBindings(file, [...others, binding]);
       const found = await status(site, signal);
@@ -232,19 +246,19 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
   ) {
     return inTurn(async () => {
       known.clear();
-      const { user: owner, repository } = await authorize(site, signal);
+      const { person, repository } = await authorize(site, signal);
       const candidate: WebsiteSourceBinding = {
-        userId: owner,
+        userId: person.userId,
         ...site,
         path: folder,
         repository,
-        remote: remoteOf(site),
+        remote: remoteOf(site, person),
         adopted: true,
         boundAt: new Date().toISOString(),
       };
       const validate = async () => {
         signal.throwIfAborted();
-        if (!isAbsolute(folder) || resolve(folder) !== folder || user() !== owner)
+        if (!isAbsolute(folder) || resolve(folder) !== folder || person.signal.aborted)
           throw new SafeToolError('The local source or signed-in account changed.');
         const problem = await problemOf(candidate, repository);
         if (problem) throw new SafeToolError(problem);
@@ -255,7 +269,7 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
         await admit({ bound: true, path: folder, repository });
       };
       await validate();
-      const isOwn = isOf(site, owner);
+      const isOwn = isOf(site, person);
       const list = await readBindings(file);
       if (list.some((other) => !isOwn(other) && other.path === folder))
         throw new SafeToolError(
@@ -263,10 +277,10 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
         );
       known.clear();
       const again = await authorize(site, signal);
-      if (again.user !== owner || again.repository !== repository)
+      if (again.person !== person || again.repository !== repository)
         throw new SafeToolError('The website repository changed.');
       await validate();
-      if (user() !== owner) throw new SafeToolError('The signed-in account changed.');
+      person.signal.throwIfAborted();
       await saveBindings(file, [...list.filter((other) => !isOwn(other)), candidate]);
       return status(site, signal);
     });
@@ -279,10 +293,10 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     signal: AbortSignal,
     beforeCommit: () => void | Promise<void>,
   ) {
-    const requester = user();
+    const person = signedIn();
     const check = () => {
       signal.throwIfAborted();
-      if (user() !== requester) throw new SafeToolError('The signed-in account changed.');
+      person.signal.throwIfAborted();
     };
     const bindingNow = async () => {
       known.clear();
@@ -332,7 +346,7 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       check();
       await saveBindings(
         file,
-        list.map((other) => (isOf(site, bound.userId)(other) ? candidate : other)),
+        list.map((other) => (isOf(site, person)(other) ? candidate : other)),
       );
       return status(site, signal);
     });
@@ -340,15 +354,14 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
 
   /** The folder that holds the website's copy, or that a new one would get. */
   async function destination(site: Site, address: string) {
-    const owner = user();
-    if (!owner) throw new Error('Sign in to Trellane first.');
+    const person = signedIn();
     // Asked again and again while a website is being cloned, so the repository itself is left in peace.
     const found = await copy(site).catch((error) => {
       if (error instanceof WebsiteRepositoryRequired) return undefined;
       throw error;
     });
-    if (user() !== owner) throw new Error('The signed-in account changed.');
-    return found?.bound && !found.problem ? found.bound.path : folderFor(site, owner, address);
+    person.signal.throwIfAborted();
+    return found?.bound && !found.problem ? found.bound.path : folderFor(site, person, address);
   }
 
   /** Work that only this copy holds would be out of sight in a new one. */
