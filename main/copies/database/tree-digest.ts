@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs';
 import { lstat, readdir, readlink } from 'node:fs/promises';
 import { isAbsolute, join, posix } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { isFinderFile } from '../../base/files/index.ts';
 
 const MOST_ENTRIES = 10_000;
 const MOST_BYTES = 2 * 1024 ** 3;
@@ -34,6 +35,8 @@ export async function copyRuntimeTreeHash(root: string): Promise<string> {
       const leads = posix.join(posix.dirname(path), target);
       if (isAbsolute(target) || leads === '..' || leads.startsWith('../')) throw refusal();
       add(path, 'L', target);
+    } else if (found.isFile() && isFinderFile(path)) {
+      // No part of the programs.
     } else if (found.isFile() && found.nlink === 1) {
       bytes += found.size;
       if (bytes > MOST_BYTES) throw refusal();

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import { parsedJson } from '../../../shared/parsed.ts';
 import { hasCode } from '../../base/errors/index.ts';
-import { standingAt } from '../../base/files/index.ts';
+import { isFinderFile, standingAt } from '../../base/files/index.ts';
 import {
   COPY_PHASES,
   type CopyEntry,
@@ -105,7 +105,7 @@ export async function readJournal(
   return journal;
 }
 
-const isUnfinished = (name: string) => name.startsWith('.job-');
+const isUnfinished = (name: string) => name.startsWith('.job-') || isFinderFile(name);
 
 export const newJournal = (jobId: string, scope: CopyScope): CopyJournal => ({
   jobId,

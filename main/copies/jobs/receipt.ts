@@ -1,7 +1,7 @@
 import { chmod, readFile, realpath, rename } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
 import { parsedJson } from '../../../shared/parsed.ts';
-import { standingAt } from '../../base/files/index.ts';
+import { isFinderFile, standingAt } from '../../base/files/index.ts';
 import { type CopyScope, type SiteCopyReceipt, sameScope, siteCopyReceipt } from './copy.ts';
 import { entriesOf } from './journal.ts';
 import { plainDirectory } from './paths.ts';
@@ -109,7 +109,8 @@ async function textAt(file: string) {
 /** Closes the backup against changes, and puts the copy in its place. */
 export async function publish(root: string, receipt: SiteCopyReceipt) {
   const { staging, working, backup } = placesOf(root, receipt.jobId);
-  await forAll(entriesOf(receipt), ({ path }) => chmod(join(backup, path), 0o400));
+  const entries = entriesOf(receipt).filter(({ path }) => !isFinderFile(path));
+  await forAll(entries, ({ path }) => chmod(join(backup, path), 0o400));
   await chmod(backup, 0o500);
   await rename(staging, working);
 }

@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { copyFile, lstat, mkdir, open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hasCode } from '../../base/errors/index.ts';
+import { isFinderFile } from '../../base/files/index.ts';
 import type { CopyBytes, CopyEntry } from './copy.ts';
 import { LINKED_FOLDER, plainDirectory, prefixes, safePath } from './paths.ts';
 
@@ -50,6 +51,7 @@ export async function verifyFile(root: string, entry: CopyEntry, signal?: AbortS
 }
 
 async function verifyContent(root: string, entry: CopyEntry, signal?: AbortSignal) {
+  if (isFinderFile(entry.path)) return;
   const changed = () => new Error(`Copied file changed: ${entry.path}`);
   signal?.throwIfAborted();
   // Without waiting: a pipe in the file's place would never open.
@@ -103,8 +105,11 @@ export async function verifyTree(
           throw new Error('The copied tree contains an unexpected directory.');
         found.add(path);
         waiting.push(path);
-      } else if (!entry.isFile() || !(files.has(path) || (!folder && isOwnFile(path))))
-        throw new Error('The copied tree contains an unexpected entry.');
+      } else {
+        const isKnown = files.has(path) || isFinderFile(path) || (!folder && isOwnFile(path));
+        if (!entry.isFile() || !isKnown)
+          throw new Error('The copied tree contains an unexpected entry.');
+      }
     }
   }
   if (directories.some((path) => !found.has(path))) throw new Error(LINKED_FOLDER);

@@ -136,6 +136,19 @@ test.each([
   await expect(verifySiteCopyReceipt(receipt)).rejects.toThrow(sentence);
 });
 
+test('whoever looks at a copy in the Finder leaves it as good as it was', async () => {
+  const files = { 'index.php': '<?php', 'wp-content/.DS_Store': 'of the maker' };
+  const { order } = websiteOf({ files });
+  const receipt = await copy(order);
+  for (const folder of [receipt.workingDirectory, receipt.backupDirectory])
+    for (const place of ['website', 'website/wp-content'])
+      writeFileSync(join(folder, place, '.DS_Store'), 'as the Finder has left it');
+  expect(await verifySiteCopyReceipt(receipt)).toBe(true);
+  rmSync(join(receipt.workingDirectory, 'website/.DS_Store'));
+  symlinkSync('/etc/hostname', join(receipt.workingDirectory, 'website/.DS_Store'));
+  await expect(verifySiteCopyReceipt(receipt)).rejects.toThrow('linked entry');
+});
+
 describe('an interrupted copy', () => {
   const files = { a: 'one', b: 'two', c: 'three' };
 

@@ -18,7 +18,7 @@ import { preparedFileDigest } from './plain-file.ts';
 import { ownFolder, type PreparationStep, verifiedCopy } from './step.ts';
 
 const MARKER = '.trellane-preparation.json';
-const LEFT_OUT = [MARKER, '.git', '.env', 'wp-config.php'];
+const LEFT_OUT = [MARKER, '.git', '.env', 'wp-config.php', '.DS_Store'];
 const REQUIRED = ['index.php', 'wp-settings.php', 'wp-includes/version.php'];
 const SPARE_BYTES = 64 * 1024 * 1024;
 const ADMISSION_MILLISECONDS = 1000;

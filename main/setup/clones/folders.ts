@@ -1,6 +1,6 @@
 import { chmod, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { madeFolder, standingAt } from '../../base/files/index.ts';
+import { isFinderFile, madeFolder, standingAt } from '../../base/files/index.ts';
 
 const NEEDS_ATTENTION = 'The private website clone directory needs attention.';
 
@@ -35,6 +35,7 @@ export async function stagedTree(root: string, signal: AbortSignal): Promise<Sta
     signal.throwIfAborted();
     const entries = await readdir(join(root, folder), { withFileTypes: true });
     for (const entry of entries.sort((one, other) => (one.name < other.name ? -1 : 1))) {
+      if (entry.isFile() && isFinderFile(entry.name)) continue;
       const path = folder ? `${folder}/${entry.name}` : entry.name;
       if (entry.isSymbolicLink()) tree.links.push(path);
       else if (entry.isDirectory()) {

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { standingAt } from '../../base/files/index.ts';
+import { isFinderFile, standingAt } from '../../base/files/index.ts';
 import { forAll } from '../../copies/jobs/index.ts';
 import type { StagedTree } from './folders.ts';
 
@@ -44,6 +44,7 @@ async function readInventory(file: string): Promise<Map<string, Listed>> {
     const path = name.replace(/^(?:\.\/)+/, '');
     const bytes = Number(size);
     const isSafe = !path.includes('\0') && !path.split('/').some((step) => /^\.{0,2}$/.test(step));
+    if (isFinderFile(path)) continue;
     if (!size || !Number.isSafeInteger(bytes) || !isSafe || listed.has(path)) throw invalid();
     listed.set(path, { bytes, ...(sha256 && { sha256: sha256.toLowerCase() }) });
   }
