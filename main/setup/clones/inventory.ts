@@ -27,7 +27,16 @@ export interface Comparison {
 }
 
 const MOST_BYTES = 512 * 1024 * 1024;
-export const MOST_EXAMPLES = 5;
+const MOST_EXAMPLES = 5;
+/** No system has longer paths; a list without line ends would be one. */
+const LONGEST_PATH = 4096;
+const LONGEST_EXAMPLE = 300;
+
+/** A few of many paths. They are kept in the clone's record, which has to stay small. */
+export const examplesOf = (paths: readonly string[]): string[] =>
+  paths
+    .slice(0, MOST_EXAMPLES)
+    .map((path) => (path.length > LONGEST_EXAMPLE ? `…${path.slice(1 - LONGEST_EXAMPLE)}` : path));
 
 /** A size, the SHA-256 where there is one, and the path: all after the last tab that these need. */
 const LINE = /^(\d{1,16})\t(?:([0-9a-fA-F]{64})\t)?(.*)$/s;
@@ -45,7 +54,8 @@ async function readInventory(file: string): Promise<Map<string, Listed>> {
     const bytes = Number(size);
     const isSafe = !path.includes('\0') && !path.split('/').some((step) => /^\.{0,2}$/.test(step));
     if (isFinderFile(path)) continue;
-    if (!size || !Number.isSafeInteger(bytes) || !isSafe || listed.has(path)) throw invalid();
+    const isPath = isSafe && Buffer.byteLength(path) <= LONGEST_PATH && !listed.has(path);
+    if (!size || !Number.isSafeInteger(bytes) || !isPath) throw invalid();
     listed.set(path, { bytes, ...(sha256 && { sha256: sha256.toLowerCase() }) });
   }
   if (!listed.size) throw invalid();
@@ -81,7 +91,7 @@ export async function compareInventory(
     listed,
     hashed: [...listed.values()].every(({ sha256 }) => sha256),
     totals: each(found, (paths) => paths.length),
-    examples: each(found, (paths) => paths.slice(0, MOST_EXAMPLES)),
+    examples: each(found, examplesOf),
   };
 }
 

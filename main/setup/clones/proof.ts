@@ -12,7 +12,7 @@ import {
   type SiteCopyReceipt,
 } from '../../copies/jobs/index.ts';
 import { stagedTree } from './folders.ts';
-import { compareInventory, type Listed, MOST_EXAMPLES } from './inventory.ts';
+import { compareInventory, examplesOf, type Listed } from './inventory.ts';
 import type { CloneRecord } from './record.ts';
 import type { CloneSource } from './source.ts';
 import { listedLinks, listedTables } from './source-lists.ts';
@@ -147,7 +147,7 @@ export class CloneProof {
     if (!links) throw new Unproven('inventory-invalid');
     const { leftOut, missing } = links;
     totals.missing += missing.length;
-    examples.missing.push(...missing.slice(0, MOST_EXAMPLES));
+    examples.missing.push(...examplesOf(missing));
     if (totals.missing || totals.different || totals.extra)
       throw new Unproven('files-differ', { totals, examples });
     const bytes = tree.bytes + dump.size;
@@ -200,7 +200,7 @@ export class CloneProof {
     if (!receipt && changed !== undefined)
       throw new Unproven('files-differ', {
         totals: { missing: 0, different: 1, extra: 0 },
-        examples: { missing: [], different: [changed], extra: [] },
+        examples: { missing: [], different: examplesOf([changed]), extra: [] },
         changedDuringVerification: true,
       });
     if (!receipt)

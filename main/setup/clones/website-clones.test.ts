@@ -214,6 +214,12 @@ test.each<[string, (clone: Clone) => void, object]>([
     { reason: 'inventory-invalid' },
   ],
   [
+    'a list without line ends',
+    ({ destination }) =>
+      writeFileSync(destination.inventory, `5\t${'a'.repeat(64)}\tindex.php`.repeat(2000)),
+    { reason: 'inventory-invalid' },
+  ],
+  [
     'a database that can’t be restored',
     ({ app }) => {
       app.restores = async () => {
