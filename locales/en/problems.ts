@@ -311,6 +311,8 @@ export default {
   cloneLaunch: 'The clone conversation could not start. Check your connection, then try again.',
   cloneVerification:
     'The downloaded copy did not pass verification. Your AI can repair it: open the conversation or try again.',
+  cloneInterrupted:
+    'The copy was interrupted. Everything downloaded so far is kept, and it goes on from there.',
   cloneLocalRuntime:
     'The backup is verified. Install Local to run WordPress on this computer; setup continues by itself afterwards.',
   cloneLocalPreview:

@@ -108,7 +108,8 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
 
   function headline({ operationId, problem, files }: SiteCloneView) {
     if (!operationId) return t('onboarding.copyNotStarted');
-    if (problem && state !== 'stopped') return ownedCopy(problem.message);
+    if (problem && (state !== 'stopped' || problem.category === 'interrupted'))
+      return ownedCopy(problem.message);
     if (state === 'working' && files.state === 'pending')
       return t('onboarding.OnboardingCopyYourAIIsCheckingTheWebsite');
     return t(HEADLINES[state]);

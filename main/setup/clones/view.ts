@@ -106,8 +106,12 @@ function problemIn(
   if (isAnswering) return;
   if (record.blocker) return problemOf(record.blocker);
   if (live.launchFailed) return problemOf(live.launchFailed);
-  if (process?.turns.at(-1)?.outcome === 'failed') return problemOf('ai-provider');
-  if (verification !== 'failed') return;
+  const outcome = process?.turns.at(-1)?.outcome;
+  if (outcome === 'failed') return problemOf('ai-provider');
+  const isFailed = verification === 'failed';
+  if (outcome === 'interrupted' || (isFailed && record.verification.reason === 'interrupted'))
+    return problemOf('interrupted');
+  if (!isFailed) return;
   const failure = databaseRestoreFailure(record.verification.details?.restoreFailure);
   const message = failure && databaseRestoreRecovery(failure);
   return { ...problemOf('verification'), ...(message && { message }) };
@@ -127,7 +131,7 @@ function stateOf(
   if (isAnswering) return 'working';
   if (live.isWaiting) return 'waiting';
   if (record.blocker) return 'blocked';
-  if (last?.outcome === 'canceled') return 'stopped';
+  if (last?.outcome === 'canceled' || problem === 'interrupted') return 'stopped';
   if (problem === 'ai-provider' || problem === 'launch') return 'failed';
   if (last?.state === 'dispatched') return 'starting';
   // Of another one its AI has not heard: the start was stopped, or the app ended with it.
