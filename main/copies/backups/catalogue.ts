@@ -27,6 +27,13 @@ export const copyKey = (of: {
   attempt: string | null;
 }) => hashOf(JSON.stringify([of.deviceId, of.actor, of.orgId, of.siteId, of.binding, of.attempt]));
 
+/** The same where a new copy may begin: a power cut leaves an empty file, by which nobody finds the former one. */
+export const currentCatalogue = (root: string, key: string): Promise<Catalogue | undefined> =>
+  readCatalogue(root, key).catch((error) => {
+    if (error instanceof SyntaxError || error instanceof z.ZodError) return undefined;
+    throw error;
+  });
+
 export async function readCatalogue(root: string, key: string): Promise<Catalogue | undefined> {
   const file = fileOf(root, key);
   const found = await standingAt(file);

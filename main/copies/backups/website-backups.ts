@@ -19,6 +19,7 @@ import { BackupCall, type BackupContext } from './call.ts';
 import {
   type Catalogue,
   copyKey,
+  currentCatalogue,
   demandPrivateFolder,
   readCatalogue,
   removeCatalogueOf,
@@ -169,7 +170,7 @@ export class WebsiteBackups {
     if (context?.kind !== 'setup')
       await this.#previews.end(site, source.localFirst && action !== 'refresh' ? key : undefined);
 
-    let known = await readCatalogue(root, key);
+    let known = await currentCatalogue(root, key);
     const scopeOf = ({ operationId }: Catalogue): CopyScope => ({
       accountId: actor,
       orgId,

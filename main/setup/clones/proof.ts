@@ -55,10 +55,7 @@ export class CloneProof {
       if (!passed) return;
       const live = this.#store.live(record.key);
       live.receipt = Promise.resolve(receipt);
-      const { website, database, transfer } = destinationOf(this.#store.staging(record));
-      for (const path of [website, database, transfer])
-        await rm(path, { recursive: true, force: true }).catch(() => {});
-      delete live.walk;
+      await this.#clearDownload(record);
       if (localRoute(source.workflow.mode)) await this.#showVerified(record, receipt, isCurrent);
     } catch (error) {
       if (!isCurrent()) return;
@@ -124,9 +121,22 @@ export class CloneProof {
     return live.preview?.state === 'ready';
   }
 
-  #inspect(record: CloneRecord) {
+  /** The proven copy takes the place of what was downloaded for it. */
+  async #clearDownload(record: CloneRecord) {
+    const { website, database, transfer } = destinationOf(this.#store.staging(record));
+    for (const path of [website, database, transfer])
+      await rm(path, { recursive: true, force: true }).catch(() => {});
+    delete this.#store.live(record.key).walk;
+  }
+
+  async #inspect(record: CloneRecord) {
     const nothing = { job: undefined, receipt: undefined };
-    return this.#store.options.jobs.inspect(this.#store.scope(record)).catch(() => nothing);
+    const found = await this.#store.options.jobs
+      .inspect(this.#store.scope(record))
+      .catch(() => nothing);
+    // The app may have ended between the proof and this.
+    if (found.receipt) await this.#clearDownload(record);
+    return found;
   }
 
   async #prove(record: CloneRecord, signal: AbortSignal) {

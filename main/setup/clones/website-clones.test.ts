@@ -168,9 +168,12 @@ test('a download becomes a proven copy, which stays one after a restart', async 
   expect(readdirSync(destination.root)).toEqual(['source-inventory.tsv', 'source-links.tsv']);
   expect(await ask('status')).toMatchObject({ links: [{ path: 'media', place: '/mnt/media' }] });
   endReply();
+  // As if the app had ended before they were gone.
+  download();
   await restart();
   const ready = { state: 'verified', ready: true, files: { receivedFiles: 2 } };
   expect(await ask('status', { fresh: true })).toMatchObject(ready);
+  expect(existsSync(destination.website)).toBe(false);
   const saved = await receipt();
   expect(saved?.files.map(({ path }) => path)).toEqual([
     'website/index.php',
