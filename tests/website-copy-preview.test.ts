@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { chromium } from 'playwright-core';
@@ -58,6 +58,11 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
 
   test('is copied, and its copy opens in a window of its own', async () => {
     const before = leftBehind();
+    // Of a host whose cache server nobody reaches from here.
+    writeFileSync(
+      join(example.home, 'harborbakery.example/public_html/wp-content/object-cache.php'),
+      '<?php exit( "There is no cache server." );',
+    );
     await copy('start');
     const patience = { timeout: 110_000, interval: 1000 };
     await expect.poll(async () => (await copy('status')).job?.state, patience).toBe('complete');

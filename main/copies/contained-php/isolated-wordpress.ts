@@ -1,6 +1,9 @@
 /** A text as PHP's own literal. */
 export const phpLiteral = (text: string) => `'${text.replace(/[\\']/g, '\\$&')}'`;
 
+/** What a host puts into a website's "wp-content" for its own servers. WordPress loads them by itself. */
+export const HOST_LOADERS = ['db.php', 'object-cache.php', 'advanced-cache.php', 'sunrise.php'];
+
 interface IsolatedWordPress {
   database: { name: string; user: string; password: string; socket: string };
   prefix: string;

@@ -9,6 +9,7 @@ import {
   containedPhpProfile,
   disabledPhpFunctions,
   freePort,
+  HOST_LOADERS,
   inReplacingOrder,
   isolatedSettings,
   phpSettings,
@@ -195,7 +196,8 @@ async function writeGenerated(made: {
   const settings = join(site, 'wp-config.php');
   const plugins = join(site, 'wp-content/mu-plugins');
   const create = (file: string, text: string) => writeFile(file, text, { flag: 'wx', mode: 0o600 });
-  await rm(settings, { force: true });
+  for (const file of [settings, ...HOST_LOADERS.map((name) => join(site, 'wp-content', name))])
+    await rm(file, { force: true });
   const account = { name: database, user: 'root', password: '', socket };
   await create(
     settings,

@@ -1,12 +1,10 @@
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { standingAt } from '../../base/files/index.ts';
+import { HOST_LOADERS } from '../../copies/contained-php/index.ts';
 import type { CopyEntry } from '../../copies/jobs/index.ts';
 import { LocalPreparationError } from '../app/index.ts';
 import { isUnchanged } from './plain-file.ts';
-
-/** What a host puts into WordPress for its own servers. WordPress loads them by itself. */
-const LOADERS = ['db.php', 'object-cache.php', 'advanced-cache.php', 'sunrise.php'];
 
 /** Moves the copied ones out of the website. */
 export async function setLoadersAside(
@@ -15,7 +13,7 @@ export async function setLoadersAside(
   files: readonly CopyEntry[],
   signal: AbortSignal,
 ): Promise<void> {
-  for (const name of LOADERS) {
+  for (const name of HOST_LOADERS) {
     const loader = join(target, 'wp-content', name);
     const aside = join(disabled, name);
     const copied = files.find(({ path }) => path === `website/wp-content/${name}`);
@@ -33,7 +31,7 @@ export async function setLoadersAside(
 
 /** Fails when one has come since. */
 export async function refuseLoaders(target: string): Promise<void> {
-  for (const name of LOADERS)
+  for (const name of HOST_LOADERS)
     if (await standingAt(join(target, 'wp-content', name)))
       throw new LocalPreparationError(
         'A host-specific loader was added to the Local copy. Review it before restarting WordPress.',
