@@ -50,6 +50,9 @@ const newestReply = () =>
     .limit(1)
     .executeTakeFirst();
 
+/** The accesses to live websites that nobody has given back. */
+const accesses = () => started.cloud.database.selectFrom('project_runs').select('id').execute();
+
 test('a reply goes on while the page’s process dies and comes back', async () => {
   const { app } = started;
   await say('#slow\n#silent');
@@ -93,6 +96,7 @@ test('a killed app loses no word that was on the screen, and leaves nothing runn
   started.app.process.kill('SIGKILL');
   await expect.poll(() => started.app.process.signalCode).toBe('SIGKILL');
   expect(running()).toHaveLength(1);
+  expect(await accesses()).toHaveLength(1);
 
   started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
   const reply = conversation().getByRole('article').last();
@@ -102,6 +106,7 @@ test('a killed app loses no word that was on the screen, and leaves nothing runn
   expect(shown).toMatch(/^First.*Second.*I try it again and again\.$/s);
   expect(await newestReply()).toMatchObject({ role: 'assistant', status: 'canceled' });
   await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(accesses).toEqual([]);
 
   await conversation().getByLabel('Message Trellane').fill('Half a thought');
   await started.app.page.waitForFunction(() =>
