@@ -147,8 +147,7 @@ export function createServices(place: Place) {
     folder: profileFile('ai-processes'),
     hasFileModes: platform.os !== 'windows',
     deviceId,
-    actor: signedInPerson,
-    api: cloudCall,
+    session: account.session,
     isAnswering,
   });
   const copies = createCopyServices({
@@ -167,8 +166,7 @@ export function createServices(place: Place) {
   const workflowSetups = createWorkflowSetups({
     processes: aiProcesses,
     deviceId,
-    api: cloudCall,
-    actor: signedInPerson,
+    session: account.session,
     isAnswering,
     sources: websiteSources,
     backups: copies.setupBackups,

@@ -134,7 +134,12 @@ export function createEnding({
     // What isn't recorded now is read from the saved conversation by whoever goes on with the work.
     if (isProcess)
       await options.setups
-        .settle(input, failed() ? 'failed' : stopped ? 'canceled' : 'complete', lastLimit(signal))
+        .settle(
+          reservation.person,
+          input,
+          failed() ? 'failed' : stopped ? 'canceled' : 'complete',
+          lastLimit(signal),
+        )
         .catch(() => {});
     return { text: closed.text, stopped, saved };
   }

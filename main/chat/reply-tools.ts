@@ -42,6 +42,7 @@ async function toolsOfKind(run: Run, prepared: PreparedReply, tools: AgentToolOp
   const { attachments } = prepared;
   const setup = run.options.setups.tools({
     ...tools,
+    person: run.reservation.person,
     closeStaging() {
       attachments.detachAll();
       return attachments.flush();

@@ -34,24 +34,25 @@ export async function pinActionRuntime(
   place: { orgId: string; siteId: string },
   signal: AbortSignal,
 ) {
-  const userId = parts.actor();
-  if (!userId) throw new Error('Sign in before preparing local website work.');
+  const person = parts.session();
+  if (!person) throw new Error('Sign in before preparing local website work.');
   const check = () => {
     signal.throwIfAborted();
-    if (parts.actor() !== userId) throw new Error('The local Action account changed.');
+    if (person.signal.aborted) throw new Error('The local Action account changed.');
   };
 
-  async function activeSetup(otherwise: string) {
-    const { setup, pendingLocal } = await readActiveSetup(parts, place);
+  const activeSetup = async (otherwise: string) => {
+    const { setup, pendingLocal } = await readActiveSetup(parts, person, place);
     check();
     if (!setup?.owned || setup.state !== 'active' || !localRoute(setup.target.mode))
       throw new Error(otherwise);
     if (pendingLocal)
       throw new Error('Finish the pending Local workflow setup before this Action.');
     return setup;
-  }
+  };
 
   async function look() {
+    check();
     const setup = await activeSetup(
       'The local-first workflow is not active on this computer. Continue its workflow setup before this Action.',
     );

@@ -3,8 +3,9 @@ import {
   deliverySetupRequests,
   localRoute,
 } from '../../../shared/cloud/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
-import { ask, type CloudCall } from '../../cloud/call/index.ts';
+import { ask } from '../../cloud/call/index.ts';
 import {
   type Admit,
   type LocalPreparationAction,
@@ -18,10 +19,8 @@ import { type LocalBinding, type ResolvedLocal, resolveSavedLocal } from './loca
 import { runtimeAdmission } from './runtime-admission.ts';
 
 export interface LocalRuntimeParts {
-  api: CloudCall;
   deviceId: () => Promise<string>;
-  /** The signed-in person; nobody while somebody signs out. */
-  actor: () => string | undefined;
+  session: () => Session | undefined;
   sources: Pick<WebsiteSources, 'status'>;
   localWordPress: LocalWordPress;
   /** Holds the records of websites that are prepared in the Local app. */
@@ -45,7 +44,11 @@ interface Website {
 }
 
 /** What the cloud says of the route in force, for this computer. */
-export async function readActiveSetup({ api, deviceId }: LocalRuntimeParts, website: Website) {
+export async function readActiveSetup(
+  { deviceId }: LocalRuntimeParts,
+  { api }: Session,
+  website: Website,
+) {
   const { orgId: org, siteId: site } = website;
   return ask(api, deliverySetupRequests.activeRuntime, {
     org,
@@ -60,17 +63,14 @@ export async function ensureRuntime(
   place: Website,
   signal: AbortSignal,
 ): Promise<ActiveRuntime | undefined> {
-  const userId = parts.actor();
-  if (!userId) throw new Error('Sign in before starting Local WordPress.');
-  const { setup, pendingLocal } = await readActiveSetup(parts, place);
+  const person = parts.session();
+  if (!person) throw new Error('Sign in before starting Local WordPress.');
+  const { setup, pendingLocal } = await readActiveSetup(parts, person, place);
   if (pendingLocal) return PREPARING;
   if (!setup?.owned || setup.state !== 'active' || !setup.chatId || !localRoute(setup.target.mode))
     return undefined;
-  const runtime = await openRuntime(
-    parts,
-    { ...place, userId },
-    { ...setup, chatId: setup.chatId },
-  );
+  const { chatId } = setup;
+  const runtime = await openRuntime(parts, person, place, { ...setup, chatId });
   const saved = setup.assessment?.localBinding;
   return saved ? runtime.showBound(saved, signal) : runtime.showPrepared(signal);
 }
@@ -80,29 +80,30 @@ export async function runtimeFolder(
   parts: LocalRuntimeParts,
   place: Website,
 ): Promise<string | undefined> {
-  const userId = parts.actor();
-  if (!userId) throw new Error('Sign in before reading the Local folder.');
-  const { setup } = await readActiveSetup(parts, place);
+  const person = parts.session();
+  if (!person) throw new Error('Sign in before reading the Local folder.');
+  const { setup } = await readActiveSetup(parts, person, place);
   if (!setup?.owned || !setup.chatId || !localRoute(setup.target.mode)) return undefined;
   const { chatId } = setup;
-  const runtime = await openRuntime(parts, { ...place, userId }, { ...setup, chatId });
+  const runtime = await openRuntime(parts, person, place, { ...setup, chatId });
   const folder = await runtime.folder(setup.assessment?.localBinding);
-  if (parts.actor() !== userId) throw new Error('The signed-in account changed.');
+  person.signal.throwIfAborted();
   return folder;
 }
 
 async function openRuntime(
   parts: LocalRuntimeParts,
-  { orgId, siteId, userId }: Website & { userId: string },
+  person: Session,
+  { orgId, siteId }: Website,
   { id: setupId, chatId }: DeliverySetup & { chatId: string },
 ) {
-  const { api, actor, sources, localWordPress, localFolder } = parts;
+  const { sources, localWordPress, localFolder } = parts;
   const deviceId = await parts.deviceId();
   const asked = { org: orgId, site: siteId, query: { id: setupId, deviceId, chatId } };
-  const { website } = await ask(api, deliverySetupRequests.runtime, asked);
+  const { website } = await ask(person.api, deliverySetupRequests.runtime, asked);
   if (website.id !== siteId) throw new Error('The cloud service answered for another website.');
-  const owner = { userId, orgId, setupId, website };
-  const admit: Admit = runtimeAdmission({ api, actor, deviceId, chatId, ...owner });
+  const owner = { userId: person.userId, orgId, setupId, website };
+  const admit: Admit = runtimeAdmission({ person, deviceId, chatId, ...owner });
   const { provision } = localWordPress;
   const prepare = (action: LocalPreparationAction, signal: AbortSignal) =>
     provision?.({ ...owner, root: localFolder, action }, signal, admit, admit);

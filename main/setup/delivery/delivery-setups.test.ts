@@ -8,6 +8,7 @@ import type { Delivery, DeliverySetup } from '../../../shared/cloud/index.ts';
 import type { RunInput } from '../../../shared/runs/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { LocalRuntimeAccessLost, type LocalWordPress } from '../../local/app/index.ts';
+import { signedIn } from '../../test-session.ts';
 import { createAiProcesses } from '../launched-work/index.ts';
 import { createWorkflowSetups } from './index.ts';
 
@@ -64,10 +65,10 @@ async function computer(refusals: Record<string, Error> = {}) {
       };
     return { setup };
   }
+  const person = signedIn(api).session;
   const shared = {
     deviceId: async () => deviceId,
-    actor: () => 'robin',
-    api,
+    session: () => person,
     isAnswering: (_org: string, chatId: string) => live.has(chatId),
   };
   const folder = join(await mkdtemp(join(tmpdir(), 'setups-')), 'ai-processes');
@@ -122,7 +123,7 @@ async function computer(refusals: Record<string, Error> = {}) {
       const run = runs.at(-1);
       if (!run) throw new Error('Nothing runs.');
       live.delete(run.chatId);
-      await setups.settle(run, 'complete');
+      await setups.settle(person, run, 'complete');
     },
     /** The tool of a reply in this conversation. */
     tool(chatId: string) {
@@ -132,7 +133,7 @@ async function computer(refusals: Record<string, Error> = {}) {
         api,
         chatId,
         deviceId,
-        userId: 'robin',
+        person,
         signal: new AbortController().signal,
         showStep: ({ state }) => steps.push(state),
         attachWebsite: async () => ({}) as never,

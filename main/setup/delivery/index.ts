@@ -9,6 +9,7 @@ import {
   stagingRoute,
 } from '../../../shared/cloud/index.ts';
 import type { RunInput } from '../../../shared/runs/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
 import type { LocalWordPress } from '../../local/app/index.ts';
@@ -29,9 +30,7 @@ export type { SetupBackups } from './backups.ts';
 interface WorkflowSetupsOptions {
   processes: AiProcesses;
   deviceId: () => Promise<string>;
-  api: CloudCall;
-  /** The signed-in person; nobody while somebody signs out. */
-  actor: () => string | undefined;
+  session: () => Session | undefined;
   /** Whether the conversation is being answered at this moment. */
   isAnswering: (orgId: string, chatId: string) => boolean;
   /** Answers a message in the window. Completes when the AI tool has started. */
@@ -54,13 +53,20 @@ export type WorkflowSetups = ReturnType<typeof createWorkflowSetups>;
 
 /** Has the person's AI recommend, prepare and check the route by which changes reach a website. */
 export function createWorkflowSetups(options: WorkflowSetupsOptions) {
-  const { processes, deviceId, api, actor, isAnswering, startRun } = options;
+  const { processes, deviceId, session, isAnswering, startRun } = options;
   const { sources, backups, localWordPress, localFolder } = options;
   /** What every reply of a setup works with. */
-  const shared = { actor, sources, backups, localWordPress, localFolder };
+  const shared = { sources, backups, localWordPress, localFolder };
   const placeOf = ({ orgId, siteId }: Website) => ({ org: orgId, site: siteId });
 
+  function signedIn(): Session {
+    const person = session();
+    if (!person) throw new Error('Sign in before setting up this workflow.');
+    return person;
+  }
+
   async function read(
+    api: CloudCall,
     website: Website,
     limits?: { signal?: AbortSignal },
   ): Promise<DeliverySetup | null> {
@@ -77,15 +83,15 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   }
 
   /** The pending setup or the recommendation that this conversation serves. */
-  async function ownerOf(orgId: string, chatId: string, process: string) {
-    const record = await processes.forChat(orgId, chatId);
+  async function ownerOf(orgId: string, chatId: string, process: string, person?: Session) {
+    const record = await processes.forChat(orgId, chatId, person);
     return record?.process === process && record.siteId
       ? { ...record, siteId: record.siteId }
       : undefined;
   }
 
   /** Tells the cloud where the setup goes on, before every reply. */
-  const attached = (operationId: string) => async (run: RunInput) => {
+  const attached = (api: CloudCall, operationId: string) => async (run: RunInput) => {
     const { orgId, chatId } = run;
     const owner = await ownerOf(orgId, chatId, SETUP);
     if (owner?.operationId !== operationId)
@@ -128,6 +134,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
 
   /** Has the pending setup answered, in a conversation of its own unless another is named. */
   async function carryOn(
+    api: CloudCall,
     request: Request<'start' | 'resume'>,
     setup: DeliverySetup | null,
     chatId?: string,
@@ -152,13 +159,13 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
           kind === 'launch' && overStaging
             ? skillMessage(STAGING_SKILL)
             : skillMessage(WORKFLOW_SKILL, { resume: kind === 'resume', workflow: mode }),
-        startRun: attached(operationId),
+        startRun: attached(api, operationId),
       }),
       'The setup response could not start. Progress is saved; continue this setup to retry.',
     );
   }
 
-  async function cancel(request: Request<'cancel'>, setup: DeliverySetup | null) {
+  async function cancel(api: CloudCall, request: Request<'cancel'>, setup: DeliverySetup | null) {
     const { orgId, operationId: id, revision } = request;
     if (setup?.chatId && isAnswering(orgId, setup.chatId))
       throw new Error('Stop the setup response before canceling this workflow change.');
@@ -175,13 +182,8 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   return {
     /** Carries out what the window asks, and answers how things stand after it. */
     async handle(request: WorkflowSetupRequest): Promise<WorkflowSetupView> {
-      const person = actor();
-      if (!person) throw new Error('Sign in before setting up this workflow.');
-      const samePerson = () => {
-        if (actor() !== person) throw new Error('The signed-in account changed.');
-      };
-      let setup = await read(request);
-      samePerson();
+      const { api } = signedIn();
+      let setup = await read(api, request);
       switch (request.action) {
         case 'status':
           break;
@@ -193,17 +195,16 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
           const chatId = await continuedChat(request, setup);
           const body = { operationId, deviceId: await deviceId(), revision, target };
           const answer = await ask(api, deliverySetupRequests.start, { ...placeOf(request), body });
-          samePerson();
-          await carryOn(request, answer.setup, chatId);
-          setup = await read(request);
+          await carryOn(api, request, answer.setup, chatId);
+          setup = await read(api, request);
           break;
         }
         case 'resume':
-          await carryOn(request, setup);
-          setup = await read(request);
+          await carryOn(api, request, setup);
+          setup = await read(api, request);
           break;
         case 'cancel':
-          setup = await cancel(request, setup);
+          setup = await cancel(api, request, setup);
           if (localRoute(setup.target.mode)) bringBack(request);
       }
       const running = Boolean(setup?.chatId && isAnswering(request.orgId, setup.chatId));
@@ -213,7 +214,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     /** The pending setup that this conversation serves. */
     async forChat(orgId: string, chatId: string): Promise<WorkRecord | undefined> {
       const owner = await ownerOf(orgId, chatId, SETUP);
-      const setup = owner && (await read(owner));
+      const setup = owner && (await read(signedIn().api, owner));
       return setup?.id === owner?.operationId && setup && isPending(setup) ? owner : undefined;
     },
 
@@ -247,16 +248,18 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
 
     /** After every reply of such work, however it ended. */
     async settle(
+      person: Session,
       { orgId, chatId, runId }: RunInput,
       outcome: Outcome,
       limits?: { signal?: AbortSignal },
     ): Promise<void> {
       await processes.settle(orgId, chatId, runId, outcome);
-      const owner = await ownerOf(orgId, chatId, SETUP);
-      const setup = owner && (await read(owner, limits));
+      const owner = await ownerOf(orgId, chatId, SETUP, person);
+      const setup = owner && (await read(person.lastingApi, owner, limits));
       if (!setup || setup.id !== owner.operationId || !isPending(setup)) return;
       const body = { action: 'settle', id: setup.id, deviceId: await deviceId(), chatId } as const;
-      await tell(api, deliverySetupRequests.change, { ...placeOf(owner), body }, limits);
+      const { lastingApi } = person;
+      await tell(lastingApi, deliverySetupRequests.change, { ...placeOf(owner), body }, limits);
     },
   };
 }

@@ -9,6 +9,7 @@ import {
   type LocalWordPress,
   localAuthority,
 } from '../../local/app/index.ts';
+import { signedIn } from '../../test-session.ts';
 import { createWorkflowSetups } from './index.ts';
 import { resolveSkillLocal } from './local-binding.ts';
 
@@ -47,7 +48,6 @@ async function computer() {
     target: { mode: 'local-production', stagingSiteId: null, instructions: '' },
   };
   const state = {
-    person: 'robin',
     setup: setup as DeliverySetup | null,
     pendingLocal: false,
     source: source as Omit<typeof source, 'revision'> & { revision: string },
@@ -92,14 +92,14 @@ async function computer() {
       } satisfies LocalPreparationResult;
     },
   };
+  const { account } = signedIn(async (address) => {
+    const { setup, pendingLocal } = state;
+    return address.includes('/active-runtime') ? { setup, pendingLocal } : { setup, website };
+  });
   const setups = createWorkflowSetups({
     processes: { read: async () => undefined } as never,
     deviceId: async () => 'device',
-    async api(address) {
-      const { setup, pendingLocal } = state;
-      return address.includes('/active-runtime') ? { setup, pendingLocal } : { setup, website };
-    },
-    actor: () => state.person,
+    session: account.session,
     isAnswering: () => false,
     startRun: async () => {},
     sources: { status: async () => state.source } as never,
@@ -109,6 +109,7 @@ async function computer() {
   const tools = setups.localRuntimeTools({ orgId, siteId, signal, showStep() {} });
   return {
     state,
+    account,
     setup,
     wordpress,
     /** The route was checked with this very website. */
@@ -183,7 +184,7 @@ test('where no route of this computer is in force, no website is started', async
 test.each([true, false])(
   'an Action keeps to the website that it began with (assessed: %s)',
   async (isAssessed) => {
-    const { state, assess, pin, wordpress } = await computer();
+    const { state, account, assess, pin, wordpress } = await computer();
     if (isAssessed) await assess();
     const runtime = await pin();
     expect(runtime).toMatchObject({
@@ -202,7 +203,7 @@ test.each([true, false])(
     await expect(runtime.recheck()).rejects.toThrow('source binding changed during this Action');
     state.setup = setup;
     expect(await runtime.recheck()).toBe(URL);
-    state.person = 'june';
+    account.confirm('june', 'another');
     await expect(runtime.recheck()).rejects.toThrow('The local Action account changed.');
   },
 );

@@ -1,13 +1,11 @@
 import { deliverySetupRequests, localRoute } from '../../../shared/cloud/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
-import { ask, type CloudCall } from '../../cloud/call/index.ts';
+import { ask } from '../../cloud/call/index.ts';
 import { type Admit, LocalRuntimeAccessLost } from '../../local/app/index.ts';
 
 interface RuntimeRight {
-  api: CloudCall;
-  /** The signed-in person; nobody while somebody signs out. */
-  actor: () => string | undefined;
-  userId: string;
+  person: Session;
   orgId: string;
   deviceId: string;
   chatId: string;
@@ -22,14 +20,14 @@ const GONE = [401, 403, 404, 409];
  * gone for good fails as lost; a cloud that can't be reached fails as itself.
  */
 export function runtimeAdmission(right: RuntimeRight): Admit {
-  const { api, actor, userId, orgId, deviceId, chatId, setupId, website } = right;
+  const { person, orgId, deviceId, chatId, setupId, website } = right;
   const samePerson = () => {
-    if (actor() !== userId) throw new LocalRuntimeAccessLost('The signed-in account changed.');
+    if (person.signal.aborted) throw new LocalRuntimeAccessLost('The signed-in account changed.');
   };
   return async () => {
     samePerson();
     const place = { org: orgId, site: website.id, query: { id: setupId, deviceId, chatId } };
-    const found = await ask(api, deliverySetupRequests.runtime, place).catch((error) => {
+    const found = await ask(person.api, deliverySetupRequests.runtime, place).catch((error) => {
       samePerson();
       if (error instanceof CloudRequestError && GONE.includes(error.status))
         throw new LocalRuntimeAccessLost('Local runtime access was revoked.');

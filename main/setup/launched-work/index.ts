@@ -1,5 +1,5 @@
+import type { Session } from '../../account/session/index.ts';
 import { keyedQueue } from '../../base/files/index.ts';
-import type { CloudCall } from '../../cloud/call/index.ts';
 import { carryOn, type Launched, type WorkLaunch } from './launch.ts';
 import { changedTurn, keyOf, type Outcome, type WorkRecord, type WorkTarget } from './record.ts';
 import { type RecordsOptions, WorkRecords } from './records.ts';
@@ -8,9 +8,7 @@ export type { Launched, WorkLaunch } from './launch.ts';
 export type { Outcome, WorkRecord, WorkTarget } from './record.ts';
 
 export interface AiProcessesOptions extends RecordsOptions {
-  /** The signed-in person; nobody while somebody signs out. */
-  actor: () => string | undefined;
-  api: CloudCall;
+  session: () => Session | undefined;
   /** Whether the conversation is being answered at this moment. */
   isAnswering: (orgId: string, chatId: string) => boolean;
 }
@@ -22,23 +20,26 @@ export type AiProcesses = ReturnType<typeof createAiProcesses>;
  * repeats it: a task is sent once, and no second reply starts while one runs.
  */
 export function createAiProcesses(options: AiProcessesOptions) {
-  const { actor, deviceId } = options;
+  const { session, deviceId } = options;
   const records = new WorkRecords(options);
   const inTurn = keyedQueue();
   /** Stops that are still being recorded, by the reply's run id: its end must not overtake them. */
   const stops = new Map<string, Promise<void>>();
 
-  function signedIn(): string {
-    const person = actor();
+  function signedIn(): Session {
+    const person = session();
     if (!person) throw new Error('Sign in before starting this work.');
     return person;
   }
 
   /** The signed-in person's record that owns this conversation. Replies ask for it while they are being launched. */
-  async function forChat(orgId: string, chatId: string): Promise<WorkRecord | undefined> {
-    const person = signedIn();
+  async function forChat(
+    orgId: string,
+    chatId: string,
+    { userId } = signedIn(),
+  ): Promise<WorkRecord | undefined> {
     const record = await records.ownerOf(orgId, chatId);
-    return record?.actorId === person ? record : undefined;
+    return record?.actorId === userId ? record : undefined;
   }
 
   type Turn = WorkRecord['turns'][number];
@@ -47,7 +48,7 @@ export function createAiProcesses(options: AiProcessesOptions) {
     [orgId, chatId, runId]: [string, string, string],
     change: (turn: Turn) => Partial<Turn>,
   ) {
-    const owner = await forChat(orgId, chatId).catch(() => undefined);
+    const owner = await records.ownerOf(orgId, chatId).catch(() => undefined);
     if (!owner) return;
     await inTurn(owner.key, async () => {
       const record = await records.load(owner.key);
@@ -63,14 +64,14 @@ export function createAiProcesses(options: AiProcessesOptions) {
 
     /** What is remembered of this work for the signed-in person on this computer. */
     async read(target: WorkTarget): Promise<WorkRecord | undefined> {
-      const person = signedIn();
-      return records.load(keyOf(await deviceId(), person, target));
+      const { userId } = signedIn();
+      return records.load(keyOf(await deviceId(), userId, target));
     },
 
     /** Sees to it that the operation has its conversation, its task and at most one reply at work. */
     async launch(launch: WorkLaunch): Promise<Launched> {
       const person = signedIn();
-      const key = keyOf(await deviceId(), person, launch);
+      const key = keyOf(await deviceId(), person.userId, launch);
       return inTurn(key, () =>
         carryOn({ ...options, records, isStopped: (id) => stops.has(id) }, launch, person, key),
       );

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { chatRequests } from '../../../shared/cloud/index.ts';
 import type { AiSelection, RunInput } from '../../../shared/runs/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import { tell } from '../../cloud/call/index.ts';
 import { findOrMakeChat, savedOutcome } from './conversation.ts';
 import type { AiProcessesOptions } from './index.ts';
@@ -36,12 +37,12 @@ export type Launched =
 export async function carryOn(
   options: AiProcessesOptions & { records: WorkRecords; isStopped: (runId: string) => boolean },
   launch: WorkLaunch,
-  person: string,
+  { userId, api, signal }: Session,
   key: string,
 ): Promise<Launched> {
-  const { records, api } = options;
+  const { records } = options;
   const { orgId, selection } = launch;
-  let record = await recordOf(options, launch, person, key);
+  let record = await recordOf(options, launch, userId, key);
   const chatId = record.chatId ?? launch.chatId ?? (await findOrMakeChat(api, record));
   if (!record.chatId) record = await records.save({ ...record, chatId });
   const change = (last: Partial<Turn>) =>
@@ -49,7 +50,7 @@ export async function carryOn(
 
   let resume = launch.resume ?? false;
   for (;;) {
-    if (options.actor() !== person) throw new Error('The signed-in account changed.');
+    signal.throwIfAborted();
     const turn = record.turns.at(-1) as Turn;
     const { messageId } = turn;
     const isAnswered = options.isAnswering(orgId, chatId);

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RunInput } from '../../../shared/runs/index.ts';
+import { signedIn } from '../../test-session.ts';
 import { createAiProcesses, type WorkLaunch } from './index.ts';
 
 interface Chat {
@@ -31,7 +32,6 @@ async function computer() {
   const messages = new Map<string, Message[]>();
   const live = new Set<string>();
   const runs: RunInput[] = [];
-  let person: string | undefined = 'robin';
 
   async function api(path: string, method = 'GET', body?: unknown) {
     const chatId = /\/chats\/([^/]+)\/messages$/.exec(path)?.[1];
@@ -57,13 +57,13 @@ async function computer() {
     chats.push(added);
     return added;
   }
+  const { account } = signedIn(api);
   const start = () =>
     createAiProcesses({
       folder,
       deviceId: async () => deviceId,
       hasFileModes: true,
-      actor: () => person,
-      api,
+      session: account.session,
       isAnswering: (_org, chatId) => live.has(chatId),
     });
   const launch: WorkLaunch = {
@@ -90,7 +90,7 @@ async function computer() {
     live,
     runs,
     signIn: (id: string | undefined) => {
-      person = id;
+      account.confirm(id, id ?? '');
     },
     /** The reply ends, and says so in its conversation. */
     reply(chatId: string, status: string) {

@@ -53,7 +53,8 @@ function step(
   fields: z.ZodRawShape = {},
 ): Operation {
   return operation(label, { revision, ...fields }, async (call, args: StepFields) => {
-    const { localWordPress, localFolder, userId, orgId, signal } = call.options;
+    const { localWordPress, localFolder, person, orgId, signal } = call.options;
+    const { userId } = person;
     const { setup, website } = await call.context();
     if (!localRoute(setup.target.mode))
       throw new SafeToolError('This workflow does not require a local WordPress site.');

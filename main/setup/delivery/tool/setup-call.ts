@@ -6,6 +6,7 @@ import {
   isPending,
   reading,
 } from '../../../../shared/cloud/index.ts';
+import type { Session } from '../../../account/session/index.ts';
 import type { AgentToolOptions } from '../../../ai/agent-tools/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
@@ -24,18 +25,10 @@ import { runtimeAdmission } from '../runtime-admission.ts';
 export interface SetupToolOptions
   extends Pick<
     AgentToolOptions,
-    | 'api'
-    | 'orgId'
-    | 'chatId'
-    | 'siteId'
-    | 'userId'
-    | 'deviceId'
-    | 'signal'
-    | 'showStep'
-    | 'attachWebsite'
+    'api' | 'orgId' | 'chatId' | 'siteId' | 'deviceId' | 'signal' | 'showStep' | 'attachWebsite'
   > {
-  /** The signed-in person; nobody while somebody signs out. */
-  actor: () => string | undefined;
+  /** Whom the reply is for. */
+  person: Session;
   /** The work that the reply's conversation serves. */
   owner: () => Promise<WorkRecord | undefined>;
   sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
@@ -65,7 +58,7 @@ export async function openSetup(options: SetupToolOptions) {
 
   function assertAccess(): string {
     signal.throwIfAborted();
-    if (!options.siteId || options.actor() !== options.userId)
+    if (!options.siteId || options.person.signal.aborted)
       throw new SafeToolError('Website setup access changed. Sign in and reopen its conversation.');
     return options.siteId;
   }
