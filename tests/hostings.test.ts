@@ -81,26 +81,38 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
-  'a server that has another identity than the one that was seen gets no sign-in',
+  'a server with another identity gets no sign-in until a person confirms it, and a mistyped password is typed anew',
   async () => {
     const { person, cloud } = world;
     const place = await add('Moved host');
     const server = { hostname: PASSWORD_HOST, port: 22, username: PASSWORD_ACCOUNT.username };
-    await person.ask(hostingRequests.saveAccess, {
-      ...place,
-      body: { server, method: 'password', password: 'a secret' },
-    });
-    const ssh = { ...server, method: 'password' as const, pendingFingerprint: 'SHA256:before' };
+    const save = (password: string) =>
+      person.ask(hostingRequests.saveAccess, {
+        ...place,
+        body: { server, method: 'password', password },
+      });
+    const verify = (fingerprint: string, trustServer: boolean) =>
+      person.ask(hostingRequests.verifyServer, { ...place, body: { fingerprint, trustServer } });
+    await save('mistyped');
+    const ssh = { ...server, method: 'password' as const, fingerprint: 'SHA256:before' };
     await cloud.database
       .updateTable('hostings')
       .set({ connection: JSON.stringify({ ssh }) })
       .where('id', '=', place.hosting)
       .execute();
-    const body = { fingerprint: 'SHA256:before', trustServer: true };
-    expect(await person.ask(hostingRequests.verifyServer, { ...place, body })).toMatchObject({
+    expect(await verify('SHA256:before', true)).toMatchObject({
       ok: false,
       error: expect.stringContaining('another identity'),
     });
+    const { connection } = await person.ask(hostingRequests.connectionContext, place);
+    const shown = connection.ssh?.pendingFingerprint ?? '';
+    expect(await verify(shown, false)).toMatchObject({ ok: false });
+    expect(await verify(shown, true)).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('did not accept'),
+    });
+    await save(PASSWORD_ACCOUNT.password);
+    expect(await verify(shown, true)).toMatchObject({ ok: true });
   },
 );
 

@@ -12,7 +12,7 @@ import {
   serverSecretOf,
 } from '../website-server/index.ts';
 import { discoveryAfter } from './access-revision.ts';
-import { changeConnection } from './saved-connection.ts';
+import { changeConnection, lockHosting } from './saved-connection.ts';
 
 type Ssh = NonNullable<HostingConnection['ssh']>;
 
@@ -26,22 +26,36 @@ const UNSURE =
 const CHANGED_IDENTITY =
   'The server shows another identity than the one you saw. Check its identity again before Trellane signs in.';
 
-/** Saves how to get into a hosting's server. Nobody signs in before a person has confirmed the server's identity. */
+/**
+ * Saves how to get into a hosting's server, also in place of what was saved. Nobody signs in before a person has
+ * confirmed the server's identity, which stays confirmed for the same address.
+ */
 export async function saveAccess(
   services: Services,
   hostingId: string,
   access: { server: ServerAddress; method: Ssh['method']; password?: string | undefined },
 ) {
   const { server, method, password } = access;
-  const key = method === 'trellane-key' ? newKey() : undefined;
-  const secret = key ? { privateKey: key.private } : { password: password ?? '' };
   await transaction(services.database, async (database) => {
-    await saveServerSecret({ ...services, database }, hostingId, secret);
+    await lockHosting(database, hostingId);
+    const saved = (await connectionOf(database, hostingId))?.ssh;
+    const isByKey = method === 'trellane-key';
+    // One that has let nobody in yet may have been placed there just now.
+    const waiting = isByKey && !saved?.verifiedAt ? saved?.publicKey : undefined;
+    const key = isByKey && !waiting ? newKey() : undefined;
+    const publicKey = waiting ?? key?.public;
+    const secret = key ? { privateKey: key.private } : password !== undefined && { password };
+    if (secret) await saveServerSecret({ ...services, database }, hostingId, secret);
+    const isSameServer = saved?.hostname === server.hostname && saved.port === server.port;
+    const { fingerprint, pendingFingerprint } = (isSameServer && saved) || {};
     await saveSsh(database, hostingId, () => ({
       ...server,
       method,
-      ...(key && { publicKey: key.public }),
+      ...(publicKey && { publicKey }),
+      ...(fingerprint && { fingerprint }),
+      ...(pendingFingerprint && { pendingFingerprint }),
     }));
+    await disconnect(database, hostingId);
   });
   services.servers.endLapsed();
 }
@@ -75,8 +89,14 @@ export async function verifyServer(
   const fingerprint = trusted(ssh, seen);
   const secret = await serverSecretOf(services, hostingId);
   if (!fingerprint || !secret) return { ok: false, error: UNSURE };
-  const signIn = { ...ssh, fingerprint, secret };
   const signal = AbortSignal.timeout(IN_TIME);
+  const shown = await services.servers.identityOf(ssh, IN_TIME);
+  if (!shown) return { ok: false, error: NO_ANSWER };
+  if (shown !== fingerprint) {
+    await transaction(database, (open) => awaitTrust(open, hostingId, ssh, { ...ssh }, shown));
+    return { ok: false, error: CHANGED_IDENTITY };
+  }
+  const signIn = { ...ssh, fingerprint, secret };
   const problem = await signInProblem(services, signIn, signal);
   if (problem) return { ok: false, error: problem };
   const placed = ssh.method === 'password' ? await placeKey(services, signIn, signal) : undefined;
@@ -118,12 +138,15 @@ async function awaitTrust(
     if (!isAt(saved, read)) throw changedMeanwhile();
     return { ...server, pendingFingerprint: seen };
   });
-  await open
+  await disconnect(open, hostingId);
+}
+
+const disconnect = (open: Database, hostingId: string) =>
+  open
     .updateTable('hostings')
     .set({ status: 'not-connected', verified_at: null })
     .where('id', '=', hostingId)
     .execute();
-}
 
 /** Moves the saved access to another address. Behind the same identity is the same server, so nothing else changes. */
 export async function moveServer(

@@ -56,6 +56,9 @@ export default {
     'Your AI filled in these server details. Check them, then create the Trellane access key.',
   HostingConnectionSSHUsername: 'SSH username',
   HostingConnectionPort: 'Port',
+  HostingConnectionChangeAccess: 'Change access',
+  HostingConnectionChangeAccessHelp:
+    'This replaces the saved access. Trellane works on the server again once the new one is verified.',
   HostingConnectionChangeServerAddress: 'Change server address',
   HostingConnectionChangeServerAddressHelp:
     'Use this when your host moved the server to another IP address, port or SSH user. Trellane keeps its key and checks that it is the same server before saving.',

@@ -61,6 +61,9 @@ export default {
     'Ваш ШІ заповнив ці дані сервера. Перевірте їх, а потім створіть ключ доступу Trellane.',
   HostingConnectionSSHUsername: 'Ім’я користувача SSH',
   HostingConnectionPort: 'Порт',
+  HostingConnectionChangeAccess: 'Змінити доступ',
+  HostingConnectionChangeAccessHelp:
+    'Це замінить збережений доступ. Trellane знову працюватиме на сервері, щойно новий доступ буде перевірено.',
   HostingConnectionChangeServerAddress: 'Змінити адресу сервера',
   HostingConnectionChangeServerAddressHelp:
     'Скористайтеся цим, якщо хостинг-провайдер змінив IP-адресу, порт або SSH-користувача сервера. Trellane збереже свій ключ і спершу перевірить, що це той самий сервер.',

@@ -1,4 +1,4 @@
-import { Check, KeyRound } from 'lucide-react';
+import { Check } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import {
   type Hosting,
@@ -8,11 +8,11 @@ import {
 } from '../../shared/cloud/index.ts';
 import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Checkbox, Label, SelectField, Textarea, TextField } from '../kit/index.ts';
+import { Button, Checkbox, Label, Textarea, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { AccessForm, AddressForm } from './access-form.tsx';
 import { copyPublicKey } from './copy-public-key.ts';
 import { addsWebsitesByAddress, isCustomServerHosting, manualWebsiteInput } from './kinds.ts';
-import { useServerFields } from './server-fields.tsx';
 import type { ConnectionContext, useConnection } from './use-connection.ts';
 import { WordPressCheck } from './wordpress-check.tsx';
 
@@ -49,82 +49,23 @@ export function ManualSteps(props: StepProps) {
   );
 }
 
-function AccessForm({ place, busy, run, suggestedServer }: StepProps) {
-  const t = useT();
-  const { server, isTyped, fields } = useServerFields(suggestedServer);
-  const [method, setMethod] = useState<'trellane-key' | 'password'>('trellane-key');
-  const [password, setPassword] = useState('');
-  const isKey = method === 'trellane-key';
-
-  async function submit(event: FormEvent) {
-    event.preventDefault();
-    const body = { server, method, ...(!isKey && { password }) };
-    await run('Saving server authorization', () =>
-      ask(hostingRequests.saveAccess, { ...place, body }),
-    );
-    setPassword('');
-  }
-
-  return (
-    <form onSubmit={submit}>
-      <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
-        {suggestedServer && !isTyped && (
-          <p role="status">{t('websites.HostingConnectionYourAIFilledInTheServer')}</p>
-        )}
-        {fields}
-        <SelectField
-          label={t('websites.HostingConnectionAuthorizeWith')}
-          value={method}
-          options={[
-            { value: 'trellane-key', label: t('websites.HostingConnectionANewTrellaneAccessKey') },
-            { value: 'password', label: t('websites.HostingConnectionHostingSSHPassword') },
-          ]}
-          onValueChange={(next) => {
-            setMethod(next as typeof method);
-            setPassword('');
-          }}
-        />
-        {isKey ? (
-          <p className="text-muted text-small">
-            {t('websites.HostingConnectionCreateATrellaneAccessKeyThen')}
-          </p>
-        ) : (
-          <TextField
-            label={t('websites.HostingConnectionSSHPassword')}
-            type="password"
-            autoComplete="new-password"
-            required
-            value={password}
-            onChange={({ target }) => setPassword(target.value)}
-          />
-        )}
-        <Button type="submit" className="self-start">
-          <KeyRound />
-          {t(
-            isKey
-              ? 'websites.HostingConnectionCreateTrellaneAccessKey'
-              : 'websites.HostingConnectionSaveServerAccess',
-          )}
-        </Button>
-      </fieldset>
-    </form>
-  );
-}
-
-type Ssh = NonNullable<ConnectionContext['connection']['ssh']>;
+export type Ssh = NonNullable<ConnectionContext['connection']['ssh']>;
 
 function SavedAccess(props: StepProps & { ssh: Ssh }) {
   const t = useT();
   const { hosting, context, ssh, place, busy, run } = props;
-  const [hasConsent, setConsent] = useState(false);
-  const [isMoving, setMoving] = useState(false);
+  /** The identity that the person has checked, which says nothing about another one. */
+  const [checked, setChecked] = useState<string>();
+  const [changing, setChanging] = useState<'address' | 'access'>();
   const [only, ...others] = context.sites;
   const [siteId, setSite] = useState(others.length ? undefined : only?.id);
   const isVerified = context.host.status === 'verified';
   const fingerprint = ssh.fingerprint ?? ssh.pendingFingerprint;
   const isTrusted = ssh.fingerprint !== undefined;
-  const seen = fingerprint && { fingerprint, trustServer: isTrusted || hasConsent };
-  const isLocked = busy !== '' || !(isTrusted || hasConsent);
+  const trustServer = isTrusted || (fingerprint !== undefined && checked === fingerprint);
+  const seen = fingerprint && { fingerprint, trustServer };
+  const isLocked = busy !== '' || !trustServer;
+  const end = () => setChanging(undefined);
   return (
     <div className="flex flex-col items-start gap-4">
       <p className="text-strong">
@@ -134,15 +75,9 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
             : 'websites.HostingConnectionServerAccessSavedVerificationNeeded',
         )}
       </p>
-      {isMoving ? (
-        <AddressForm
-          {...props}
-          onEnd={(moved) => {
-            setMoving(false);
-            if (moved) setConsent(false);
-          }}
-        />
-      ) : (
+      {changing === 'address' && <AddressForm {...props} onEnd={end} />}
+      {changing === 'access' && <AccessForm {...props} saved={ssh} onEnd={end} />}
+      {!changing && (
         <p className="flex flex-wrap items-center gap-3">
           <code>
             {ssh.username}@{ssh.hostname}:{ssh.port}
@@ -152,11 +87,19 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
               variant="outline"
               size="sm"
               disabled={busy !== ''}
-              onClick={() => setMoving(true)}
+              onClick={() => setChanging('address')}
             >
               {t('websites.HostingConnectionChangeServerAddress')}
             </Button>
           )}
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={busy !== ''}
+            onClick={() => setChanging('access')}
+          >
+            {t('websites.HostingConnectionChangeAccess')}
+          </Button>
         </p>
       )}
       {!isVerified && ssh.publicKey && <PublicKey {...props} publicKey={ssh.publicKey} />}
@@ -176,9 +119,9 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
           <code className="break-all">{fingerprint}</code>
           <Label className="mt-2 flex items-center gap-2">
             <Checkbox
-              checked={hasConsent}
+              checked={trustServer}
               disabled={busy !== ''}
-              onCheckedChange={(checked) => setConsent(checked === true)}
+              onCheckedChange={(isChecked) => setChecked(isChecked ? fingerprint : undefined)}
             />
             {t('websites.HostingConnectionIHaveCheckedThisServerIdentity')}
           </Label>
@@ -253,53 +196,6 @@ function PublicKey({ publicKey, busy, setError }: StepProps & { publicKey: strin
         )}
       </Button>
     </div>
-  );
-}
-
-/** The host has moved the server: the same one answers elsewhere, or another one that has to be trusted first. */
-function AddressForm({
-  place,
-  ssh,
-  busy,
-  run,
-  onEnd,
-}: StepProps & { ssh: Ssh; onEnd: (moved: boolean) => void }) {
-  const t = useT();
-  const { server, fields } = useServerFields(ssh);
-
-  async function submit(event: FormEvent) {
-    event.preventDefault();
-    const answer = await run(
-      'Moving server address',
-      () => ask(hostingRequests.moveServer, { ...place, body: { server } }),
-      {
-        notice: ({ identity }) =>
-          t(
-            identity === 'same'
-              ? 'websites.HostingConnectionServerAddressMovedSameServer'
-              : 'websites.HostingConnectionServerAddressMovedNewIdentity',
-          ),
-      },
-    );
-    // Where nothing was saved, the person corrects what they typed.
-    if (answer?.ok) onEnd(true);
-  }
-
-  return (
-    <form className="w-full" onSubmit={submit}>
-      <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
-        <p className="text-muted text-small">
-          {t('websites.HostingConnectionChangeServerAddressHelp')}
-        </p>
-        {fields}
-        <div className="flex gap-2">
-          <Button type="submit">{t('websites.HostingConnectionSaveNewServerAddress')}</Button>
-          <Button type="button" variant="outline" onClick={() => onEnd(false)}>
-            {t('websites.HostingConnectionCancel')}
-          </Button>
-        </div>
-      </fieldset>
-    </form>
   );
 }
 
