@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto';
 import fs, { constants } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { dirname, join, posix, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { setImmediate as breath } from 'node:timers/promises';
 import { isSafeSourcePath } from '../../../shared/cloud/index.ts';
-import { gitLibrary, ownPath, walkFiles } from '../../repositories/context/index.ts';
+import { gitLibrary, walkFiles } from '../../repositories/context/index.ts';
+import { ownFiles } from './own-files.ts';
 import { MOST_FILE_BYTES, type SourceFile } from './source-file.ts';
 
 const MOST_ENTRIES = 20_000;
@@ -48,17 +49,10 @@ export async function boundFiles(root: string, signal: AbortSignal): Promise<Inv
 }
 
 async function presentFiles(root: string): Promise<string[]> {
-  const tracked = new Set(await (await gitLibrary()).listFiles({ fs, dir: root }));
-  const folders = new Set<string>();
-  for (const file of tracked)
-    for (let folder = posix.dirname(file); folder !== '.'; folder = posix.dirname(folder)) {
-      if (folders.has(folder)) break;
-      folders.add(folder);
-    }
-  const own = ownPath(root, { files: tracked, folders });
+  const tracked = await (await gitLibrary()).listFiles({ fs, dir: root });
   const entries = new Set(tracked);
   const present: string[] = [];
-  for await (const path of walkFiles(root, own)) {
+  for await (const path of walkFiles(root, await ownFiles(root, tracked))) {
     present.push(path);
     entries.add(path);
     if (entries.size > MOST_ENTRIES) break;

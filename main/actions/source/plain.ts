@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isSafeSourcePath, UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
 import { standingAt } from '../../base/files/index.ts';
+import { ownFiles } from './own-files.ts';
 import {
   DELETED,
   MOST_CHANGED_CHARACTERS,
@@ -33,13 +34,15 @@ export async function collectTaskSource(
   const changed: SourceFile[] = [];
   let characters = 0;
   let taken = 0;
+  const isOwn = await ownFiles(source, missing.keys());
 
   async function walk(prefix: string) {
     for (const name of await readdir(join(source, prefix))) {
       const path = `${prefix}${name}`;
+      const found = await standingAt(join(source, path));
+      if (!(await isOwn(path, name, found?.isDirectory() === true))) continue;
       if (!isSafeSourcePath(path))
         throw new Error('Preparation produced a hidden or sensitive source path.');
-      const found = await standingAt(join(source, path));
       if (found?.isDirectory()) {
         await walk(`${path}/`);
         continue;

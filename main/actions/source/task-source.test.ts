@@ -3,7 +3,7 @@ import { appendFileSync, linkSync, mkdtempSync, realpathSync, rmSync, symlinkSyn
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   collectBoundTaskSource,
   collectTaskSource,
@@ -117,6 +117,27 @@ describe('a bound working copy', () => {
     await work();
     return collectBoundTaskSource(before, binding, signal);
   }
+
+  test('leaves out what the person’s own Git settings ignore, and what macOS leaves everywhere', async () => {
+    const home = mkdtempSync(join(tmpdir(), 'home-'));
+    await writeFile(
+      join(home, '.gitconfig'),
+      '[user]\n\tname = A\n[core]\n\texcludesFile = ~/mine\n',
+    );
+    await writeFile(join(home, 'mine'), '*.bak\n.idea/\n');
+    vi.stubEnv('HOME', home);
+    const beside = async (place: string) => {
+      await put(`${place}/style.css`, 'red');
+      for (const name of ['style.css.bak', '.idea/a.xml', 'parts/.DS_Store'])
+        await put(`${place}/${name}`, Buffer.from([0, 0xff]));
+    };
+    const changes = [{ path: 'style.css', content: 'red' }];
+    expect(await change(() => beside('copy'))).toEqual(changes);
+    await prepareTaskSource(folder, reviewed);
+    await beside('source');
+    expect(await collectTaskSource(folder, reviewed)).toEqual(changes);
+    vi.unstubAllEnvs();
+  });
 
   test('gives back the Action’s own changes, and leaves local work out', async () => {
     const changes = await change(async () => {

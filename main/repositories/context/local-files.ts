@@ -60,12 +60,18 @@ type Known = Pick<ReadonlySet<string>, 'has'>;
 
 /** Whether a path counts as content: everything that is tracked, and what no ignore rule names. */
 export const ownPath =
-  (dir: string, { files, folders }: { files: Known; folders: Known }) =>
+  (dir: string, { files, folders }: { files: Known; folders: Known }, system = fs) =>
   async (path: string, _name: string, folder: boolean) =>
     files.has(path) ||
     folders.has(path) ||
     // A rule that ends in a slash names folders only, and is told of them by theirs.
-    !(await (await gitLibrary()).isIgnored({ fs, dir, filepath: folder ? `${path}/` : path }));
+    !(await (
+      await gitLibrary()
+    ).isIgnored({
+      fs: system,
+      dir,
+      filepath: folder ? `${path}/` : path,
+    }));
 
 /** Thousands of files that everybody can install again; they would leave a repository no room for anything else. */
 const INSTALLED = 'node_modules';
