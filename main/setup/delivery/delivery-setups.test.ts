@@ -148,7 +148,7 @@ const now = () => new Date().toISOString();
 
 test('a recommendation is asked for once, and its conversation goes on as the setup', async () => {
   const { ask, start, chats, runs, live, setups, orgId } = await computer();
-  const first = await ask({ action: 'recommend' });
+  const [first] = await Promise.all([ask({ action: 'recommend' }), ask({ action: 'recommend' })]);
   expect(await ask({ action: 'recommend' })).toEqual(first);
   const chatId = first.recommendation?.chatId ?? '';
   expect([chats.length, runs.length, first.recommendation?.running]).toEqual([1, 1, true]);

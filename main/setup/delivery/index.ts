@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { skillMessage } from '../../../content/index.ts';
 import type { WorkflowSetupRequest, WorkflowSetupView } from '../../../shared/bridge/index.ts';
 import {
@@ -104,14 +103,13 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   };
 
   async function recommend({ orgId, siteId, selection }: Request<'recommend'>) {
-    const target = { process: RECOMMENDATION, orgId, siteId };
-    const known = await processes.read(target);
     started(
       await processes.launch({
-        ...target,
+        process: RECOMMENDATION,
         skill: WORKFLOW_SKILL,
+        orgId,
+        siteId,
         title: 'Choose a website workflow',
-        operationId: known?.operationId ?? randomUUID(),
         selection,
         message: () => skillMessage(WORKFLOW_SKILL, { recommend: true }),
         startRun,

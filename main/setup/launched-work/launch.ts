@@ -13,8 +13,8 @@ export interface WorkLaunch extends WorkTarget {
   skill: string;
   /** Of a new conversation. */
   title: string;
-  /** Another one than the recorded one begins anew. */
-  operationId: string;
+  /** Another one than the recorded one begins anew; without one, the recorded one goes on. */
+  operationId?: string;
   selection: AiSelection;
   /** A conversation to go on in, unless the operation has one of its own. */
   chatId?: string | undefined;
@@ -114,13 +114,13 @@ async function recordOf(
   key: string,
 ): Promise<WorkRecord> {
   const saved = await records.load(key);
-  if (saved?.operationId === operationId) return saved;
+  if (saved && (!operationId || saved.operationId === operationId)) return saved;
   return records.save({
     schema: 1,
     key,
     process,
     skill,
-    operationId,
+    operationId: operationId ?? randomUUID(),
     actorId,
     orgId,
     siteId,
