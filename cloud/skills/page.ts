@@ -1,5 +1,5 @@
 import { sql } from 'kysely';
-import type { SkillPageView } from '../../shared/cloud/index.ts';
+import { type SkillPageView, stagingRoute } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
@@ -42,12 +42,13 @@ export async function skillPage(
         ...(suggested_cadence && { suggested_cadence }),
       },
     })),
-    sites: sites.flatMap(({ id, name, status }) => {
+    sites: sites.flatMap(({ id, name, status, execute, delivery }) => {
       const use = uses.find((one) => one.site_id === id && one.skill_id === skillId);
       if ((only && id !== only) || (!use && status === 'disabled')) return [];
-      if (!use) return [{ id, name, revision: 0 }];
+      const site = { id, name, runs_live: execute !== false && !stagingRoute(delivery?.mode) };
+      if (!use) return [{ ...site, revision: 0 }];
       const { site_id: _site, skill_id: _skill, last_save: _save, ...settings } = use;
-      return [{ id, name, ...settings, ...schedules.get(id) }];
+      return [{ ...site, ...settings, ...schedules.get(id) }];
     }),
     recentTasks: await recentTasks(database, skillId, siteId ? [siteId] : seen),
     canManage: access.edits && (!own || atLeast(access.toSite(own), 'operate')),
@@ -72,7 +73,8 @@ const recentTasks = (database: Database, skillId: string, siteIds: readonly stri
 async function sitesOf(database: Database, access: Access) {
   const sites = await database
     .selectFrom('websites')
-    .select(['id', 'name', 'hosting_id', 'status'])
+    .leftJoin('workflow_settings', 'site_id', 'websites.id')
+    .select(['id', 'name', 'hosting_id', 'status', 'execute', 'delivery'])
     .where('workspace_id', '=', access.workspaceId)
     .orderBy('created_at')
     .execute();

@@ -122,7 +122,7 @@ test('somebody to whom a website is shared reads the skills that it uses, and no
   const { skills } = await guest.ask(skillRequests.library, { org, query: {} });
   expect(skills.map(({ id }) => id)).toEqual([used]);
   const page = await guest.ask(skillRequests.page, { org, skill: used });
-  expect(page).toMatchObject({ canManage: false, sites: [{ id: shop }] });
+  expect(page).toMatchObject({ canManage: false, sites: [{ id: shop, runs_live: true }] });
   expect((await guest.send(skillRequests.page, { org, skill: other })).status).toBe(404);
 });
 

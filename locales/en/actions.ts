@@ -493,4 +493,5 @@ export default {
   waitsOther: 'Waits for the computer {computer} of {person}.',
   waitsOtherUnknown: 'Waits until {person} opens Trellane on a computer.',
   waitsTakeOver: 'To have it done on yours, choose “Add to backlog”, then “Queue”.',
+  skillRunsLive: 'What this finds is carried out on the live website at once.',
 } as const;

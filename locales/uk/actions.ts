@@ -509,4 +509,5 @@ export default {
   waitsOther: 'Очікує на комп’ютер {computer} ({person}).',
   waitsOtherUnknown: 'Очікує, доки {person} відкриє Trellane на комп’ютері.',
   waitsTakeOver: 'Щоб виконати її на своєму, виберіть «Відкласти», а потім «Додати до черги».',
+  skillRunsLive: 'Усе, що вона знайде, буде одразу виконано на робочому сайті.',
 } satisfies Translation<typeof en>;

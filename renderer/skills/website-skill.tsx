@@ -217,7 +217,10 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
           {text('actions.SkillPageAssignedToYouOnThisDesktop')}
         </p>
         <Failure text={failure} />
-        <div className="flex justify-end gap-2">
+        <div className="flex items-center justify-end gap-2">
+          {binding.runs_live && (
+            <p className="flex-1 text-small text-warn">{text('actions.skillRunsLive')}</p>
+          )}
           <Button variant="outline" onClick={() => save(true)}>
             {text('actions.SkillPageSaveAndRunOnce')}
           </Button>

@@ -73,6 +73,8 @@ const siteSkillBinding = z.object({
   next_due: time.nullable().optional(),
   timezone: z.string().optional(),
   selection: selection.nullable().optional(),
+  /** What a run finds is carried out on the live website without a person's approval. */
+  runs_live: z.boolean().optional(),
 });
 export type SiteSkillBinding = z.infer<typeof siteSkillBinding>;
 
