@@ -60,12 +60,21 @@ test('an Action is found, changed, approved, watched and written to', async () =
   await page.getByLabel('Message the task worker').fill('Mind the form');
   await page.keyboard.press('Enter');
   await page.getByText('Mind the form').waitFor();
+  const field = page.getByLabel('Message the task worker');
+  await expect.poll(() => field.inputValue()).toBe('');
+  await page.keyboard.type('And the footer');
   await worker.ask(attemptRequests.fail, {
     org,
     task,
     body: { attempt, error: 'The server did not answer.', canceled: false },
   });
   await page.getByText('Stopped: The server did not answer.').waitFor();
+  await page.getByText('Recovery needed: The server did not answer.').waitFor();
+  // Whoever was writing goes on where the discussion begins.
+  await page.keyboard.type(', please');
+  await expect
+    .poll(() => page.locator('.task-discussion textarea').inputValue())
+    .toBe('And the footer, please');
   await page.getByRole('tab', { name: /History/ }).click();
   await button('Actions').last().click();
 });

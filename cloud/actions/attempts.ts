@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import { z } from 'zod';
 import { MODEL_UNAVAILABLE, stagingRoute, UNCHANGED_SOURCE } from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
@@ -225,6 +226,7 @@ export const failAttempt = (
       await changeTask(open, task, anew, { kind: 'stopped', note: error });
       return;
     }
+    await breakOff(open, attempt, { error, canceled });
     const live = await liveAfter(open, task, attempt);
     await changeTask(
       open,
@@ -233,6 +235,22 @@ export const failAttempt = (
       { kind: canceled ? 'canceled' : 'stopped', note: error },
     );
   });
+
+/** The last message of the attempt reads as it ended. Whose computer went away could not say so itself. */
+const breakOff = (
+  open: Database,
+  { message_id }: Attempt,
+  { error, canceled }: { error: string; canceled: boolean },
+) =>
+  open
+    .updateTable('messages')
+    .set(({ ref }) => ({
+      status: canceled ? 'canceled' : 'failed',
+      content: sql<string>`case when ${ref('status')} = 'failed' then content
+        else content || ${`\n\nRecovery needed: ${error}`} end`,
+    }))
+    .where('id', '=', message_id)
+    .execute();
 
 /**
  * Answers the Action, which nobody else changes until the transaction ends. What was `delivered` counts, however often

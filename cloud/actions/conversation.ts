@@ -169,15 +169,27 @@ export async function activityOf(
   const messages = await database
     .selectFrom('messages')
     .innerJoin('chats', 'chats.id', 'chat_id')
-    .select(['messages.id', 'role', 'content', 'tool_activity', 'status', 'writer_id'])
+    .select(['messages.id', 'chat_id', 'role', 'content', 'tool_activity', 'status', 'writer_id'])
     .where('task_id', '=', taskId)
     .orderBy('position')
     .execute();
+  const images = await database
+    .selectFrom('message_images')
+    .innerJoin('messages', 'messages.id', 'message_id')
+    .innerJoin('chats', 'chats.id', 'chat_id')
+    .select(['message_id', 'message_images.id', 'name'])
+    .where('task_id', '=', taskId)
+    .orderBy('message_images.position')
+    .execute();
   return {
     taskId,
+    ...(messages[0] && { chatId: messages[0].chat_id }),
     viewerId: userId,
-    messages: messages.map(({ writer_id, ...message }) => ({
+    messages: messages.map(({ writer_id, chat_id: _, ...message }) => ({
       ...message,
+      images: images
+        .filter(({ message_id }) => message_id === message.id)
+        .map(({ id, name }) => ({ id, name })),
       isOwn: message.role === 'assistant' || writer_id === userId,
     })),
     working: attempt !== undefined || (task.status === 'in_progress' && task.waiting),

@@ -255,7 +255,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 websiteGrant={undefined}
                 initialDraft=""
                 messageTarget={undefined}
-                composerDisabled={isPending || isDirty}
+                composerDisabled={isDirty ? 'changes' : isPending ? 'moment' : undefined}
                 onCreate={startChat}
                 onBusy={(isRunning) => {
                   store.setBusy(isRunning);

@@ -130,7 +130,9 @@ export function ConversationView(props: ConversationViewProps) {
             }}
             tools={<ModelPicker />}
           />
-          {!isEnabled && <NotEnabled hasTaskChanges={props.composerDisabled} />}
+          {!isEnabled && props.composerDisabled !== 'moment' && (
+            <NotEnabled hasTaskChanges={props.composerDisabled === 'changes'} />
+          )}
           {site && !discussesTask && (
             <p lang="en" className="text-balance text-center text-faint text-tiny">
               {websiteChatNote(site, props.websiteGrant)}

@@ -44,8 +44,10 @@ export type ChatPanelProps = {
   onCancelReady: (cancel: (() => void) | undefined) => void;
   /** The Action that is discussed, where its page shows the conversation. */
   taskId?: string;
-  /** Nothing can be written at the moment. */
-  composerDisabled?: boolean;
+  /** Nothing can be written: while the Action has unsaved changes, or only for a moment. */
+  composerDisabled?: 'changes' | 'moment' | undefined;
+  /** What was being written to the Action's worker when it ended, and what it has got. */
+  workerDraft?: { text: string; sent: string | undefined };
   /** Told what stands in the message field. */
   onDraft?: (text: string) => void;
 };

@@ -31,7 +31,7 @@ export function KeptConversation({ history, ...props }: KeptConversationProps) {
 type ShownConversationProps = ChatPanelProps & { conversation: Conversation };
 
 function ShownConversation(props: ShownConversationProps) {
-  const { conversation, onBusy, onCancelReady, composerDisabled = false } = props;
+  const { conversation, onBusy, onCancelReady, composerDisabled } = props;
   const { providers, selection } = useAi();
   const ai = readyAi(providers, selection);
   const createChat = (title: string): Promise<Chat> => props.onCreate(title);
@@ -59,6 +59,14 @@ function ShownConversation(props: ShownConversationProps) {
       handOver();
     };
   }, [conversation]);
+
+  const takeUpDraft = useEffectEvent(({ composer }: Conversation) => {
+    const { text = '', sent } = props.workerDraft ?? {};
+    // What the worker has got is not to be said once more.
+    if (sent && composer.getState().text.trim() === sent) composer.setText('');
+    if (text && composer.isEmpty) composer.setText(text);
+  });
+  useEffect(() => takeUpDraft(conversation), [conversation]);
 
   const tellDraft = useEffectEvent((text: string) => props.onDraft?.(text));
   useEffect(() => {

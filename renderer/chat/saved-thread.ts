@@ -9,11 +9,7 @@ export const savedThread = (
   messages: readonly SavedMessage[],
 ): ThreadMessage[] =>
   messages.map(({ id, role, content, images, status, tool_activity }) => {
-    const savedImages = (images ?? []).map((image) => ({
-      name: image.name,
-      path: filled(chatRequests.image, { org: orgId, chat: chatId, message: id, image: image.id })
-        .path,
-    }));
+    const savedImages = savedImagesOf({ org: orgId, chat: chatId, message: id }, images ?? []);
     if (role === 'assistant')
       return {
         role,
@@ -34,7 +30,17 @@ export const savedThread = (
     };
   });
 
-const statuses: Record<SavedMessage['status'], ReplyStatus> = {
+/** Where the pictures of a saved message are read. */
+export const savedImagesOf = (
+  message: { org: string; chat: string; message: string },
+  images: readonly { id: string; name: string }[],
+) =>
+  images.map(({ id, name }) => ({
+    name,
+    path: filled(chatRequests.image, { ...message, image: id }).path,
+  }));
+
+export const statuses: Record<SavedMessage['status'], ReplyStatus> = {
   complete: { kind: 'complete' },
   canceled: { kind: 'stopped' },
   failed: { kind: 'failed' },

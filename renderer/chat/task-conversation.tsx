@@ -1,5 +1,5 @@
 import { ArrowUp } from 'lucide-react';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Alert, AlertDescription, IconButton } from '../kit/index.ts';
@@ -11,7 +11,8 @@ import type { ChatPanelProps } from './index.tsx';
 import { KeptConversation } from './kept-conversation.tsx';
 import { MessageList } from './message-list/index.tsx';
 import { ProblemReports } from './problem-reports/index.tsx';
-import type { ReplyStatus, ThreadMessage } from './thread/messages.ts';
+import { savedImagesOf, statuses } from './saved-thread.ts';
+import type { ThreadMessage } from './thread/messages.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
 
 const POLL_EVERY = 2000;
@@ -21,6 +22,9 @@ const MOST_DRAFTS = 40;
 /** Unsent words by person, workspace and Action: they outlive the change between worker and discussion. */
 const taskDrafts = new Map<string, string>();
 
+/** The last words that the worker has got: they may still stand in the field of the discussion. */
+const sentWords = new Map<string, string>();
+
 function keepDraft(key: string, text: string) {
   if (text) taskDrafts.set(key, text);
   else taskDrafts.delete(key);
@@ -29,27 +33,31 @@ function keepDraft(key: string, text: string) {
 }
 
 /** The messages of an Action's conversation, for its thread. */
-export const taskMessages = ({ messages }: Pick<TaskActivityFeed, 'messages'>): ThreadMessage[] =>
-  messages.map(({ id, role, content, tool_activity, status, delivery, isOwn }) =>
-    role === 'assistant'
+export const taskMessages = (
+  orgId: string,
+  { messages, chatId = '' }: Pick<TaskActivityFeed, 'messages' | 'chatId'>,
+): ThreadMessage[] =>
+  messages.map(({ id, role, content, images, tool_activity, status, delivery, isOwn }) => {
+    const savedImages = savedImagesOf({ org: orgId, chat: chatId, message: id }, images);
+    return role === 'assistant'
       ? {
           role,
           id,
           text: inOwnLanguage(content),
-          savedImages: [],
+          savedImages,
           activity: tool_activity ?? [],
-          status: replyStatus(status),
+          status: status === 'streaming' ? { kind: 'running' } : statuses[status],
         }
       : {
           role,
           id,
           text: content,
           images: [],
-          savedImages: [],
+          savedImages,
           author: t(isOwn ? 'chat.ChatPanelYou' : 'chat.ChatPanelTeammate'),
           ...(delivery && { delivery }),
-        },
-  );
+        };
+  });
 
 /** What the worker's computer says beside its AI it says in English, in paragraphs of whole sentences. */
 const inOwnLanguage = (text: string) =>
@@ -58,16 +66,11 @@ const inOwnLanguage = (text: string) =>
     .map((paragraph) => (paragraph.endsWith('.') ? ownedCopy(paragraph) : paragraph))
     .join('\n\n');
 
-const replyStatus = (status: TaskActivityFeed['messages'][number]['status']): ReplyStatus => {
-  if (status === 'streaming') return { kind: 'running' };
-  return status === 'canceled' ? { kind: 'stopped' } : { kind: 'complete' };
-};
-
 type TaskConversationProps = ChatPanelProps & { taskId: string };
 
 /** While a worker holds the Action, people watch it and write to it; else they discuss the Action with their AI. */
 export function TaskConversation(props: TaskConversationProps) {
-  const { orgId, taskId, initialDraft, composerDisabled = false } = props;
+  const { orgId, taskId, initialDraft, composerDisabled } = props;
   const text = useT();
   const { feed, error, reload } = useFeed(orgId, taskId);
   const key = feed && `${feed.viewerId}:${orgId}:${taskId}`;
@@ -81,7 +84,9 @@ export function TaskConversation(props: TaskConversationProps) {
     },
     [key],
   );
-  const history = useMemo(() => (feed ? taskMessages(feed) : []), [feed]);
+  const history = useMemo(() => (feed ? taskMessages(orgId, feed) : []), [orgId, feed]);
+  const isLive = feed !== undefined && (feed.working || !feed.canSend);
+  const place = useFieldFocus(isLive);
 
   if (!feed)
     return (
@@ -91,7 +96,7 @@ export function TaskConversation(props: TaskConversationProps) {
     );
   return (
     <TaskDiscussion value={true}>
-      <div className="flex h-full flex-col">
+      <div ref={place} tabIndex={-1} className="flex h-full flex-col outline-none">
         {error && (
           <Alert className="m-3">
             <AlertDescription>
@@ -100,22 +105,24 @@ export function TaskConversation(props: TaskConversationProps) {
           </Alert>
         )}
         <div className="min-h-0 flex-1">
-          {feed.working || !feed.canSend ? (
+          {isLive ? (
             <LiveTaskConversation
               feed={feed}
               history={history}
               orgId={orgId}
               reload={reload}
               reportChatId={props.reportChatId}
-              disabled={error !== '' || composerDisabled || !feed.canSend}
+              disabled={error !== '' || Boolean(composerDisabled) || !feed.canSend}
               draft={shown}
               setDraft={write}
+              onSent={(words) => key && sentWords.set(key, words)}
             />
           ) : (
             <KeptConversation
               {...props}
               history={history}
-              initialDraft={shown || initialDraft}
+              initialDraft={initialDraft}
+              workerDraft={{ text: shown, sent: key && sentWords.get(key) }}
               onDraft={write}
             />
           )}
@@ -123,6 +130,32 @@ export function TaskConversation(props: TaskConversationProps) {
       </div>
     </TaskDiscussion>
   );
+}
+
+/** Whoever writes goes on in the field that takes the place of theirs, when a worker begins or has ended. */
+function useFieldFocus(isLive: boolean) {
+  const place = useRef<HTMLDivElement>(null);
+  const isWriting = useRef(false);
+  useEffect(() => {
+    const look = () => {
+      const focused = document.activeElement;
+      // A field that is taken away leaves the focus to the page.
+      if (focused !== document.body)
+        isWriting.current =
+          focused instanceof HTMLTextAreaElement && !!place.current?.contains(focused);
+    };
+    document.addEventListener('focusin', look);
+    return () => document.removeEventListener('focusin', look);
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another field stands there
+  useLayoutEffect(() => {
+    if (isWriting.current && document.activeElement === document.body) place.current?.focus();
+  }, [isLive]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another field stands there
+  useEffect(() => {
+    if (document.activeElement === place.current) place.current?.querySelector('textarea')?.focus();
+  }, [isLive]);
+  return place;
 }
 
 function useFeed(org: string, task: string) {
@@ -156,11 +189,12 @@ type LiveTaskConversationProps = {
   disabled: boolean;
   draft: string;
   setDraft: (text: string) => void;
+  onSent: (words: string) => void;
 };
 
 /** What the worker does, and words for it. */
 function LiveTaskConversation(props: LiveTaskConversationProps) {
-  const { feed, history, orgId, reload, reportChatId, disabled, draft, setDraft } = props;
+  const { feed, history, orgId, reload, reportChatId, disabled, draft, setDraft, onSent } = props;
   const t = useT();
   const viewport = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
@@ -185,14 +219,16 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     try {
       await ask(actionRequests.write, { org: orgId, task: feed.taskId, body: pending.current });
       pending.current = undefined;
-      if (answer === undefined) setDraft('');
-      await reload();
-      goToEnd();
+      if (answer === undefined) {
+        onSent(text);
+        setDraft('');
+      }
     } catch (failure) {
       setError((failure as Error).message);
-    } finally {
-      setSending(false);
     }
+    setSending(false);
+    await reload();
+    goToEnd();
   }
 
   const actions = { canSend: accepts, isRunning: feed.running, send };
@@ -243,7 +279,8 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
               maxLength={LONGEST_MESSAGE}
               aria-label={t('chat.ChatPanelMessageTheTaskWorker')}
               placeholder={t('chat.ChatPanelAddInformationOrInstructions')}
-              disabled={disabled || isSending}
+              disabled={disabled}
+              readOnly={isSending}
               value={draft}
               onChange={(event) => setDraft(event.target.value)}
               onKeyDown={(event) => {

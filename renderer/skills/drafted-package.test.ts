@@ -9,6 +9,7 @@ test.each<[string, string, string | undefined]>([
   ['two blocks', `${fenced(json('# A'))}\n${fenced(json('# B'))}`, '# A'],
   ['no block', json('# A'), '# A'],
   ['a block inside the instructions', fenced(json('```\nwp\n```\n')), '```\nwp\n```\n'],
+  ['a block inside a whole reply', json('```\nwp\n```\n'), '```\nwp\n```\n'],
   ['another language', '```yaml\nname: Hours\n```', undefined],
   ['a list', fenced('[1]'), undefined],
   ['prose alone', 'What should the skill do?', undefined],

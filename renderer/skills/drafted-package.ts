@@ -1,9 +1,10 @@
 import { type SkillPackage, skillPackage } from './skill-package.ts';
 
-/** The skill that an agent has written into a reply: in its first block, or as the whole reply. */
+/** The skill that an agent has written into a reply: as the whole reply, or in its first block. */
 export function draftedPackage(reply: string): SkillPackage | undefined {
+  const whole = read(reply);
   const opening = /```(?:json)?\s*/.exec(reply);
-  if (!opening) return read(reply);
+  if (whole || !opening) return whole;
   const inside = reply.slice(opening.index + opening[0].length);
   const [first = ''] = inside.split('```');
   // Its instructions may hold a block of their own, whose fences stand inside a line of the JSON.

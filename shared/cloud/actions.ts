@@ -208,12 +208,15 @@ const step = z.object({
 /** An Action's conversation, as its worker and the people who write to it carry it on. */
 const activityFeed = z.object({
   taskId: id,
+  /** The conversation, once there is one. */
+  chatId: id.optional(),
   viewerId: z.string(),
   messages: z.array(
     z.object({
       id,
       role: z.enum(['user', 'assistant']),
       content: z.string(),
+      images: z.array(z.object({ id, name: z.string() })),
       tool_activity: z.array(step).optional(),
       status: z.enum(['streaming', 'complete', 'canceled', 'failed']),
       /** A note under a person's words. */
