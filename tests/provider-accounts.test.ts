@@ -123,6 +123,53 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
+  'a server that was moved is worked on again once a person has confirmed its new identity',
+  async () => {
+    const { person } = world;
+    const { place, context } = await add('adm-tools');
+    const body = { token: providers.admTools.giveToken() };
+    await person.ask(admToolsRequests.saveToken, { ...place, body });
+    const { id = '' } =
+      (await context()).connection.api?.websites.find(
+        ({ hostname }) => hostname === 'tidemill.example',
+      ) ?? {};
+    const site = await person.ask(websiteRequests.create, {
+      org: place.org,
+      body: { hostingId: place.hosting, discoveredWebsiteId: id },
+    });
+    const siteId = site.ok ? site.id : '';
+    const { connection } = await context();
+    const [serverId = '', access] = Object.entries(connection.admHostKeys ?? {})[0] ?? [];
+    const moved = { ...access, fingerprint: 'SHA256:before' };
+    await cloud.database
+      .updateTable('hostings')
+      .set({ connection: JSON.stringify({ ...connection, admHostKeys: { [serverId]: moved } }) })
+      .where('id', '=', place.hosting)
+      .execute();
+
+    const refused = { ok: false, error: expect.stringContaining('another identity') };
+    const connect = { ...place, body: { siteId } };
+    expect(await person.ask(admToolsRequests.connectWebsite, connect)).toMatchObject(refused);
+    const check = (trusted?: string) =>
+      person.ask(hostingRequests.checkServer, {
+        ...place,
+        body: { serverId, ...(trusted && { trusted }) },
+      });
+    expect(await check()).toMatchObject(refused);
+    expect(await check('SHA256:before')).toMatchObject(refused);
+    const shown = (await context()).connection.admHostKeys?.[serverId]?.pendingFingerprint;
+    expect(shown).toBe(access?.fingerprint);
+    expect(await check(shown)).toEqual({ ok: true });
+    expect((await context()).connection.admHostKeys?.[serverId]).toMatchObject({
+      fingerprint: shown,
+      verifiedAt: expect.any(String),
+    });
+    expect(await person.ask(admToolsRequests.connectWebsite, connect)).toEqual({ ok: true });
+  },
+  60_000,
+);
+
+test.skipIf(!hasSshServer)(
   'what a conversation wants changed at ADM Tools waits for a person, and is sent once',
   async () => {
     const { person } = world;

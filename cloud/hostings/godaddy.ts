@@ -19,7 +19,7 @@ export async function verifyGoDaddyWebsite(
 ): Promise<StepOutcome> {
   const { database } = services;
   const site = await websiteToCheck(database, hostingId, siteId);
-  const signIn = await verifyServerKey(services, hostingId, 'godaddy', server);
+  const signIn = await verifyServerKey(services, hostingId, server);
   if ('error' in signIn) return { ok: false, error: signIn.error };
   const place = { sitePath, phpBinary: 'php' };
   const found = await look(services, signIn, place);

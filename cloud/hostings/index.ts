@@ -34,6 +34,7 @@ export {
 } from './hosting-requests.ts';
 export { forgetProviderToken, providerToken } from './provider-token.ts';
 export { lockHosting } from './saved-connection.ts';
+export { checkServer } from './server-check.ts';
 export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
 export { connectSiteGroundWebsite, saveInventory } from './siteground-account.ts';

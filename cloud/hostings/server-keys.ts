@@ -1,4 +1,9 @@
-import type { HostingConnection, ServerAddress } from '../../shared/cloud/index.ts';
+import {
+  type HostingConnection,
+  ownAccesses,
+  type ServerAccess,
+  type ServerAddress,
+} from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -15,12 +20,11 @@ import { changeConnection, lockHosting } from './saved-connection.ts';
 // there.
 
 type Kind = 'sitegroundAccess' | 'godaddy';
-type Access = NonNullable<HostingConnection[Kind]>['servers'][string];
 
 const NO_ANSWER = 'The server does not answer. Try again later.';
 const OTHER_KEY = 'Another key was prepared for this server. Start the connection again.';
-const OTHER_IDENTITY =
-  'The server has another identity than before. Ask your host whether it was moved before you connect it again.';
+export const OTHER_IDENTITY =
+  'The server has another identity than before. Ask your host whether it was moved, and confirm it under Servers in the hosting’s settings.';
 
 /** The record of a server account. The same account has one only. */
 export const recordServer = (database: Database, hostingId: string, server: ServerAddress) =>
@@ -80,15 +84,22 @@ export async function prepareServerKey(
   return publicKey;
 }
 
+interface Check {
+  serverId: string;
+  /** Where the caller has placed a key, which must still be the saved one. */
+  expectedPublicKey?: string;
+  /** The identity that a person has checked, if any. */
+  trusted?: string | undefined;
+}
+
 /**
- * Signs in with the imported key. The identity that the server shows the first time is kept; another one ends it. A
- * server that does not let the service in any more takes its websites along.
+ * Signs in to a server that has its own access. The identity that it shows the first time is kept; another one waits
+ * for a person. A server that does not let the service in any more takes its websites along.
  */
 export async function verifyServerKey(
   services: Services,
   hostingId: string,
-  kind: Kind,
-  { serverId, expectedPublicKey }: { serverId: string; expectedPublicKey: string },
+  { serverId, expectedPublicKey, trusted }: Check,
 ): Promise<ServerSignIn | { error: string }> {
   const { database, servers } = services;
   const { connection } = await database
@@ -96,14 +107,19 @@ export async function verifyServerKey(
     .select('connection')
     .where('id', '=', hostingId)
     .executeTakeFirstOrThrow();
-  const access = connection[kind]?.servers[serverId];
+  const saved = ownAccesses(connection)[serverId];
   const secret = await serverSecretOf(services, hostingId, serverId);
-  if (!access || !secret) throw notFound('server');
-  if (access.publicKey !== expectedPublicKey) return { error: OTHER_KEY };
-  const fingerprint = await servers.identityOf(access, IN_TIME);
+  if (!saved || !secret) throw notFound('server');
+  if (expectedPublicKey !== undefined && saved.publicKey !== expectedPublicKey)
+    return { error: OTHER_KEY };
+  const fingerprint = await servers.identityOf(saved, IN_TIME);
   if (!fingerprint) return { error: NO_ANSWER };
-  if (access.fingerprint && access.fingerprint !== fingerprint) return { error: OTHER_IDENTITY };
-  const signIn = { ...access, fingerprint, secret };
+  if (![saved.fingerprint ?? fingerprint, trusted].includes(fingerprint)) {
+    await awaitTrust(database, hostingId, serverId, { ...saved, pendingFingerprint: fingerprint });
+    return { error: OTHER_IDENTITY };
+  }
+  const { pendingFingerprint: _, ...access } = { ...saved, fingerprint };
+  const signIn = { ...access, secret };
   try {
     const place = { signIn, folder: '.', php: '' };
     const signal = AbortSignal.timeout(IN_TIME);
@@ -112,26 +128,33 @@ export async function verifyServerKey(
       return { error: 'The server lets Trellane in, but runs no commands for this account.' };
   } catch (error) {
     if (!(error instanceof NothingStarted)) throw error;
-    if (error.isRefused) await withdraw(database, hostingId, kind, serverId, access);
+    if (error.isRefused) await withdraw(database, hostingId, serverId, access);
     return { error: error.message };
   }
-  await keepVerified(database, hostingId, kind, serverId, { ...access, fingerprint });
+  await keepVerified(database, hostingId, serverId, access);
   return signIn;
 }
 
 /** Two of these follow each other within the app's patience. */
 const IN_TIME = 8000;
 
+/** The access stays as it is, should the server show the trusted identity again. */
+export const awaitTrust = (
+  database: Database,
+  hostingId: string,
+  serverId: string,
+  access: ServerAccess & { pendingFingerprint: string },
+) => transaction(database, (open) => saveAccess(open, hostingId, serverId, access));
+
 const keepVerified = (
   database: Database,
   hostingId: string,
-  kind: Kind,
   serverId: string,
-  access: Access,
+  access: ServerAccess,
 ) =>
   transaction(database, async (open) => {
     const verified_at = new Date();
-    await saveAccess(open, hostingId, kind, serverId, {
+    await saveAccess(open, hostingId, serverId, {
       ...access,
       verifiedAt: verified_at.toISOString(),
     });
@@ -143,12 +166,11 @@ const keepVerified = (
 const withdraw = (
   database: Database,
   hostingId: string,
-  kind: Kind,
   serverId: string,
-  { verifiedAt: _, ...access }: Access,
+  { verifiedAt: _, ...access }: ServerAccess,
 ) =>
   transaction(database, async (open) => {
-    await saveAccess(open, hostingId, kind, serverId, access);
+    await saveAccess(open, hostingId, serverId, access);
     await open
       .updateTable('hosting_servers')
       .set({ status: 'not-connected', verified_at: null })
@@ -164,15 +186,18 @@ const withdraw = (
       .execute();
   });
 
-const saveAccess = (
-  open: Database,
-  hostingId: string,
-  kind: Kind,
-  serverId: string,
-  access: Access,
-) =>
+const saveAccess = (open: Database, hostingId: string, serverId: string, access: ServerAccess) =>
   changeConnection(open, hostingId, (connection) => {
-    const servers = connection[kind]?.servers ?? {};
-    if (servers[serverId]?.publicKey !== access.publicKey) throw new Refusal(409, OTHER_KEY);
-    return { ...connection, [kind]: { servers: { ...servers, [serverId]: access } } };
+    if (ownAccesses(connection)[serverId]?.publicKey !== access.publicKey)
+      throw new Refusal(409, OTHER_KEY);
+    return withAccess(connection, serverId, access);
   });
+
+function withAccess(connection: HostingConnection, serverId: string, access: ServerAccess) {
+  const { admHostKeys } = connection;
+  if (admHostKeys?.[serverId])
+    return { ...connection, admHostKeys: { ...admHostKeys, [serverId]: access } };
+  const kind = connection.godaddy?.servers[serverId] ? 'godaddy' : 'sitegroundAccess';
+  const servers = { ...connection[kind]?.servers, [serverId]: access };
+  return { ...connection, [kind]: { servers } };
+}

@@ -2,6 +2,7 @@ import type { hostingRequests } from '../../shared/cloud/index.ts';
 import { WEBSITE_FIELDS } from '../base/records.ts';
 import { transaction } from '../database/index.ts';
 import {
+  checkServer,
   createSiteGroundKey,
   lockHosting,
   moveAndExplore,
@@ -88,6 +89,9 @@ export const hostingRoutes: Routes<typeof hostingRequests> = {
   ),
   verifyServer: inWorkspace('edit', (request) =>
     verifyAndExplore(request as Services, askedBy(request), request.body),
+  ),
+  checkServer: inWorkspace('edit', (request) =>
+    checkServer(request as Services, request.parts.hosting, request.body),
   ),
   moveServer: inWorkspace('edit', (request) =>
     moveAndExplore(request as Services, askedBy(request), request.body.server),

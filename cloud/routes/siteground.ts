@@ -30,7 +30,7 @@ export const siteGroundRoutes: Routes<typeof siteGroundRequests> = {
   }),
   verifyServer: inWorkspace('edit', async (request) => {
     const { parts, body } = request;
-    const outcome = await verifyServerKey(request as Services, parts.hosting, KIND, body);
+    const outcome = await verifyServerKey(request as Services, parts.hosting, body);
     return 'error' in outcome ? { ok: false, error: outcome.error } : { ok: true };
   }),
   connectWebsite: inWorkspace('edit', (request) =>

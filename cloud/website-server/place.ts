@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
+import { ownAccesses } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Row } from '../database/index.ts';
 
@@ -32,12 +33,7 @@ type Saved = Pick<Row<'hostings'>, 'connection' | 'status'> &
 function signInOf(secrets: Secrets, found: Saved | undefined): ServerSignIn | undefined {
   if (!found) return;
   const { connection, status, server_id } = found;
-  const own = {
-    ...connection.sitegroundAccess?.servers,
-    ...connection.godaddy?.servers,
-    ...connection.admHostKeys,
-  };
-  const access = server_id ? own[server_id] : connection.ssh;
+  const access = server_id ? ownAccesses(connection)[server_id] : connection.ssh;
   const isVerified = server_id ? access?.verifiedAt : status === 'verified';
   if (!isVerified || !access?.fingerprint) return;
   const { hostname, port, username, fingerprint } = access;

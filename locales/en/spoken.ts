@@ -126,7 +126,7 @@ export default {
   serverSilent: 'The server does not answer. Try again later.',
   serverOtherKey: 'Another key was prepared for this server. Start the connection again.',
   serverOtherIdentity:
-    'The server has another identity than before. Ask your host whether it was moved before you connect it again.',
+    'The server has another identity than before. Ask your host whether it was moved, and confirm it under Servers in the hosting’s settings.',
   serverRefusesKey:
     'The website’s server did not accept Trellane’s saved access. Check it in the hosting’s settings.',
   folderLinked: 'Choose a folder without linked parent directories.',
@@ -216,8 +216,6 @@ export default {
   serverNoWpCli: 'The server has no WP-CLI for this account. Ask your host to install it.',
   serverNoPath: 'The server has no folder {folder}.',
   serverNoWordPress: 'No working WordPress was found in {folder}.',
-  admToolsOtherIdentity:
-    'The server of this hosting account has another identity than before. If your host has moved it, connect ADM Tools again.',
   admToolsOneStaging: 'This website has a staging website already.',
   admToolsInWorkspace:
     'This website is in the workspace already. Choose it as staging in the workflow setup.',

@@ -139,6 +139,8 @@ export default {
   HostingRowManageHosting: 'Manage hosting',
   HostingServersHostingServers: 'Hosting servers',
   HostingServersServerAccessIsNotEstablishedYet: 'Server access is not established yet.',
+  HostingServersOtherIdentity:
+    'Shows another identity than before · ask your host whether it was moved',
   HostingServersChecked: 'Checked',
   HostingServersTrellaneSSHKey: 'Trellane SSH key ·',
   HostingServersPort: '· port',

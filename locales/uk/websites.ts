@@ -146,6 +146,8 @@ export default {
   HostingRowManageHosting: 'Керувати хостингом',
   HostingServersHostingServers: 'Сервери хостингу',
   HostingServersServerAccessIsNotEstablishedYet: 'Доступ до сервера ще не встановлено.',
+  HostingServersOtherIdentity:
+    'Показує іншу ідентичність, ніж раніше · запитайте хостинг, чи його перенесено',
   HostingServersChecked: 'Перевірено',
   HostingServersTrellaneSSHKey: 'SSH-ключ Trellane ·',
   HostingServersPort: '· порт',

@@ -1,11 +1,12 @@
 import { useState } from 'react';
-import { type Hosting, siteGroundRequests } from '../../shared/cloud/index.ts';
+import { type Hosting, hostingRequests, ownAccesses } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { BusyText, Button, formatDateTime } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { hostingInventory } from './inventory.ts';
 import { serverAccessStatus } from './server-access-status.ts';
+import { ServerIdentity } from './server-identity.tsx';
 
 /** The servers of one hosting, each with how Trellane gets in. */
 export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp: () => void }) {
@@ -15,6 +16,8 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
   const { isBusy, failure, operate } = useOperation();
   const [tested, setTested] = useState('');
   const [outcome, setOutcome] = useState('');
+  const [checked, setChecked] = useState<string>();
+  const own = ownAccesses(hosting.connection);
   const accounts = hostingInventory(hosting, data).filter(({ servers }) => servers.length);
   const verified = new Set(
     data.sites.filter(({ status }) => status === 'verified').map(({ id }) => id),
@@ -25,14 +28,14 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
       .map(({ server_id }) => server_id),
   );
 
-  const test = (serverId: string, expectedPublicKey: string) =>
+  const test = (serverId: string, trusted: string | undefined) =>
     operate(async () => {
       setTested(serverId);
       setOutcome('');
-      const { ok, error } = await ask(siteGroundRequests.verifyServer, {
+      const { ok, error } = await ask(hostingRequests.checkServer, {
         org: orgId,
         hosting: hosting.id,
-        body: { serverId, expectedPublicKey },
+        body: { serverId, ...(trusted && { trusted }) },
       });
       setOutcome(
         ok
@@ -55,7 +58,8 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
           {accounts.length > 1 && <h4 className="text-strong">{account}</h4>}
           <ul className="action-rows">
             {servers.map((server) => {
-              const access = hosting.connection.sitegroundAccess?.servers[server.id];
+              const access = server.legacy ? hosting.connection.ssh : own[server.id];
+              const shown = access?.pendingFingerprint;
               const name = access?.hostname ?? server.name;
               const { label, checkedAt } = serverAccessStatus(hosting, server.id, {
                 isAlone: servers.length === 1,
@@ -70,8 +74,8 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
                     <p>{t(label)}</p>
                     {access && (
                       <p className="text-muted text-small">
-                        {t('websites.HostingServersTrellaneSSHKey')} {access.username}{' '}
-                        {t('websites.HostingServersPort')} {access.port}
+                        {access.publicKey && t('websites.HostingServersTrellaneSSHKey')}{' '}
+                        {access.username} {t('websites.HostingServersPort')} {access.port}
                       </p>
                     )}
                     {checkedAt && (
@@ -79,13 +83,21 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
                         {t('websites.HostingServersChecked')} {formatDateTime(checkedAt)}
                       </p>
                     )}
+                    {shown && (
+                      <ServerIdentity
+                        fingerprint={shown}
+                        checked={checked}
+                        onCheck={setChecked}
+                        disabled={isBusy}
+                      />
+                    )}
                   </div>
                   {access && (
                     <Button
                       variant="outline"
                       size="sm"
                       disabled={isBusy}
-                      onClick={() => test(server.id, access.publicKey)}
+                      onClick={() => test(server.id, shown === checked ? shown : undefined)}
                     >
                       <BusyText
                         busy={isBusy && tested === server.id}

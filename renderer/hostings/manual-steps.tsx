@@ -8,11 +8,12 @@ import {
 } from '../../shared/cloud/index.ts';
 import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Checkbox, Label, Textarea, TextField } from '../kit/index.ts';
+import { Button, Label, Textarea, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { AccessForm, AddressForm } from './access-form.tsx';
 import { copyPublicKey } from './copy-public-key.ts';
 import { addsWebsitesByAddress, isCustomServerHosting, manualWebsiteInput } from './kinds.ts';
+import { ServerIdentity } from './server-identity.tsx';
 import type { ConnectionContext, useConnection } from './use-connection.ts';
 import { WordPressCheck } from './wordpress-check.tsx';
 
@@ -114,18 +115,12 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
         </Button>
       )}
       {seen && !isTrusted && (
-        <div>
-          <p>{t('websites.HostingConnectionServerIdentity')}</p>
-          <code className="break-all">{fingerprint}</code>
-          <Label className="mt-2 flex items-center gap-2">
-            <Checkbox
-              checked={trustServer}
-              disabled={busy !== ''}
-              onCheckedChange={(isChecked) => setChecked(isChecked ? fingerprint : undefined)}
-            />
-            {t('websites.HostingConnectionIHaveCheckedThisServerIdentity')}
-          </Label>
-        </div>
+        <ServerIdentity
+          fingerprint={seen.fingerprint}
+          checked={checked}
+          onCheck={setChecked}
+          disabled={busy !== ''}
+        />
       )}
       {seen && (
         <>

@@ -1,4 +1,4 @@
-import type { Hosting } from '../../shared/cloud/index.ts';
+import { type Hosting, ownAccesses } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { isCustomServerHosting } from './kinds.ts';
 
@@ -13,8 +13,9 @@ export function serverAccessStatus(
     isUsed: boolean;
   },
 ): { label: LabelKey; checkedAt?: string | undefined } {
-  const { sitegroundAccess, ssh } = hosting.connection;
-  const access = sitegroundAccess?.servers[serverId];
+  const { ssh } = hosting.connection;
+  const access = ownAccesses(hosting.connection)[serverId];
+  if (access?.pendingFingerprint) return { label: 'websites.HostingServersOtherIdentity' };
   if (access?.verifiedAt)
     return {
       label: 'websites.hostinginventoryConnectionEstablished',

@@ -51,6 +51,8 @@ const serverAccess = z.object({
   port: z.number(),
   publicKey: z.string(),
   fingerprint: z.string().optional(),
+  /** What the server shows by now in place of the trusted one. */
+  pendingFingerprint: z.string().optional(),
   verifiedAt: time.optional(),
 });
 const serverAccesses = z.object({ servers: z.record(z.string(), serverAccess) });
@@ -73,12 +75,7 @@ const hostingConnection = z.object({
     })
     .optional(),
   /** By server, like the next two; one that takes no keys is signed in to with a password. */
-  admHostKeys: z
-    .record(
-      z.string(),
-      serverAccess.partial({ publicKey: true }).extend({ hasChanged: z.boolean().optional() }),
-    )
-    .optional(),
+  admHostKeys: z.record(z.string(), serverAccess.partial({ publicKey: true })).optional(),
   siteground: z.object({ publicKey: z.string() }).optional(),
   sitegroundAccess: serverAccesses.optional(),
   sitegroundInventory: z.object({ websites: z.array(z.string()), observedAt: time }).optional(),
@@ -103,6 +100,14 @@ const hostingConnection = z.object({
     .optional(),
 });
 export type HostingConnection = z.infer<typeof hostingConnection>;
+
+/** The accesses that single servers have of their own, by server, whatever provider they are at. */
+export const ownAccesses = ({ sitegroundAccess, godaddy, admHostKeys }: HostingConnection) => ({
+  ...sitegroundAccess?.servers,
+  ...godaddy?.servers,
+  ...admHostKeys,
+});
+export type ServerAccess = ReturnType<typeof ownAccesses>[string];
 
 export const hosting = z.object({
   id,
@@ -168,6 +173,11 @@ export const hostingRequests = {
   verifyServer: request('POST', '/api/workspaces/{org}/hosting/{hosting}/verify-server', {
     body: z.strictObject(seenIdentity),
     answer: stepOutcome.extend(begunExploration),
+  }),
+  /** Signs in to one server, by the access that leads there. An identity that the person has checked is trusted. */
+  checkServer: request('POST', '/api/workspaces/{org}/hosting/{hosting}/server-check', {
+    body: z.strictObject({ serverId: id, trusted: z.string().max(100).optional() }),
+    answer: stepOutcome,
   }),
   moveServer: request('POST', '/api/workspaces/{org}/hosting/{hosting}/server-address', {
     body: z.strictObject({ server: serverAddress }),

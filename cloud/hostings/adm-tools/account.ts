@@ -17,19 +17,14 @@ export async function connectAccount(services: Services, hostingId: string, toke
   });
   await transaction(database, async (open) => {
     await saveProviderToken({ ...services, database: open }, hostingId, token);
-    await changeConnection(open, hostingId, ({ admHostKeys, ...connection }) => {
-      // Whoever connects again takes servers for what they are by now.
-      const known = Object.entries(admHostKeys ?? {}).filter(([, server]) => !server.hasChanged);
-      return {
-        ...connection,
-        ...(admHostKeys && { admHostKeys: Object.fromEntries(known) }),
-        api: {
-          connectedAt: new Date().toISOString(),
-          websiteDiscoverySupported: true,
-          ...inventory,
-        },
-      };
-    });
+    await changeConnection(open, hostingId, (connection) => ({
+      ...connection,
+      api: {
+        connectedAt: new Date().toISOString(),
+        websiteDiscoverySupported: true,
+        ...inventory,
+      },
+    }));
   });
 }
 

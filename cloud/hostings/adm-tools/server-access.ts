@@ -12,6 +12,7 @@ import {
 } from '../../website-server/index.ts';
 import { placeKey, signInProblem } from '../connection.ts';
 import { changeConnection } from '../saved-connection.ts';
+import { awaitTrust, OTHER_IDENTITY } from '../server-keys.ts';
 import { type AdmAccount, AdmToolsProblem, type admToolsApi } from './api.ts';
 
 /** A new password is taken a while after it was set. */
@@ -21,8 +22,6 @@ const BETWEEN = 3000;
 const NO_LOGIN =
   'ADM Tools did not return a usable SSH login for this hosting account. The API connection alone does not grant server access.';
 const NOT_PREPARED = 'ADM Tools could not prepare secure website access. Try again.';
-const OTHER_IDENTITY =
-  'The server of this hosting account has another identity than before. If your host has moved it, connect ADM Tools again.';
 
 interface Place {
   services: Services;
@@ -57,7 +56,8 @@ async function prepare(place: Place): Promise<AccountServer> {
   if (!fingerprint) throw new AdmToolsProblem(NOT_PREPARED);
   const known = await knownAccess(place, serverId);
   if (known && known.fingerprint !== fingerprint) {
-    await keep(services.database, place, serverId, { ...known, hasChanged: true });
+    const shown = { ...known, hostname, port, username, pendingFingerprint: fingerprint };
+    await awaitTrust(services.database, hostingId, serverId, shown);
     throw new AdmToolsProblem(OTHER_IDENTITY);
   }
   const address = { hostname, port, username, fingerprint };
@@ -65,7 +65,8 @@ async function prepare(place: Place): Promise<AccountServer> {
   if (saved) {
     const signIn = { ...address, secret: saved };
     if (await isLetIn(services, signIn)) {
-      await keep(services.database, place, serverId, { ...known, ...address });
+      const { pendingFingerprint: _, ...access } = { ...known, ...address };
+      await keep(services.database, place, serverId, access);
       return { serverId, signIn };
     }
   }

@@ -1,0 +1,30 @@
+import { Checkbox, Label } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+
+type ServerIdentityProps = {
+  /** What the server shows by now. */
+  fingerprint: string;
+  /** The one that the person has checked with their host, which says nothing about another. */
+  checked: string | undefined;
+  onCheck: (fingerprint: string | undefined) => void;
+  disabled: boolean;
+};
+
+/** Has a person confirm who a server is before Trellane signs in there. */
+export function ServerIdentity({ fingerprint, checked, onCheck, disabled }: ServerIdentityProps) {
+  const t = useT();
+  return (
+    <div>
+      <p>{t('websites.HostingConnectionServerIdentity')}</p>
+      <code className="break-all">{fingerprint}</code>
+      <Label className="mt-2 flex items-center gap-2">
+        <Checkbox
+          checked={checked === fingerprint}
+          disabled={disabled}
+          onCheckedChange={(isChecked) => onCheck(isChecked ? fingerprint : undefined)}
+        />
+        {t('websites.HostingConnectionIHaveCheckedThisServerIdentity')}
+      </Label>
+    </div>
+  );
+}
