@@ -56,7 +56,7 @@ export function place() {
     updateFeed: (process.env.TRELLANE_UPDATE_FEED || `${apiOrigin}/updates`).replace(/\/+$/, ''),
     /** Otherwise the browser bridge waits for its first use. */
     servesBrowser: isExpected({ packaged, browserFolder }),
-    packagedPage: fileURLToPath(new URL('../renderer/index.html', import.meta.url)),
+    pageFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     developmentPage: packaged ? undefined : process.env.TRELLANE_DEV_PAGE || undefined,
     bridgeScript: fileURLToPath(new URL('../bridge/index.cjs', import.meta.url)),
   };

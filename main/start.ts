@@ -5,7 +5,7 @@ import { createQuitSequence } from './account/personal-services/index.ts';
 import { registrationIntent } from './account/sign-in/index.ts';
 import { createLinks } from './app/links/index.ts';
 import { stepAsideForUpdate, writeHandoff } from './app/updates/index.ts';
-import { setApplicationMenu } from './app/window/index.ts';
+import { announceOwnPage, serveOwnPage, setApplicationMenu } from './app/window/index.ts';
 import type { Place } from './place.ts';
 import { readDeveloperProfile } from './platform/index.ts';
 import type { Services } from './services.ts';
@@ -21,6 +21,7 @@ export function start(place: Place, services: Services) {
   });
   if (!app.requestSingleInstanceLock()) return app.quit();
 
+  announceOwnPage();
   app.setAsDefaultProtocolClient(SCHEME);
   void app.whenReady().then(() => open(place, services));
   links.openAmong(process.argv);
@@ -87,6 +88,7 @@ async function open(place: Place, services: Services) {
   const languages = new InterfaceLanguages(profileFile('interface-languages.json'));
   profile.languages = languages;
   await languages.load();
+  serveOwnPage(place.pageFolder);
   await appWindow.start();
   if (servesBrowser) void platform.browserBridge.start().catch(() => {});
   updates.start();

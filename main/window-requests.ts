@@ -1,9 +1,9 @@
-import { pathToFileURL } from 'node:url';
 import { clipboard, ipcMain } from 'electron';
 import { studyDevice } from './account/device-id/index.ts';
 import { createInterfaceLanguageRequest } from './account/languages/index.ts';
 import { type BridgeEvent, checkSender, hear, registerRequests } from './app/bridge/index.ts';
 import { isInvitationLink } from './app/links/index.ts';
+import { OWN_PAGE } from './app/window/index.ts';
 import { safeToolMessage } from './base/errors/index.ts';
 import { createContextAvailabilityRequest } from './context/working-folder/index.ts';
 import type { Place } from './place.ts';
@@ -19,16 +19,13 @@ const CONNECTOR_UNFINISHED =
   'The connector request could not complete. Check your account access and try again.';
 
 /** Registers every request of the window with the service that answers it. */
-export function serveWindow(
-  { platform, packagedPage, developmentPage }: Place,
-  services: Services,
-) {
+export function serveWindow({ platform, developmentPage }: Place, services: Services) {
   const { state, identity, aiTools, chatRuns, deviceSettings, signedInPerson } = services;
 
   function trusted(event: BridgeEvent) {
     checkSender(event, {
       contents: () => state.window?.webContents,
-      packagedPage: pathToFileURL(packagedPage).href,
+      ownPage: OWN_PAGE,
       developmentPage: () => developmentPage,
     });
     identity.dropVanishedPerson();

@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron';
 import { app } from './app.ts';
 import { type Chromium, startChromium } from './chromium.ts';
@@ -18,7 +17,6 @@ let profileFree: Promise<void> = Promise.resolve();
 
 type Offered =
   | 'loadURL'
-  | 'loadFile'
   | 'show'
   | 'focus'
   | 'restore'
@@ -74,7 +72,6 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
       {
         bridgeScript: preload ? readFileSync(preload, 'utf8') : '',
         subFrames: nodeIntegrationInSubFrames,
-        filesFolder: app.getAppPath(),
         onWindowState: (state) => this.#observe(state),
         onCloseRequest: () => this.close(),
       },
@@ -96,10 +93,6 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
     this.#begin?.();
     this.#begin = undefined;
     return this.webContents.load(address);
-  }
-
-  loadFile(file: string) {
-    return this.loadURL(pathToFileURL(file).href);
   }
 
   show() {

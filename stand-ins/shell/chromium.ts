@@ -100,7 +100,6 @@ function switches(options: ChromiumOptions) {
     '--no-first-run',
     '--no-default-browser-check',
     '--deny-permission-prompts',
-    '--allow-file-access-from-files',
     '--password-store=basic',
     ...(headless ? ['--headless=new'] : []),
     ...(proxy?.proxyRules ? [`--proxy-server=${proxy.proxyRules}`] : []),

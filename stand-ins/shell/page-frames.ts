@@ -1,6 +1,7 @@
 import type { WebFrameMain } from 'electron';
 import type { Session } from './connection.ts';
 import { WORLD } from './page-worlds.ts';
+import { inApp } from './protocol.ts';
 
 /** A frame of the page, by the browser's word. */
 interface Frame extends Pick<WebFrameMain, 'parent' | 'top'> {
@@ -21,7 +22,7 @@ export class PageFrames {
     );
     page.on('Page.frameDetached', ({ frameId }) => this.#frames.delete(frameId));
     page.on('Page.frameNavigated', ({ frame }) => {
-      const url = frame.url + (frame.urlFragment ?? '');
+      const url = inApp(frame.url + (frame.urlFragment ?? ''));
       if (frame.parentId) {
         this.#add(frame.id, frame.parentId).url = url;
         return;
@@ -33,7 +34,7 @@ export class PageFrames {
     });
     page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const frame = this.#frames.get(frameId);
-      if (frame) frame.url = url;
+      if (frame) frame.url = inApp(url);
     });
     page.on('Runtime.executionContextCreated', ({ context }) => {
       const frame = context.auxData as { frameId: string } | undefined;

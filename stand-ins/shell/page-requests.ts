@@ -1,10 +1,9 @@
-import { readFile, realpath } from 'node:fs/promises';
-import { extname, sep } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import type { Session } from './connection.ts';
+import { OWN_ADDRESSES, ownAnswer } from './protocol.ts';
 
 /** The requests that the browser holds until `answerRequest` has decided about them. */
 export const REQUESTS: { urlPattern: string; resourceType?: 'Document'; requestStage: Stage }[] = [
+  { urlPattern: OWN_ADDRESSES, requestStage: 'Request' },
   { urlPattern: 'file:*', requestStage: 'Request' },
   { urlPattern: 'http*', resourceType: 'Document', requestStage: 'Request' },
   { urlPattern: 'http*', resourceType: 'Document', requestStage: 'Response' },
@@ -25,7 +24,6 @@ interface Rules {
   allowed: boolean;
   /** The document of the window itself, not of a frame in it. */
   topDocument: boolean;
-  filesFolder: string;
 }
 
 // Left out of the sandbox: pop-ups, downloads and leading the window elsewhere from a frame. Workers are
@@ -45,19 +43,17 @@ const REFUSALS: Header[] = [
 
 export async function answerRequest(page: Session, held: HeldRequest, rules: Rules) {
   const { requestId, request, resourceType, responseStatusCode, responseHeaders } = held;
+  const own = rules.allowed ? await ownAnswer(request.url) : undefined;
   if (!rules.allowed) {
     await page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-  } else if (request.url.startsWith('file:')) {
-    const file = await insideFolder(request.url, rules.filesFolder);
-    if (!file) await page.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
-    else if (resourceType === 'Document')
-      await page.send('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: 200,
-        responseHeaders: [{ name: 'Content-Type', value: typeOf(file) }, ...REFUSALS],
-        body: (await readFile(file)).toString('base64'),
-      });
-    else await page.send('Fetch.continueRequest', { requestId });
+  } else if (own) {
+    const headers = [...own.headers].map(([name, value]) => ({ name, value }));
+    await page.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: own.status,
+      responseHeaders: resourceType === 'Document' ? [...headers, ...REFUSALS] : headers,
+      body: Buffer.from(await own.arrayBuffer()).toString('base64'),
+    });
   } else if (rules.topDocument && responseStatusCode !== undefined) {
     await page.send('Fetch.continueResponse', {
       requestId,
@@ -68,15 +64,3 @@ export async function answerRequest(page: Session, held: HeldRequest, rules: Rul
     await page.send('Fetch.continueRequest', { requestId });
   }
 }
-
-/** The file of an address, by its real path, or nothing when it is missing or lies outside the folder. */
-async function insideFolder(address: string, folder: string) {
-  try {
-    const [file, root] = await Promise.all([realpath(fileURLToPath(address)), realpath(folder)]);
-    return file.startsWith(root + sep) ? file : undefined;
-  } catch {}
-}
-
-const typeOf = (file: string) =>
-  ({ '.html': 'text/html; charset=utf-8', '.svg': 'image/svg+xml' })[extname(file)] ??
-  'text/plain; charset=utf-8';

@@ -15,7 +15,6 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { freePort } from '../free-port.ts';
@@ -27,18 +26,21 @@ const profile = join(folder, 'profile');
 const log = join(folder, 'log.txt');
 
 const MAIN = `
-import { appendFileSync } from 'node:fs';
-import { app, BrowserWindow, dialog, ipcMain, Menu } from 'electron';
+import { appendFileSync, readFileSync } from 'node:fs';
+import { app, BrowserWindow, dialog, ipcMain, Menu, protocol } from 'electron';
 const note = (...words) => appendFileSync(${JSON.stringify(log)}, words.join(' ') + '\\n');
 app.setPath('userData', app.commandLine.getSwitchValue('user-data-dir'));
+protocol.registerSchemesAsPrivileged([{ scheme: 'test', privileges: { standard: true } }]);
 if (!app.requestSingleInstanceLock()) app.quit();
 else app.whenReady().then(async () => {
+  protocol.handle('test', ({ url }) => new Response(
+    readFileSync(${JSON.stringify(folder)} + new URL(url).pathname), { headers: { 'Content-Type': 'text/html' } }));
   const window = new BrowserWindow({ title: 'Test', backgroundColor: '#123', webPreferences: { preload: ${JSON.stringify(join(folder, 'bridge.cjs'))} } });
   let holds = 2;
   window.on('close', (event) => { note('close'); if (holds-- > 0) event.preventDefault(); });
   window.webContents.on('will-navigate', (event, url) => { note('navigate', url); event.preventDefault(); });
   window.webContents.setWindowOpenHandler(({ url }) => { note('open', url); return { action: 'deny' }; });
-  window.webContents.on('render-process-gone', () => { note('gone'); window.loadFile(${JSON.stringify(join(folder, 'page.html'))}); });
+  window.webContents.on('render-process-gone', () => { note('gone'); window.loadURL('test://app/page.html'); });
   ipcMain.handle('echo', (event, ...values) => {
     if (values[0] === 'fail') throw new TypeError('No.');
     const { senderFrame, sender } = event;
@@ -64,7 +66,7 @@ else app.whenReady().then(async () => {
   app.on('before-quit', () => note('before-quit'));
   app.on('will-quit', () => note('will-quit'));
   app.on('quit', () => process.nextTick(note, 'quit'));
-  await window.loadFile(${JSON.stringify(join(folder, 'page.html'))});
+  await window.loadURL('test://app/page.html');
   note('loaded');
 });`;
 const BRIDGE = `
@@ -137,7 +139,7 @@ afterAll(async () => {
 const run = <Result>(code: string): Promise<Result> => page.evaluate(`(async () => ${code})()`);
 
 test('requests carry plain values both ways, and their failures a text', async () => {
-  const address = pathToFileURL(join(folder, 'page.html')).href;
+  const address = 'test://app/page.html';
   expect(await run('bridge.echo(1, null, undefined, { "shell:value": ["function", 0] })')).toEqual({
     values: [1, null, undefined, { 'shell:value': ['function', 0] }],
     main: true,
@@ -173,7 +175,7 @@ test('the page reaches nothing of the messaging, and a frame in it has no bridge
 });
 
 test('a message names its frame by the word of the browser, from the first line of the bridge script', async () => {
-  expect(noted()).toContain(`first true ${pathToFileURL(join(folder, 'page.html')).href}`);
+  expect(noted()).toContain(`first true ${'test://app/page.html'}`);
 
   const session = await page.context().newCDPSession(page);
   const worlds: number[] = [];
@@ -187,7 +189,7 @@ test('a message names its frame by the word of the browser, from the first line 
       expression: `if (window.top !== window) shellToMain(${JSON.stringify(message)})`,
       contextId,
     });
-  const frame = pathToFileURL(join(folder, 'frame.html')).href;
+  const frame = 'test://app/frame.html';
   await until(() => noted().includes(`embedded false ${frame}`));
 });
 

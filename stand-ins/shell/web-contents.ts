@@ -17,6 +17,7 @@ import {
   WORLD,
 } from './page-worlds.ts';
 import { preventable } from './preventable.ts';
+import { inApp, inBrowser } from './protocol.ts';
 import { WindowSession } from './window-session.ts';
 
 type WindowOpenHandler = Parameters<WebContents['setWindowOpenHandler']>[0];
@@ -24,8 +25,6 @@ type WindowOpenHandler = Parameters<WebContents['setWindowOpenHandler']>[0];
 interface PageOptions {
   bridgeScript: string;
   subFrames: boolean;
-  /** The only folder whose files the page may read. */
-  filesFolder: string;
   onWindowState(state: PageWindowState): void;
   /** The person asked to close the window. */
   onCloseRequest(): void;
@@ -97,7 +96,8 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
     const page = await this.#page;
     await this.#prepared;
     this.#loading = address;
-    const { errorText, loaderId = '' } = await page.send('Page.navigate', { url: address });
+    const url = inBrowser(address);
+    const { errorText, loaderId = '' } = await page.send('Page.navigate', { url });
     if (errorText) throw new Error(`${errorText.replace(/^net::/, '')} loading '${address}'`);
     while (!this.#loaded.has(loaderId)) {
       if (this.#destroyed) throw new Error(`The window closed while loading '${address}'`);
@@ -211,14 +211,13 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
       const topDocument =
         request.resourceType === 'Document' && this.#frames.isMain(request.frameId);
       if (topDocument) this.#navigationAsked = false;
-      const { url } = request.request;
+      const url = inApp(request.request.url);
       const isAnswered = request.responseStatusCode !== undefined;
       if (topDocument && isAnswered) this.emit('did-navigate', {}, url, request.responseStatusCode);
       const allowed =
         (isAnswered || (await this.session.mayRequest(url))) &&
         (!topDocument || this.#mayNavigate(url));
-      const { filesFolder } = this.#options;
-      answerRequest(page, request, { allowed, topDocument, filesFolder }).catch(() => {});
+      answerRequest(page, request, { allowed, topDocument }).catch(() => {});
     });
   }
 

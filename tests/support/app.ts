@@ -91,7 +91,7 @@ export async function startApp(options: AppOptions): Promise<RunningApp> {
 async function mainPage(browser: Browser): Promise<Page> {
   for (;;) {
     const pages = browser.contexts().flatMap((context) => context.pages());
-    const page = pages.find((candidate) => candidate.url().includes('/renderer/index.html'));
+    const page = pages.find((candidate) => new URL(candidate.url()).pathname === '/index.html');
     if (page) {
       await page.waitForSelector('#root > *');
       return page;

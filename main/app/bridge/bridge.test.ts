@@ -1,16 +1,15 @@
-import { pathToFileURL } from 'node:url';
 import type { IpcMain } from 'electron';
 import { expect, test, vi } from 'vitest';
 import { type RequestHandlers, registerRequests, type StudyHandlers } from './requests.ts';
 import { type BridgeEvent, checkSender, trustedRendererLocation } from './sender-check.ts';
 
-const page = pathToFileURL('/app/renderer/index.html').href;
+const page = 'trellane-window://app/index.html';
 
 test.each([
   [page, undefined, true],
   [`${page}#/workspaces`, undefined, true],
   [`${page}?x=1`, undefined, false],
-  ['file:///app/renderer/other.html', undefined, false],
+  ['trellane-window://other/index.html', undefined, false],
   ['', undefined, false],
   ['http://localhost:5173/any/path', 'http://localhost:5173/', true],
   ['http://localhost:5174/', 'http://localhost:5173/', false],
@@ -26,7 +25,7 @@ test('only the top frame of the main window is heard', () => {
   const check = (sender: unknown, senderFrame: unknown, window: unknown = contents) =>
     checkSender({ sender, senderFrame } as BridgeEvent, {
       contents: () => window as never,
-      packagedPage: page,
+      ownPage: page,
       developmentPage: () => undefined,
     });
   expect(() => check(contents, top)).not.toThrow();

@@ -5,8 +5,7 @@ export type BridgeEvent = IpcMainEvent | IpcMainInvokeEvent;
 /** The one page that may speak to the main process. */
 interface TrustedPage {
   contents(): WebContents | undefined;
-  /** File address of the packaged interface page. */
-  packagedPage: string;
+  ownPage: string;
   /** Address of the development page, while there is one. */
   developmentPage(): string | undefined;
 }
@@ -20,13 +19,13 @@ export function checkSender(event: BridgeEvent, page: TrustedPage) {
   const frame = event.senderFrame;
   if (!contents || event.sender !== contents || !frame || frame !== contents.mainFrame)
     throw new Error('Untrusted IPC sender');
-  if (!trustedRendererLocation(frame.url, page.packagedPage, page.developmentPage()))
+  if (!trustedRendererLocation(frame.url, page.ownPage, page.developmentPage()))
     throw new Error('Untrusted renderer location');
 }
 
 export function trustedRendererLocation(
   frameAddress: string,
-  packagedPage: string,
+  ownPage: string,
   developmentPage: string | undefined,
 ): boolean {
   if (!URL.canParse(frameAddress)) return false;
@@ -34,7 +33,7 @@ export function trustedRendererLocation(
   if (developmentPage !== undefined)
     return URL.canParse(developmentPage) && sameOrigin(frame, new URL(developmentPage));
   frame.hash = '';
-  return frame.href === packagedPage;
+  return frame.href === ownPage;
 }
 
 // Addresses without a network origin all read "null" there, so scheme and host are compared as well.

@@ -1,3 +1,4 @@
 export { createAppWindow } from './app-window.ts';
 export { setApplicationMenu } from './menus.ts';
+export { announceOwnPage, OWN_PAGE, serveOwnPage } from './own-page.ts';
 export { createTabStripWindowDrag } from './tab-strip-drag.ts';

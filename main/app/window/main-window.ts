@@ -2,14 +2,13 @@ import { BrowserWindow, shell } from 'electron';
 import type { WindowChrome } from '../../platform/index.ts';
 import { addContextMenu } from './menus.ts';
 import { inCloud, opensOutside } from './outside-address.ts';
+import { OWN_PAGE } from './own-page.ts';
 
 export interface MainWindowOptions {
   chrome: WindowChrome;
   developerProfile: boolean;
   apiOrigin: string;
   bridgeScript: string;
-  /** File of the packaged interface page. */
-  packagedPage: string;
   developmentPage?: string;
   /** Called at once, before the page loads, so that its first requests are already admitted. */
   onCreated(window: BrowserWindow): void;
@@ -22,7 +21,7 @@ const TITLE = 'Trellane by Brightfen';
 
 /** Builds the one main window; completes when its page has loaded. */
 export async function createMainWindow(options: MainWindowOptions): Promise<void> {
-  const { chrome, developerProfile, packagedPage, developmentPage } = options;
+  const { chrome, developerProfile, developmentPage: page = OWN_PAGE } = options;
   const window = new BrowserWindow({
     show: false,
     width: 1240,
@@ -45,8 +44,7 @@ export async function createMainWindow(options: MainWindowOptions): Promise<void
   options.onCreated(window);
 
   const { webContents } = window;
-  const load = () =>
-    developmentPage ? window.loadURL(developmentPage) : window.loadFile(packagedPage);
+  const load = () => window.loadURL(page);
 
   window.on('blur', () => options.onBlur(window));
   window.on('close', (event) => options.onClose(window, event));
