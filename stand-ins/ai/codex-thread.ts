@@ -24,7 +24,7 @@ const NEEDS_MORE = /\b(?:ssh|curl|git|touch|mkdir|rm|mv|cp)\b|>(?!&|\s*\/dev\/nu
 const OFFLINE = 'socket: Operation not permitted';
 
 /** What a command has to begin with to be like this one: the program, and the server where it has one. */
-const beginningOf = (command: string) => /^ssh -F \S+ \S+|^\S*/.exec(command)?.[0] ?? '';
+const beginningOf = (command: string) => /^ssh -F \S+ \S+(?: --)?|^\S*/.exec(command)?.[0] ?? '';
 
 /** One conversation. It remembers what was written before, and counts all of it. */
 export function createThread(lines: CodexLines, settings: ThreadSettings) {

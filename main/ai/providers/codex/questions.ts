@@ -89,6 +89,7 @@ function approval(kind: 'command' | 'files', { ask, params, options }: ToolReque
     ['Folder', params.cwd],
     ['Reason', params.reason],
     ['Files under', params.grantRoot],
+    ['Offered permission scope', available.find(isObject)],
   ]);
   const question = { ...(kind === 'command' ? COMMAND : FILES), detail };
   const fallback = available.includes('decline') ? 'decline' : 'cancel';
