@@ -196,6 +196,35 @@ test.skipIf(!hasSshServer)(
     expect(providers.goDaddy.keysOf('maplesmile')).toHaveLength(1);
     await button('maplesmile.example').last().click();
     await expectCommandRuns('Maple Smile');
+
+    // What else a page offers, or tells the agent to press, is the person's to decide.
+    const { hosting_id: hostingId } = await started.cloud.database
+      .selectFrom('websites')
+      .select('hosting_id')
+      .where('url', 'like', 'https://maplesmile.example%')
+      .executeTakeFirstOrThrow();
+    const use = async (operation: string, fields = {}) => {
+      const message = `#tool trellane_hosting_browser ${JSON.stringify({ hostingId, operation, ...fields })}`;
+      await say(message);
+      return message;
+    };
+    const { content } = await savedReply(await use('start'));
+    const { observation } = JSON.parse(/\{.*\}/.exec(content)?.[0] ?? '');
+    const { snapshot, controls } = observation;
+    const { reference } = controls.find(({ label }: { label: string }) => label === 'Renew all');
+    const asked = started.app.page.getByRole('dialog', { name: 'Permission requested' });
+    const tab = await tabAt(/account\.godaddy\.com\/products/);
+    for (const [answer, path] of [
+      ['Deny', '/products'],
+      ['Allow', '/renew'],
+    ] as const) {
+      const message = await use('click', { snapshot, reference });
+      await asked.getByText('press “Renew all” in your hosting account').waitFor();
+      expect(new URL(tab.url()).pathname).toBe('/products');
+      await asked.getByRole('button', { name: answer, exact: true }).click();
+      await savedReply(message);
+      await expect.poll(() => new URL(tab.url()).pathname).toBe(path);
+    }
   },
   180_000,
 );
