@@ -171,6 +171,34 @@ test('words that the cloud did not take go with the next message', async () => {
   expect(second).toContain('Are you there?');
 });
 
+test('what was written elsewhere appears, and a message that is refused for good is not lost', async () => {
+  const page = await opened('Pinewood Dental');
+  await write(page, 'Written here');
+  await ai(page, 'say', 'Answered here.');
+  await ai(page, 'end');
+  await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+
+  const { database } = example.cloud;
+  const { chat_id } = await database
+    .selectFrom('messages')
+    .select('chat_id')
+    .where('content', '=', 'Written here')
+    .executeTakeFirstOrThrow();
+  const elsewhere = { id: crypto.randomUUID(), chat_id, role: 'user', status: 'complete' } as const;
+  await database
+    .insertInto('messages')
+    .values({ ...elsewhere, content: 'Written elsewhere' })
+    .execute();
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  await conversation(page).getByText('Written elsewhere').waitFor();
+  expect(await conversation(page).getByText('Answered here.').count()).toBe(1);
+
+  await database.deleteFrom('chats').where('id', '=', chat_id).execute();
+  await write(page, 'Do not lose me');
+  await expect.poll(() => field(page).inputValue()).toBe('Do not lose me');
+  await conversation(page).getByText('It may have been removed.').first().waitFor();
+});
+
 test('the first words of a conversation that could not begin outlast a reload', async () => {
   const page = await opened('Pinewood Dental');
   const words = 'Please look at the shop';

@@ -1,9 +1,10 @@
 import { type Chat, chatRequests, type SavedMessage } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, transientApiError } from '../cloud/index.ts';
-import { ownedCopy, t } from '../language/index.ts';
+import { errorText, ownedCopy, t } from '../language/index.ts';
 import { Composer, joined } from './composer/composer.ts';
 import { savedThread } from './saved-thread.ts';
+import { mergedMessages } from './thread/merged.ts';
 import {
   isUnasked,
   lastOfTalk,
@@ -71,6 +72,12 @@ export class Conversation {
       read: () => this.unsentWords(),
       sources: [this.thread, this.composer, { subscribe: (listener) => this.whenSaved(listener) }],
     });
+    let wasRunning = false;
+    this.thread.subscribe(() => {
+      const { isRunning } = this.thread.getState();
+      if (wasRunning && !isRunning) void this.readAgain();
+      wasRunning = isRunning;
+    });
     if (chat) this.followReplies(chat.id);
   }
 
@@ -88,18 +95,9 @@ export class Conversation {
     return true;
   }
 
-  /** Shows the messages as they are saved, unless a reply is running or some words are only here. */
+  /** Adds what was written elsewhere, unless a reply is running: then it comes after that. */
   show(messages: readonly ThreadMessage[]) {
-    const hasUnsavedReply = this.thread
-      .getState()
-      .messages.some(
-        (message) =>
-          message.role === 'assistant' &&
-          message.startedAt !== undefined &&
-          message.text !== '' &&
-          !message.savedMessageId,
-      );
-    if (this.unsaved.length === 0 && !hasUnsavedReply) this.thread.reset(messages);
+    this.thread.reset(mergedMessages(this.thread.getState().messages, messages));
   }
 
   /** Ends the running reply. What waits for it is not sent by itself any more, and goes back to the person. */
@@ -172,8 +170,12 @@ export class Conversation {
         () => undefined,
         (reason) => reason,
       );
-      if (!failure || !transientApiError(failure))
-        this.unsaved = this.unsaved.filter((other) => other !== message);
+      const isRefused = failure !== undefined && !transientApiError(failure);
+      if (!failure || isRefused) this.unsaved = this.unsaved.filter((other) => other !== message);
+      if (isRefused) {
+        this.composer.putBack([message]);
+        this.composer.fail(errorText(failure));
+      }
       this.onSaved();
       // An older message that fails again must not hold up this one.
       if (failure && message.id === messageId) throw failure;
@@ -238,7 +240,8 @@ export class Conversation {
     this.thread.join();
   }
 
-  private async readAgain() {
+  /** Somebody may have gone on with the conversation on another computer. */
+  async readAgain() {
     const chatId = this.chat?.id;
     if (!chatId) return;
     const messages = await this.savedMessages(chatId).catch(() => undefined);

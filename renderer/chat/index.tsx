@@ -44,6 +44,8 @@ export type ChatPanelProps = {
   onCancelReady: (cancel: (() => void) | undefined) => void;
   /** The Action that is discussed, where its page shows the conversation. */
   taskId?: string;
+  /** Its tab lies behind another one. */
+  isHidden?: boolean;
   /** Nothing can be written: while the Action has unsaved changes, or only for a moment. */
   composerDisabled?: 'changes' | 'moment' | undefined;
   /** What was being written to the Action's worker when it ended, and what it has got. */

@@ -1,6 +1,6 @@
-import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import type { Chat } from '../../shared/cloud/index.ts';
-import { useAi } from '../window/index.ts';
+import { useAi, useWindowEvent } from '../window/index.ts';
 import type { Conversation } from './conversation.ts';
 import { ConversationView } from './conversation-view.tsx';
 import type { ChatPanelProps } from './index.tsx';
@@ -73,6 +73,16 @@ function ShownConversation(props: ShownConversationProps) {
     const { composer } = conversation;
     return composer.subscribe(() => tellDraft(composer.getState().text));
   }, [conversation]);
+
+  const { isHidden = false } = props;
+  const wasHidden = useRef(isHidden);
+  useWindowEvent('focus', () => {
+    if (!isHidden) void conversation.readAgain();
+  });
+  useEffect(() => {
+    if (wasHidden.current && !isHidden) void conversation.readAgain();
+    wasHidden.current = isHidden;
+  }, [conversation, isHidden]);
 
   return <ConversationView {...props} isEnabled={ai !== undefined && !composerDisabled} />;
 }

@@ -46,6 +46,8 @@ export type RunEvent = { runId: string } & (
       canceled: boolean;
       /** Absent when the reply could not be saved. */
       savedMessageId?: string;
+      /** Its later name where it waits on this computer for the cloud. */
+      keptMessageId?: string;
       images: { name: string; path: string }[];
     }
 );

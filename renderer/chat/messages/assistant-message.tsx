@@ -1,5 +1,6 @@
 import { Check, Copy } from 'lucide-react';
 import { memo, useContext, useState } from 'react';
+import { REPLY_CUT } from '../../../shared/cloud/index.ts';
 import { Alert, AlertDescription, Button, IconButton } from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
 import logo from '../../logo.svg';
@@ -35,7 +36,9 @@ export const AssistantMessageView = memo(
   ({ message, isLast, reply }: AssistantMessageViewProps) => {
     const t = useT();
     const { status, activity, warning } = message;
-    const text = useContext(TaskDiscussion) ? taskDiscussionProse(message.text) : message.text;
+    const isCut = message.text.endsWith(REPLY_CUT);
+    const written = isCut ? message.text.slice(0, -REPLY_CUT.length).trimEnd() : message.text;
+    const text = useContext(TaskDiscussion) ? taskDiscussionProse(written) : written;
     const question = replyQuestion(activity);
     const isRunning = status.kind === 'running';
     const command = isRunning && awaitedCommand(activity);
@@ -65,6 +68,16 @@ export const AssistantMessageView = memo(
         {command && (
           <Alert role="note">
             <AlertDescription>{t('chat.ActivityCommandStillRuns', { command })}</AlertDescription>
+          </Alert>
+        )}
+        {isCut && (
+          <Alert role="note">
+            <AlertDescription>{ownedCopy(REPLY_CUT)}</AlertDescription>
+          </Alert>
+        )}
+        {message.keptMessageId && (
+          <Alert role="note">
+            <AlertDescription>{t('chat.replyKept')}</AlertDescription>
           </Alert>
         )}
         {warning && (

@@ -37,6 +37,8 @@ export type AssistantMessage = {
   usage?: TokenUsage;
   warning?: string;
   savedMessageId?: string;
+  /** Its name in the cloud once it is there: until then it is kept on this computer. */
+  keptMessageId?: string;
 };
 
 export type ThreadMessage = UserMessage | AssistantMessage;
@@ -51,13 +53,22 @@ export const lastOfTalk = (messages: readonly ThreadMessage[]) =>
 
 /** What the message is called in the cloud; a reply that is being written here has its own name until then. */
 export const savedIdOf = (message: ThreadMessage) =>
-  message.role === 'assistant' ? (message.savedMessageId ?? message.id) : message.id;
+  message.role === 'assistant'
+    ? (message.savedMessageId ?? message.keptMessageId ?? message.id)
+    : message.id;
 
 /** What the running reply has become; absent fields stay as they are. */
 export type ReplyUpdate = Partial<
   Pick<
     AssistantMessage,
-    'text' | 'startedAt' | 'activity' | 'usage' | 'warning' | 'savedMessageId' | 'savedImages'
+    | 'text'
+    | 'startedAt'
+    | 'activity'
+    | 'usage'
+    | 'warning'
+    | 'savedMessageId'
+    | 'keptMessageId'
+    | 'savedImages'
   >
 >;
 

@@ -90,9 +90,10 @@ export class ReplyRecord {
   }
 }
 
-const ending = ({ text, savedMessageId, images }: DoneEvent): ReplyUpdate => ({
+const ending = ({ text, savedMessageId, keptMessageId, images }: DoneEvent): ReplyUpdate => ({
   ...(text && { text }),
   ...(savedMessageId && { savedMessageId }),
+  ...(keptMessageId && { keptMessageId }),
   savedImages: images ?? [],
 });
 

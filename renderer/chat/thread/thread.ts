@@ -12,6 +12,8 @@ import {
 
 /** A growing text is published this often: readers see it flow, and the window has time for them. */
 const PUBLISH_EVERY = 50;
+/** A long one takes a while to draw, and the pause before the next time is so many times as long. */
+const PAUSE_AFTER_DRAWING = 4;
 
 type ThreadState = {
   messages: readonly ThreadMessage[];
@@ -34,6 +36,8 @@ export class Thread {
   private listeners = new Set<() => void>();
   private abort = new AbortController();
   private publishing: ReturnType<typeof setTimeout> | undefined;
+  /** How long the window took to draw the last change. */
+  private drawing = 0;
   private readonly answer: Answer;
   private readonly onEndedElsewhere: () => void;
 
@@ -154,13 +158,19 @@ export class Thread {
 
   private change(fields: Partial<ThreadState>, publishWithin = 0) {
     this.state = { ...this.state, ...fields };
-    if (publishWithin) this.publishing ??= setTimeout(this.publish, publishWithin);
+    const pause = Math.max(publishWithin, this.drawing * PAUSE_AFTER_DRAWING);
+    if (publishWithin) this.publishing ??= setTimeout(this.publish, pause);
     else this.publish();
   }
 
   private publish = () => {
     clearTimeout(this.publishing);
     this.publishing = undefined;
+    const begun = performance.now();
     for (const listener of this.listeners) listener();
+    // All drawing is done before the next task.
+    setTimeout(() => {
+      this.drawing = performance.now() - begun;
+    });
   };
 }

@@ -68,6 +68,7 @@ export function WorkbenchConversation({
           websiteGrant={data.website_grants.find(({ site_id }) => site_id === siteId)}
           initialDraft={draft.text}
           messageTarget={messageTarget}
+          isHidden={!isShown}
           onCreate={async (title) => {
             const { id } = await ask(chatRequests.create, { org: orgId, body: { title, siteId } });
             const chat: Chat = {
