@@ -74,6 +74,8 @@ export default {
   chatimagesScreenshotsMustTotalLessThan8:
     'Screenshots must total less than 8 MB. Remove an image and try again.',
   chatrunTheReplyCouldNotBeSaved: 'The reply could not be saved.',
+  replyKept:
+    'This response is kept on this computer. Trellane saves it as soon as the connection is ready.',
   chatrunTheProviderStopped: 'The provider stopped.',
   AiConnectionsChooseAModel: 'Choose a model',
   AiConnectionsModelsInTheMacApp: 'Models in the Mac app',

@@ -93,6 +93,9 @@ export default {
   fileNameTaken: 'another file or folder has this name, perhaps in other letters',
   repositoryFull: 'a repository holds at most 10,000 files',
   textGone: 'This text is not on this computer any more.',
+  replyEndUnsaved:
+    'The end of this response is too long to be saved. Keep this window open and copy it before leaving.',
+  replyCut: 'This response was too long to be saved whole. Its end is missing here.',
   // Actions, agents and schedules.
   attemptOver: 'This attempt has ended. Open the Action to see where it stands.',
   attemptEnded: 'This attempt has ended.',

@@ -78,6 +78,8 @@ export default {
   chatimagesScreenshotsMustTotalLessThan8:
     'Загальний розмір знімків екрана має бути меншим за 8 МБ. Приберіть зображення й повторіть спробу.',
   chatrunTheReplyCouldNotBeSaved: 'Не вдалося зберегти відповідь.',
+  replyKept:
+    'Цю відповідь збережено на цьому комп’ютері. Trellane надішле її, щойно з’явиться з’єднання.',
   chatrunTheProviderStopped: 'Провайдер припинив роботу.',
   AiConnectionsChooseAModel: 'Виберіть модель',
   AiConnectionsModelsInTheMacApp: 'Моделі в застосунку для Mac',

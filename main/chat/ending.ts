@@ -1,5 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { chatRequests, filled, type NewMessage, replyRequests } from '../../shared/cloud/index.ts';
+import {
+  chatRequests,
+  filled,
+  LONGEST_CONTENT,
+  type NewMessage,
+  replyRequests,
+} from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
@@ -8,7 +14,7 @@ import { tell } from '../cloud/call/index.ts';
 import { leftFilesMessage, nameLeftFiles } from '../repositories/context/index.ts';
 import { whileToolIsHeld } from '../website-access/commands/index.ts';
 import type { Continuation } from './continuation.ts';
-import type { KeptReply } from './kept-replies.ts';
+import type { KeptReply, ReplyPlace } from './kept-replies.ts';
 import { INTERRUPTED, replyContent } from './reply-file.ts';
 import { closeWebsiteAccess, type Run } from './run.ts';
 import { endReply, holdReplyOpen } from './website-commands.ts';
@@ -73,7 +79,8 @@ export function createEnding({
     const ended = await conclude(end, text).catch(async (error) => {
       console.error('A reply did not end as it should.', error);
       reporter.send({ type: 'error', message: '' });
-      return { text, stopped: false, saved: await saveReply(text, false).catch(() => false) };
+      const place = await saveReply(text, false).catch(() => ({ kind: 'unsaved' }) as const);
+      return { text, stopped: false, place };
     });
     if (!ended) return;
     try {
@@ -86,13 +93,16 @@ export function createEnding({
       type: 'done',
       text: ended.text,
       canceled: ended.stopped,
-      ...(ended.saved && { savedMessageId: replyId }),
-      images: ended.saved
-        ? reporter.images.map(({ id, name }) => ({
-            name,
-            path: filled(chatRequests.image, { ...conversation, message: replyId, image: id }).path,
-          }))
-        : [],
+      ...(ended.place.kind === 'saved' && { savedMessageId: replyId }),
+      ...(ended.place.kind === 'kept' && { keptMessageId: replyId }),
+      images:
+        ended.place.kind === 'saved'
+          ? reporter.images.map(({ id, name }) => ({
+              name,
+              path: filled(chatRequests.image, { ...conversation, message: replyId, image: id })
+                .path,
+            }))
+          : [],
     });
   };
 
@@ -125,12 +135,17 @@ export function createEnding({
       settleTurn(run, stopped).catch(() =>
         reporter.send({ type: 'warning', message: PROGRESS_NOT_SYNCED }),
       );
-    const [saved] = await Promise.all([saveReply(closed.text, stopped), settled]);
+    const [place] = await Promise.all([saveReply(closed.text, stopped), settled]);
     if (!stopped) await uploadContext();
-    if (!saved) {
-      if (providerOptions.session) aiTools.forgetProviderSession(providerOptions.session.key);
-      reporter.send({ type: 'warning', message: NOT_SAVED });
-    }
+    if (place.kind !== 'saved' && providerOptions.session)
+      aiTools.forgetProviderSession(providerOptions.session.key);
+    if (place.kind === 'unsaved')
+      reporter.send({
+        type: 'warning',
+        message: [place.reason, NOT_SAVED].filter(Boolean).join(' '),
+      });
+    else if (closed.text.length > LONGEST_CONTENT)
+      reporter.send({ type: 'warning', message: TOO_LONG });
     // What isn't recorded now is read from the saved conversation by whoever goes on with the work.
     if (isProcess)
       await options.setups
@@ -141,7 +156,7 @@ export function createEnding({
           lastLimit(signal),
         )
         .catch(() => {});
-    return { text: closed.text, stopped, saved };
+    return { text: closed.text, stopped, place };
   }
 
   function untilCommandsEnd(): Promise<string[]> {
@@ -202,7 +217,7 @@ export function createEnding({
     }
   }
 
-  async function saveReply(text: string, stopped: boolean): Promise<boolean> {
+  async function saveReply(text: string, stopped: boolean): Promise<ReplyPlace> {
     const { provider, model } = input.selection;
     const message: NewMessage = {
       id: replyId,
@@ -237,5 +252,7 @@ const PROGRESS_NOT_SYNCED =
   'Task progress is preserved, but its status could not sync. Continue in this conversation when the connection is ready.';
 const NOT_SAVED =
   'The response is visible here but could not be saved to the cloud. Keep this window open and copy it before leaving.';
+const TOO_LONG =
+  'The end of this response is too long to be saved. Keep this window open and copy it before leaving.';
 const CANNOT_CONTINUE =
   'The AI could not continue. Your conversation is saved; continue here when the connection is ready.';

@@ -46,7 +46,7 @@ function app(userId: string) {
 
 test('a reply that the cloud misses is sent until it is there, before its conversation is read', async () => {
   const first = app('robin');
-  expect(await first.begin().end(whole, {})).toBe(false);
+  expect(await first.begin().end(whole, {})).toEqual({ kind: 'kept' });
   await first.conversationWhole('org', 'chat');
   expect(saved).toEqual([]);
   isAway = false;

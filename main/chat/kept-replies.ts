@@ -6,6 +6,7 @@ import type { Session } from '../account/session/index.ts';
 import { isFinalRefusal } from '../base/errors/index.ts';
 import { createRepetition } from '../base/repetition/index.ts';
 import { tell } from '../cloud/call/index.ts';
+import { fittingReply } from './fitting-reply.ts';
 import { type BegunReply, createReplyFile, type ReplyFile, readReplyFile } from './reply-file.ts';
 
 const PAUSES = { first: 2_000, longest: 60_000 };
@@ -18,9 +19,17 @@ export interface KeptRepliesOptions {
   personalFolder: (userId: string) => string;
 }
 
+/** Where a whole reply is. */
+export type ReplyPlace =
+  | { kind: 'saved' }
+  /** On this computer, on its way to the cloud. */
+  | { kind: 'kept' }
+  /** Nowhere but on the screen; with the service's reason where it has one. */
+  | { kind: 'unsaved'; reason?: string };
+
 export interface KeptReply extends Omit<ReplyFile, 'end' | 'close'> {
-  /** Saves the whole reply. Answers whether the cloud has it; if not, it is sent again. */
-  end(message: NewMessage, limit: { signal?: AbortSignal }): Promise<boolean>;
+  /** Saves the whole reply. What the cloud does not take now is sent again, unless it was refused for good. */
+  end(message: NewMessage, limit: { signal?: AbortSignal }): Promise<ReplyPlace>;
   /** There will be no reply. */
   drop(): void;
 }
@@ -76,7 +85,10 @@ export function createKeptReplies({ session, personalFolder }: KeptRepliesOption
     try {
       if (reply) {
         const conversation = { org: reply.orgId, chat: reply.chatId };
-        await tell(api, chatRequests.saveMessage, { ...conversation, body: reply.message });
+        await tell(api, chatRequests.saveMessage, {
+          ...conversation,
+          body: fittingReply(reply.message),
+        });
         if (reply.interrupted)
           // Before the next reply takes up its Actions again.
           await tell(api, replyRequests.settle, {
@@ -113,24 +125,26 @@ export function createKeptReplies({ session, personalFolder }: KeptRepliesOption
       return {
         ...record,
         async end(message, limit) {
-          end(message);
+          const isOnDisk = end(message);
           const conversation = { org: reply.orgId, chat: reply.chatId };
-          const isSaved = await tell(
+          const failure: unknown = await tell(
             lastingApi,
             chatRequests.saveMessage,
-            { ...conversation, body: message },
+            { ...conversation, body: fittingReply(message) },
             limit,
           ).then(
-            () => true,
-            () => false,
+            () => undefined,
+            (error) => error,
           );
-          if (isSaved) await forget();
-          else {
-            running.delete(file);
-            waiting.set(file, { userId, file, conversation: conversationOf(reply) });
-            if (person) resending.again();
+          if (!failure) {
+            await forget();
+            return { kind: 'saved' };
           }
-          return isSaved;
+          running.delete(file);
+          if (isFinalRefusal(failure)) return { kind: 'unsaved', reason: failure.message };
+          waiting.set(file, { userId, file, conversation: conversationOf(reply) });
+          if (person) resending.again();
+          return { kind: isOnDisk ? 'kept' : 'unsaved' };
         },
         drop() {
           close();

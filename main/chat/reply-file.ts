@@ -76,9 +76,12 @@ export function createReplyFile(file: string, reply: BegunReply) {
     },
     step: (step: ToolActivityStep) => write({ step: withoutCommand(step) }),
     image: (image: GeneratedImage) => write({ image }),
-    end(message: NewMessage) {
+    /** Answers whether the whole reply lies on the disk. */
+    end(message: NewMessage): boolean {
       write({ message });
+      const isWritten = descriptor !== undefined;
       close();
+      return isWritten;
     },
     close,
   };

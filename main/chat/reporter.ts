@@ -13,8 +13,10 @@ import { createWebsiteCommands } from '../website-access/commands/index.ts';
 import type { ChannelState } from '../website-access/relay/index.ts';
 import type { KeptReply } from './kept-replies.ts';
 
-/** The window draws no oftener. Each time the whole text goes there, and a long one is heavy. */
+/** The window draws no oftener. */
 const FRAME = 16;
+/** The whole text goes there each time: the longer it is, the less often. */
+const CHARACTERS_PER_MILLISECOND = 10_000;
 
 /** Enough to recognise it by. */
 
@@ -54,10 +56,13 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
   }
   function beginFrame() {
     pushText();
-    frame = setTimeout(() => {
-      frame = undefined;
-      if (hasNewText && !ended) beginFrame();
-    }, FRAME);
+    frame = setTimeout(
+      () => {
+        frame = undefined;
+        if (hasNewText && !ended) beginFrame();
+      },
+      Math.max(FRAME, live.text.length / CHARACTERS_PER_MILLISECOND),
+    );
   }
 
   /** After "done" nothing more is sent: a command that is ended with the reply reports back later. */

@@ -59,7 +59,11 @@ const sentImage = z.strictObject({
   svgSource: z.string().optional(),
 });
 
-const content = z.string().max(4_194_304);
+/** In UTF-16 units. */
+export const LONGEST_CONTENT = 4_194_304;
+/** Ends a saved reply that was longer. */
+export const REPLY_CUT = 'This response was too long to be saved whole. Its end is missing here.';
+const content = z.string().max(LONGEST_CONTENT);
 const personsMessage = z.strictObject({
   id,
   role: z.literal('user'),
