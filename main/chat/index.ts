@@ -7,7 +7,7 @@ import { type ChatRunOptions, runChat } from './run.ts';
 type Push = (event: RunEvent) => void;
 
 export interface ChatRunsOptions
-  extends Omit<ChatRunOptions, 'keptReplies' | 'permissions'>,
+  extends Omit<ChatRunOptions, 'keptReplies' | 'permissions' | 'questions'>,
     Pick<KeptRepliesOptions, 'personalFolder'> {
   /** Whether the AI tool still waits for this answer. */
   providerRequestWaits: (id: string) => boolean;
@@ -18,12 +18,13 @@ export function createChatRuns(options: ChatRunsOptions) {
   const { state, session } = options;
   const keptReplies = createKeptReplies(options);
   const permissions = createPermissions(options.aiTools);
-  const questions = createOpenQuestions(options.providerRequestWaits);
+  const openQuestions = createOpenQuestions(options.providerRequestWaits);
+  const questions = new Map<string, string>();
 
   return {
     run: (input: RunInput, push: Push) =>
-      runChat({ ...options, keptReplies, permissions }, input, (event) => {
-        questions.remember(event);
+      runChat({ ...options, keptReplies, permissions, questions }, input, (event) => {
+        openQuestions.remember(event);
         push(event);
       }),
 
@@ -32,7 +33,7 @@ export function createChatRuns(options: ChatRunsOptions) {
       const live = state.activeChatRuns.get(`${orgId}:${chatId}`);
       if (!session() || !live) return null;
       const { runId, messageId, text, startedAt, usage, activity } = live;
-      questions.showAgain(push, runId);
+      openQuestions.showAgain(push, runId);
       return {
         runId,
         messageId,

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { SavedMessage } from '../../shared/cloud/index.ts';
-import { replayToolMemory, savedChatTurn, savedQuestion } from './messages.ts';
+import { BACKGROUND_WORK_ENDED } from '../../shared/runs/index.ts';
+import { lastRead, replayToolMemory, savedChatTurn, savedQuestion } from './messages.ts';
 
 const saved = (id: string, role: string, ...tool_activity: unknown[]) =>
   ({ id, role, tool_activity }) as unknown as SavedMessage;
+const UNASKED = { id: 'step', name: BACKGROUND_WORK_ENDED, state: 'complete' };
 const finding = (length: number, more: object = {}) => ({
   id: randomUUID(),
   name: 'read_page',
@@ -25,6 +27,23 @@ test('a reply answers the named message, or the last one if it is the person’s
   expect(() => savedChatTurn(messages, 'b')).toThrow(missing);
   expect(() => savedChatTurn(messages.slice(0, 2))).toThrow(missing);
   expect(() => savedChatTurn([])).toThrow(missing);
+});
+
+test.each([
+  ['nothing between', 'q1 r1', 'r1'],
+  ['an exchange of another computer between', 'q1 qB rB r1', ''],
+  ['a question from another computer between', 'q1 qB r1', ''],
+  ['an exchange of another computer behind', 'q1 r1 qB rB', 'rB'],
+  ['what the session said by itself behind', 'q1 r1 said', 'said'],
+  ['both', 'q1 qB rB r1 said', ''],
+  ['a reply from before the start', 'q0 r0', 'r0'],
+  ['no message', '', ''],
+])('a session goes on after the last message that it knows: %s', (_, order, expected) => {
+  const ids = [...order.split(' ').filter(Boolean), 'next'];
+  const messages = ids.map((id) =>
+    saved(id, /^[rs]/.test(id) ? 'assistant' : 'user', ...(id === 'said' ? [UNASKED] : [])),
+  );
+  expect(lastRead(savedChatTurn(messages), new Map([['r1', 'q1']]))).toBe(expected);
 });
 
 test('the newest findings that fit are remembered, oldest first', () => {

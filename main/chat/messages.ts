@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { SavedMessage } from '../../shared/cloud/index.ts';
+import { BACKGROUND_WORK_ENDED } from '../../shared/runs/index.ts';
 
 const MOST_MEMORY_CHARACTERS = 16_000;
 
@@ -13,6 +14,24 @@ export function savedChatTurn(messages: readonly SavedMessage[], messageId?: str
     throw new Error('The sent message could not be loaded. Send it again to continue.');
   return { messages: messages.slice(0, index + 1), answered, previous: messages[index - 1] };
 }
+
+/**
+ * After which message the AI tool's session may go on, that has written the last reply here. The empty text where other
+ * words stand between that reply and its question, such as those of another computer: the session has not read them.
+ */
+export function lastRead(
+  { messages, previous }: Pick<ReturnType<typeof savedChatTurn>, 'messages' | 'previous'>,
+  /** The question that each reply of this computer answers. */
+  questions: ReadonlyMap<string, string>,
+): string {
+  const talk = messages.slice(0, -1).filter(({ tool_activity }) => !isUnasked(tool_activity));
+  const question = questions.get(talk.at(-1)?.id ?? '');
+  return question && question !== talk.at(-2)?.id ? '' : (previous?.id ?? '');
+}
+
+/** What an AI tool has said by itself, once its background work ended. */
+const isUnasked = (activity: SavedMessage['tool_activity'] | undefined) =>
+  activity?.some(({ name }) => name === BACKGROUND_WORK_ENDED) ?? false;
 
 const toolMemory = z.strictObject({
   id: z.uuid(),

@@ -28,6 +28,7 @@ import { saveBackgroundWords } from './background-words.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
 import type { KeptReplies } from './kept-replies.ts';
+import { lastRead } from './messages.ts';
 import type { Permissions } from './permissions.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
@@ -52,6 +53,8 @@ export interface ChatRunOptions {
   uploads: Pick<BackgroundUploads, 'keep'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;
+  /** The message that each reply answers, since the app was started. */
+  questions: Map<string, string>;
   permissions: Permissions;
   setups: Pick<
     WorkflowSetups,
@@ -165,11 +168,12 @@ async function startReply(run: Run) {
         ]),
         orgId,
         chatId,
-        previousMessageId: turn.previous?.id ?? '',
+        previousMessageId: lastRead(turn, options.questions),
         nextMessageId: replyId,
         promptWhenContinued: prompts.continuedPrompt,
       }
     : undefined;
+  options.questions.set(replyId, turn.answered.id);
   signal.throwIfAborted();
 
   const continuation = chatContinuation({
