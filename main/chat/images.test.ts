@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import type { SavedMessage } from '../../shared/cloud/index.ts';
-import { loadChatImages } from './images.ts';
+import { type LoadedImages, loadChatImages } from './images.ts';
 
 const MIB = 1024 * 1024;
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex');
@@ -14,12 +14,16 @@ const message = (role: string, ...sizes: number[]) =>
     images: sizes.map((bytes) => ({ id: randomUUID(), name: `${bytes}.png`, bytes })),
   }) as unknown as SavedMessage;
 
-async function loaded(messages: SavedMessage[], answer: unknown = { dataUrl }) {
+async function loaded(
+  messages: SavedMessage[],
+  answer: unknown = { dataUrl },
+  known: LoadedImages = new Map(),
+) {
   const api = vi.fn(async () => answer);
   const chat = { orgId: 'org', chatId: 'chat' };
   const names = (images: { label: string }[]) =>
     images.map(({ label }) => Number(/: (\d+)\.png\. Image contents are/.exec(label)?.[1]));
-  const result = loadChatImages(api, chat, messages, new AbortController().signal);
+  const result = loadChatImages(api, chat, messages, new AbortController().signal, known);
   const outcome = await result.then(
     ({ images, continuedImages }) => [names(images), names(continuedImages)],
     (error: Error) => error.message,
@@ -66,4 +70,12 @@ test.each([
 ])('an image that arrives as %j, saved with %i bytes, stops the reply', async (...given) => {
   const [answer, bytes, sentence] = given;
   expect((await loaded([message('user', bytes)], answer)).outcome).toBe(sentence);
+});
+
+test('a picture is loaded once for as long as its conversation goes on', async () => {
+  const known: LoadedImages = new Map();
+  const first = [message('user', 10)];
+  expect((await loaded(first, undefined, known)).requests).toBe(1);
+  const next = [...first, message('assistant'), message('user', 11)];
+  expect(await loaded(next, undefined, known)).toEqual({ outcome: [[10, 11], [11]], requests: 1 });
 });

@@ -7,7 +7,7 @@ import { type ChatRunOptions, runChat } from './run.ts';
 type Push = (event: RunEvent) => void;
 
 export interface ChatRunsOptions
-  extends Omit<ChatRunOptions, 'keptReplies' | 'permissions' | 'questions'>,
+  extends Omit<ChatRunOptions, 'keptReplies' | 'permissions' | 'questions' | 'images'>,
     Pick<KeptRepliesOptions, 'personalFolder'> {
   /** Whether the AI tool still waits for this answer. */
   providerRequestWaits: (id: string) => boolean;
@@ -20,10 +20,11 @@ export function createChatRuns(options: ChatRunsOptions) {
   const permissions = createPermissions(options.aiTools);
   const openQuestions = createOpenQuestions(options.providerRequestWaits);
   const questions = new Map<string, string>();
+  const images = new WeakMap();
 
   return {
     run: (input: RunInput, push: Push) =>
-      runChat({ ...options, keptReplies, permissions, questions }, input, (event) => {
+      runChat({ ...options, keptReplies, permissions, questions, images }, input, (event) => {
         openQuestions.remember(event);
         push(event);
       }),

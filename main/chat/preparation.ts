@@ -69,7 +69,9 @@ export async function prepareReply(run: Run, api: CloudCall) {
   // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
   kind.catch(() => {});
   const place = await prepareFolder(run, api, chat, turn.answered.id, { userId, kind });
-  const images = await loadChatImages(api, { orgId, chatId }, turn.messages, signal);
+  const loaded = options.images.get(reservation.person) ?? new Map();
+  options.images.set(reservation.person, loaded);
+  const images = await loadChatImages(api, { orgId, chatId }, turn.messages, signal, loaded);
   const tool = await toolReady;
   reporter.showStep({ ...step, state: 'complete' });
   return { admission, kind: await kind, tool, chat, turn, images, userId, ...place };

@@ -27,6 +27,7 @@ import type { ConversationAccess } from '../website-access/of-conversation.ts';
 import { saveBackgroundWords } from './background-words.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, settleTurn } from './ending.ts';
+import type { LoadedImages } from './images.ts';
 import type { KeptReplies } from './kept-replies.ts';
 import { lastRead } from './messages.ts';
 import type { Permissions } from './permissions.ts';
@@ -55,6 +56,8 @@ export interface ChatRunOptions {
   keptReplies: Pick<KeptReplies, 'begin'>;
   /** The message that each reply answers, since the app was started. */
   questions: Map<string, string>;
+  /** They go with the person. */
+  images: WeakMap<Session, LoadedImages>;
   permissions: Permissions;
   setups: Pick<
     WorkflowSetups,

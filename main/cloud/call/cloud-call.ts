@@ -2,12 +2,12 @@ import type { Method } from '../../../shared/cloud/index.ts';
 import { SCHEME } from '../../../shared/product.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { withTimeLimit } from '../../base/time-limit/index.ts';
-import { routeLimit } from './route-limit.ts';
+import { routeLimit, transferTime } from './route-limit.ts';
 
 /**
  * Sends one JSON request to the cloud service and answers its JSON, unchecked; never repeats it. A
  * refusal of the cloud is a `CloudRequestError`, an answer without JSON a `SyntaxError`, no answer a
- * `TypeError`, and `timeout` milliseconds replace the limit of the route.
+ * `TypeError`, and `timeout` milliseconds replace the limit of the route, which grows with what is sent.
  */
 export type CloudCall = (
   path: string,
@@ -37,7 +37,9 @@ export function createCloudCall(options: CloudCallOptions): CloudCall {
       const { ready } = await startBrowserBridge();
       if (!ready) throw new Error(EXTENSION_REQUIRED);
     }
-    return withTimeLimit(timeout ?? routeLimit(path, method, body), signal, async (signal) => {
+    const text = body === undefined ? undefined : JSON.stringify(body);
+    const limit = timeout ?? routeLimit(path, method, body) + transferTime(text?.length ?? 0);
+    return withTimeLimit(limit, signal, async (signal) => {
       const response = await fetch(new URL(path, apiOrigin), {
         method,
         headers: {
@@ -45,7 +47,7 @@ export function createCloudCall(options: CloudCallOptions): CloudCall {
           origin: `${SCHEME}:/`,
           ...(body !== undefined && { 'Content-Type': 'application/json' }),
         },
-        body: body === undefined ? undefined : JSON.stringify(body),
+        body: text,
         signal,
       });
       const answer = await readJson(response);

@@ -6,7 +6,13 @@ const slowConnectors = /\/connectors\/figma\/(?:check|context)$/;
 const slowWebsiteChecks =
   /\/(?:ssh-identity|verify-wordpress|godaddy-verify|adm-connect-website|sites)$/;
 
-/** How long a request may take, in milliseconds. */
+/** Of a slow line: 1 Mbit/s. */
+const BYTES_PER_MILLISECOND = 125;
+
+/** How long so many bytes may be on their way, in milliseconds. */
+export const transferTime = (bytes: number) => bytes / BYTES_PER_MILLISECOND;
+
+/** How long a request may take besides, in milliseconds. */
 export function routeLimit(path: string, method: string, body: unknown): number {
   if (method !== 'POST') return 20 * SECOND;
   const transfer = repositoryTransferTimeout(path, body);
