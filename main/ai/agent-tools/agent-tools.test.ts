@@ -98,8 +98,8 @@ test.each([
 ])('%s is worked on with the person’s permission alone', async (_, asked, siteId, server) => {
   const snapshot = {
     sites: [
-      { id: site, hosting_id: org },
-      { id: other, hosting_id: other },
+      { id: site, name: 'Bakery', hosting_id: org },
+      { id: other, name: 'Lane', hosting_id: other },
     ],
     hosting: [
       { id: org, name: 'Harbor' },

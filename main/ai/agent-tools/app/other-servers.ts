@@ -8,7 +8,7 @@ import type { AgentToolOptions } from '../options.ts';
 const serversOf = reading(
   workspaceRequests.snapshot,
   z.object({
-    sites: z.array(z.object({ id: z.string(), hosting_id: z.string().nullable() })),
+    sites: z.array(z.object({ id: z.string(), name: z.string(), hosting_id: z.string() })),
     hosting: z.array(z.object({ id: z.string(), name: z.string() })),
   }),
 );
@@ -34,14 +34,16 @@ export async function demandServer(options: AgentToolOptions, asked: Asked) {
   const runsSkill = options.siteId !== null && SKILLS.includes(operation);
   if (!runsCommand && !runsSkill) return;
   const { sites, hosting: hostings } = await ask(options.api, serversOf, { org: asked.orgId });
-  const hostingOf = (siteId: string | null | undefined) =>
-    sites.find(({ id }) => id === siteId)?.hosting_id;
-  const hostingId = runsCommand ? resourceId : hostingOf(asked.siteId);
-  const hosting = hostings.find(({ id }) => id === hostingId);
-  if (!hosting && runsCommand) throw new SafeToolError('This hosting is not available to you.');
-  if (!hosting || hosting.id === hostingOf(options.siteId)) return;
+  const own = sites.find(({ id }) => id === options.siteId);
+  const site = sites.find(({ id }) => id === asked.siteId);
+  const hostingId = runsCommand ? resourceId : site?.hosting_id;
+  // Somebody with whom a website alone is shared sees its hosting nowhere.
+  const place = hostings.find(({ id }) => id === hostingId) ?? (runsSkill ? site : undefined);
+  if (!hostingId || !place)
+    throw new SafeToolError(`This ${runsCommand ? 'hosting' : 'website'} is not available to you.`);
+  if (hostingId === own?.hosting_id) return;
   const detail = runsCommand ? String(data.command ?? '') : operation;
-  const wanted = { kind: 'server', hostingId: hosting.id, name: hosting.name, detail } as const;
+  const wanted = { kind: 'server', hostingId, name: place.name, detail } as const;
   if (!(await options.permits(wanted)))
     throw new SafeToolError(
       'The person declined work on this server in this conversation. Ask them before you try anything else there.',
