@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   existsSync,
@@ -117,23 +116,32 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
-  'a website is added to a server, and its WordPress found in a folder with an odd name',
+  'an address is one website of a server, which keeps its own folder there',
   async () => {
-    const { person, siteFolder } = world;
+    const { person, site, siteFolder } = world;
     const { ssh, ...place } = await hostingOf('Studio server');
     const { org, hosting } = place;
-    const added = await person.ask(websiteRequests.create, {
-      org,
-      body: { hostingId: hosting, name: 'Second', url: 'https://harborbakery.example' },
-    });
-    const siteId = added.ok ? added.id : randomUUID();
-    const verify = (sitePath: string) =>
+    const add = async (url: string) => {
+      const body = { hostingId: hosting, name: url, url };
+      const added = await person.ask(websiteRequests.create, { org, body });
+      return added.ok ? added.id : added.error;
+    };
+    const siteId = await add('https://www.harborbakery.example/');
+    expect(siteId).toBe(site.id);
+    const [second, again] = await Promise.all([
+      add('https://second.example'),
+      add('https://www.second.example/'),
+    ]);
+    expect(again).toBe(second);
+    const verify = (sitePath: string, id = siteId) =>
       person.ask(hostingRequests.verifyWordPress, {
         ...place,
-        body: { siteId, sitePath, fingerprint: ssh?.fingerprint ?? '', trustServer: true },
+        body: { siteId: id, sitePath, fingerprint: ssh?.fingerprint ?? '', trustServer: true },
       });
     expect(await verify(`${siteFolder}/it's; touch here`)).toMatchObject({ ok: false });
     expect(await verify(siteFolder)).toEqual({ ok: true });
+    const taken = { ok: false, error: expect.stringContaining('Harbor Bakery works in this') };
+    expect(await verify(siteFolder, second)).toMatchObject(taken);
     const { sites } = await person.ask(hostingRequests.connectionContext, place);
     expect(sites.find(({ id }) => id === siteId)).toMatchObject({
       status: 'verified',
@@ -143,7 +151,7 @@ test.skipIf(!hasSshServer)(
     const folder = (sitePath: string) =>
       person.ask(websiteRequests.setFolder, { org, site: siteId, body: { sitePath } });
     expect(await folder('/nowhere')).toMatchObject({ ok: false, error: expect.any(String) });
-    expect(await folder(siteFolder)).toEqual({ ok: true, changed: false });
+    expect(await folder(`${siteFolder}/`)).toEqual({ ok: true, changed: false });
     expect(await person.send(hostingRequests.remove, place)).toMatchObject({ status: 409 });
   },
 );

@@ -73,7 +73,7 @@ export async function readIdentity(services: Services, hostingId: string): Promi
   return { ok: true };
 }
 
-interface Seen {
+export interface Seen {
   fingerprint: string;
   trustServer: boolean;
 }

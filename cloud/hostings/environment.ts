@@ -4,6 +4,7 @@ import type { Services } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
 import { forgettingStudy } from '../study/index.ts';
 import { sharedServerOf } from '../website-server/index.ts';
+import { occupied } from './known-website.ts';
 import { keyToWithdraw } from './website-key/index.ts';
 import { installed, look } from './wordpress.ts';
 
@@ -100,6 +101,8 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
     .executeTakeFirstOrThrow();
   const server = await sharedServerOf(services, siteId);
   if (!server) return { ok: false, error: 'Verify this hosting’s server access first.' };
+  const taken = await occupied(database, { hostingId: site.hosting_id, siteId, sitePath });
+  if (taken) return { ok: false, error: taken };
   const place = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
   const found = await look(services, server.signIn, place);
   if ('problem' in found) return { ok: false, error: found.problem };

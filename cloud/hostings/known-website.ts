@@ -1,4 +1,5 @@
 import type { WebsiteCandidate } from '../../shared/cloud/index.ts';
+import { addressIdentity } from '../../shared/website-address.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 
@@ -38,4 +39,40 @@ export async function knownWebsite(
   const { sitePath } = site.connection;
   if (sitePath && sitePath !== found.sitePath) throw new Refusal(409, OTHER_FOLDER);
   return site;
+}
+
+/** The record that an address already has on the hosting. Whoever adds a website holds the hosting until then. */
+export async function websiteAt(open: Database, hostingId: string, url: string) {
+  const sites = await open
+    .selectFrom('websites')
+    .select(['id', 'url', 'status'])
+    .where('hosting_id', '=', hostingId)
+    .execute();
+  const [site, ...others] = sites.filter(
+    (known) => addressIdentity(known.url) === addressIdentity(url),
+  );
+  if (others.length) throw new Refusal(409, AMBIGUOUS);
+  if (site?.status === 'disabled') throw new Refusal(409, DISABLED);
+  return site && { id: site.id };
+}
+
+/** Why a website can't work in a folder: another one of the same server does. */
+export async function occupied(
+  database: Database,
+  { hostingId, siteId, sitePath }: { hostingId: string; siteId?: string; sitePath: string },
+): Promise<string | undefined> {
+  const sites = await database
+    .selectFrom('websites')
+    .leftJoin('site_environments', 'site_id', 'websites.id')
+    .select(['websites.id', 'name', 'verification', 'server_id'])
+    .where('hosting_id', '=', hostingId)
+    .execute();
+  const own = sites.find(({ id }) => id === siteId);
+  const other = sites.find(
+    (site) =>
+      site !== own &&
+      site.verification.sitePath === sitePath &&
+      (!own || site.server_id === own.server_id),
+  );
+  return other && `${other.name} works in this folder already. Enter the folder of this website.`;
 }

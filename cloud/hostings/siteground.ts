@@ -4,10 +4,11 @@ import { transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { saveServerSecret, serverSecretOf } from '../website-server/index.ts';
-import { isAt, KEY_NAME, newKey, verifyServer } from './connection.ts';
+import { isAt, KEY_NAME, newKey } from './connection.ts';
+import { occupied, websiteAt } from './known-website.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 import { insertWebsite } from './websites.ts';
-import { installed, look, signInOf } from './wordpress.ts';
+import { installed, look, verifiedSignIn } from './wordpress.ts';
 
 /** Makes the key that a person imports at SiteGround. It stays the same: it may be in use there. */
 export const createSiteGroundKey = ({ database, ...services }: Services, hostingId: string) =>
@@ -55,9 +56,8 @@ export async function addSiteGroundWebsite(
 ): Promise<{ id: string } | { error: string }> {
   const { hostingId, name, url, sitePath, trustServer } = asked;
   const seen = { fingerprint: asked.fingerprint ?? '', trustServer };
-  const { ok, error = '' } = await verifyServer(services, hostingId, seen);
-  const signIn = ok && (await signInOf(services, hostingId, seen));
-  if (!signIn) return { error };
+  const signIn = await verifiedSignIn(services, hostingId, seen);
+  if ('error' in signIn) return signIn;
   const installation = { sitePath, phpBinary: 'php' };
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
@@ -65,22 +65,20 @@ export async function addSiteGroundWebsite(
   return transaction(services.database, async (open) => {
     // Pressed twice, or by two people at once.
     await lockHosting(open, hostingId);
-    const known = await open
-      .selectFrom('websites')
-      .select(['id', 'status'])
-      .where('hosting_id', '=', hostingId)
-      .where(({ or, eb, ref }) =>
-        or([eb('url', '=', url), eb(ref('connection', '->>').key('sitePath'), '=', sitePath)]),
-      )
-      .executeTakeFirst();
+    const known = await websiteAt(open, hostingId, url);
+    const problem = await occupied(open, {
+      hostingId,
+      sitePath,
+      ...(known && { siteId: known.id }),
+    });
+    if (problem) return { error: problem };
     if (!known)
       return insertWebsite(
         open,
         { workspace_id: workspaceId, hosting_id: hostingId, name, url, ...verified },
         undefined,
       );
-    if (known.status !== 'disabled')
-      await open.updateTable('websites').set(verified).where('id', '=', known.id).execute();
-    return { id: known.id };
+    await open.updateTable('websites').set(verified).where('id', '=', known.id).execute();
+    return known;
   });
 }

@@ -6,7 +6,7 @@ import type { Services } from '../http/route.ts';
 import { builtInServer } from './built-in-server.ts';
 import { sshOf } from './connection.ts';
 import { discoveryOf } from './explorations/index.ts';
-import { knownWebsite } from './known-website.ts';
+import { knownWebsite, websiteAt } from './known-website.ts';
 import { lockHosting } from './saved-connection.ts';
 import { installed, look, signInOf } from './wordpress.ts';
 
@@ -25,13 +25,12 @@ export async function addWebsite(
   const { hostingId } = asked;
   if (!('customWebsiteId' in asked)) {
     const { name, url, serverId } = asked;
-    return transaction(database, (open) =>
-      insertWebsite(
-        open,
-        { workspace_id: workspaceId, hosting_id: hostingId, name, url },
-        serverId,
-      ),
-    );
+    return transaction(database, async (open) => {
+      // Pressed twice, or by two people at once.
+      await lockHosting(open, hostingId);
+      const website = { workspace_id: workspaceId, hosting_id: hostingId, name, url };
+      return (await websiteAt(open, hostingId, url)) ?? insertWebsite(open, website, serverId);
+    });
   }
   const hosting = await database
     .selectFrom('hostings')
@@ -54,7 +53,6 @@ export async function addWebsite(
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
   return transaction(database, async (open) => {
-    // Pressed twice, or by two people at once.
     await lockHosting(open, hostingId);
     const all = customDiscovery?.lastSuccess?.websites ?? [];
     const known = await knownWebsite(open, hostingId, found, all);

@@ -8,7 +8,8 @@ import {
   type ShortCommand,
   serverSecretOf,
 } from '../website-server/index.ts';
-import { sshOf, trusted } from './connection.ts';
+import { type Seen, sshOf, trusted, verifyServer } from './connection.ts';
+import { occupied } from './known-website.ts';
 import { endCheck, websiteToCheck } from './website-check.ts';
 
 export interface Installation {
@@ -23,12 +24,11 @@ type Found = { wordpress: string; wpCli: string; home: string } | { problem: str
 export async function verifyWordPress(
   services: Services,
   hostingId: string,
-  check: Installation & { siteId: string; fingerprint: string; trustServer: boolean },
+  check: Installation & Seen & { siteId: string },
 ): Promise<StepOutcome> {
   const { database } = services;
   const site = await websiteToCheck(database, hostingId, check.siteId);
-  const signIn = await signInOf(services, hostingId, check);
-  const found = signIn ? await look(services, signIn, check) : { problem: UNTRUSTED };
+  const found = await lookAnew(services, hostingId, check);
   return endCheck(
     database,
     site.id,
@@ -36,8 +36,16 @@ export async function verifyWordPress(
   );
 }
 
-const UNTRUSTED =
-  'Check the server’s identity with your host, and confirm it before Trellane signs in.';
+async function lookAnew(
+  services: Services,
+  hostingId: string,
+  check: Installation & Seen & { siteId: string },
+): Promise<Found> {
+  const problem = await occupied(services.database, { ...check, hostingId });
+  if (problem) return { problem };
+  const signIn = await verifiedSignIn(services, hostingId, check);
+  return 'error' in signIn ? { problem: signIn.error } : look(services, signIn, check);
+}
 
 /** What a website is known by once its WordPress was found. */
 export function installed(
@@ -67,10 +75,20 @@ export function installed(
 
 export const hostOf = (address: string) => /^https?:\/\/(?:www\.)?([^/]+)/i.exec(address)?.[1];
 
+/** Signs in to the server as a person does by hand, so that whatever is found there can be worked on. */
+export async function verifiedSignIn(
+  services: Services,
+  hostingId: string,
+  seen: Seen,
+): Promise<ServerSignIn | { error: string }> {
+  const { ok, error = '' } = await verifyServer(services, hostingId, seen);
+  return (ok && (await signInOf(services, hostingId, seen))) || { error };
+}
+
 export async function signInOf(
   services: Services,
   hostingId: string,
-  seen: { fingerprint: string; trustServer: boolean },
+  seen: Seen,
 ): Promise<ServerSignIn | undefined> {
   const ssh = await sshOf(services.database, hostingId);
   const fingerprint = trusted(ssh, seen);

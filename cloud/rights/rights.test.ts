@@ -484,6 +484,7 @@ const HOSTING_CASES: readonly Case[] = [
   }),
   refusal(hostingRequests.verifyServer, ownerOnly, { ...ofHosting, body: seen }),
   refusal(hostingRequests.moveServer, ownerOnly, { ...ofHosting, body: { server } }),
+  refusal(hostingRequests.checkServer, ownerOnly, { ...ofHosting, body: { serverId: hosting } }),
   refusal(hostingRequests.verifyWordPress, ownerOnly, {
     ...ofHosting,
     body: { siteId: otherSite, sitePath: '/srv', ...seen },

@@ -1,4 +1,5 @@
 import type { Hosting, Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { addressIdentity } from '../../shared/website-address.ts';
 import { t } from '../language/index.ts';
 import {
   addsWebsitesByAddress,
@@ -43,13 +44,6 @@ export interface InventoryAccount {
 }
 
 const CONNECTION = 'connection';
-
-/** By which two addresses are the same website's, whatever their scheme, and with or without "www.". */
-export function identity(address: string): string {
-  const url = URL.parse(address);
-  if (!url) return '';
-  return `${url.hostname.replace(/^www\./, '')}:${url.port}${url.pathname.replace(/\/$/, '')}`;
-}
 
 /** What lies on a hosting, by account: what was found there joined with the workspace's own websites. */
 export function hostingInventory(hosting: Hosting, data: WorkspaceSnapshot): InventoryAccount[] {
@@ -141,13 +135,13 @@ function addProviderAccounts(build: Build) {
     if (server.provider_account_id)
       providerAccount(build, server.provider_account_id).servers.push(server);
   if (!api?.websiteDiscoverySupported) return;
-  const foundAt = groupedBy(api.websites, ({ url }) => [identity(url)]);
+  const foundAt = groupedBy(api.websites, ({ url }) => [addressIdentity(url)]);
   const sitesOf = groupedBy(sites, ({ connection: { providerWebsiteId: id }, url }) => [
-    id ? `id ${id}` : identity(url),
+    id ? `id ${id}` : addressIdentity(url),
   ]);
   for (const { id, accountId, hostname, url } of api.websites) {
     const account = providerAccount(build, accountId);
-    const key = identity(url);
+    const key = addressIdentity(url);
     const byAddress = key && foundAt(key).length === 1 ? sitesOf(key) : [];
     const matches = [...sitesOf(`id ${id}`), ...byAddress].filter(
       ({ connection: { providerAccountId } }) =>
@@ -254,11 +248,11 @@ function addObservedWebsites(build: Build) {
   const access = Object.values(sitegroundAccess?.servers ?? {});
   const accessTo = groupedBy(access, ({ hostname, verifiedAt }) => (verifiedAt ? [hostname] : []));
   const isReached = (host: string) => isInBrowser && accessTo(`ssh.${host}`).length === 1;
-  const knownAt = groupedBy(account.websites, ({ url }) => [identity(url)]);
+  const knownAt = groupedBy(account.websites, ({ url }) => [addressIdentity(url)]);
   const added = new Set<string>();
   for (const host of new Set(sitegroundInventory?.websites)) {
     const url = `https://${host}/`;
-    const key = identity(url);
+    const key = addressIdentity(url);
     const known = knownAt(key);
     const target = { canConnect: isReached(host), ...(isInBrowser && { browserTarget: host }) };
     if (!known.length && !added.has(key))

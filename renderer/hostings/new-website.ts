@@ -18,7 +18,8 @@ export interface WebsiteDraft {
   found?: string;
   url?: string;
   sitePath?: string;
-  trustServer?: boolean;
+  /** The identity that the person has checked, which says nothing about another server's. */
+  trusted?: string;
 }
 
 type ListedWebsite = NonNullable<Hosting['connection']['api']>['websites'][number];
@@ -73,7 +74,7 @@ type NewWebsite = InputOf<typeof websiteRequests.create>['body'];
 export async function addWebsite(
   org: string,
   hosting: Hosting,
-  { found, url = '', sitePath = '', trustServer = false }: WebsiteDraft,
+  { found, url = '', sitePath = '', trusted }: WebsiteDraft,
   data: WorkspaceSnapshot,
 ): Promise<string> {
   const hostingId = hosting.id;
@@ -98,14 +99,15 @@ export async function addWebsite(
     return create(org, { hostingId, discoveredWebsiteId });
   }
   const { fingerprint, pendingFingerprint } = hosting.connection.ssh ?? {};
+  const shown = fingerprint ?? pendingFingerprint;
   return create(org, {
     provider: 'siteground',
     hostingId,
     name: new URL(url).hostname,
     url,
     sitePath,
-    fingerprint: fingerprint ?? pendingFingerprint ?? null,
-    trustServer: trustServer || fingerprint !== undefined,
+    fingerprint: shown ?? null,
+    trustServer: fingerprint !== undefined || (shown !== undefined && trusted === shown),
   });
 }
 

@@ -48,8 +48,10 @@ export function SiteGroundWebsiteFields({
           <Label className="flex items-center gap-2">
             <Checkbox
               required
-              checked={draft.trustServer ?? false}
-              onCheckedChange={(checked) => onChange({ trustServer: checked === true })}
+              checked={draft.trusted === pendingFingerprint}
+              onCheckedChange={(checked) =>
+                onChange({ trusted: checked ? pendingFingerprint : '' })
+              }
             />
             {t('websites.SiteGroundSetupIHaveCheckedThisServerIdentity')}
           </Label>

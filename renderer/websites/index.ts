@@ -118,10 +118,9 @@ export function websitePlatform(site: Website): string {
 
 export function addressProofLabel(site: Website): string {
   if (site.address_proof === 'marker') return 'A marker file was fetched at the website address';
-  const isProven =
-    site.address_proof === 'wp-cli' ||
-    (site.status === 'verified' && websiteKind(site) === 'wordpress');
-  return isProven ? 'WP-CLI confirmed the website address' : 'Not proven yet';
+  return site.address_proof === 'wp-cli'
+    ? 'WP-CLI confirmed the website address'
+    : 'Not proven yet';
 }
 
 const HOSTING_KEY = 'Work uses the hosting key.';

@@ -49,12 +49,13 @@ export type Website = z.infer<typeof website>;
 
 const expectedRevision = z.int32().min(1);
 
-/** Of a website on its server. */
+/** Of a website on its server. A slash at the end names no other folder. */
 export const sitePath = z
   .string()
   .trim()
   .max(1024)
-  .startsWith('/', 'Enter the whole path of the folder.');
+  .startsWith('/', 'Enter the whole path of the folder.')
+  .overwrite((path) => path.replace(/(.)\/+$/, '$1'));
 
 const hostingId = id;
 const name = z.string().trim().min(1).max(200);

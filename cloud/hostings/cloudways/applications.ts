@@ -8,6 +8,7 @@ import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { quoted, type ServerSignIn } from '../../website-server/index.ts';
 import { forgetProviderToken, providerToken } from '../provider-token.ts';
+import { lockHosting } from '../saved-connection.ts';
 import { insertWebsite } from '../websites.ts';
 import { hostOf, installed, look, signInOf } from '../wordpress.ts';
 import { CloudwaysProblem, cloudwaysApi } from './api.ts';
@@ -71,11 +72,11 @@ export async function verifyApplication(services: Services, run: Run): Promise<V
   if (hostOf(wordpress.home) !== hostOf(url)) return KEY_REQUIRED;
   const verified = installed(wordpress, place, { url });
   await transaction(database, async (open) => {
+    await lockHosting(open, run.hostingId);
     const sites = await open
       .selectFrom('websites')
       .select(['id', 'url', 'status'])
       .where('hosting_id', '=', run.hostingId)
-      .forUpdate()
       .execute();
     const known = sites.find((site) => hostOf(site.url) === hostOf(url));
     if (!known) {

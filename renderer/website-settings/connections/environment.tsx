@@ -59,10 +59,11 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
           site: site.id,
           body: { serverId, environment, expectedRevision: saved.revision },
         });
-        await store.refresh();
         setNotice(t('websites.WebsiteEnvironmentEnvironmentSaved'));
       } finally {
         setAsking(false);
+        // What has been read may be older than what made the service refuse.
+        await store.refresh();
       }
     }, t('websites.WebsiteEnvironmentTheEnvironmentCouldNotBeSaved'));
 
