@@ -50,7 +50,7 @@ export async function repeat(
   { taskId, sourcePaths, ...worker }: Worker & { taskId: string; sourcePaths: ReadonlySet<string> },
 ): Promise<boolean> {
   const task = await lockedTask(open, taskId);
-  demandDecided(task, 'This run was left out: somebody has to approve its Action first.');
+  demandDecided(task, 'This run was left out: its Action was not approved.');
   if (task.waiting || (task.status === 'in_progress' && !task.error)) return false;
   await queue(open, task, worker.userId, { ...SCHEDULED, sourcePaths });
   await give(open, taskId, worker);

@@ -153,7 +153,7 @@ test.each(['needs_approval', 'declined'] as const)(
     const [schedule] = (await use(chat, 'schedules')).schedules as unknown as { id: string }[];
     const now = { revision: 1, requestId: randomUUID(), action: 'run' };
     const started = await use(chat, 'schedule-action', { id: schedule?.id, settings: now });
-    expect(started.error).toContain('has to approve');
+    expect(started.error).toContain('was not approved');
     await cloud.database.deleteFrom('schedules').execute();
     expect(await standing(id)).toMatchObject({ status, waiting: false });
   },

@@ -160,7 +160,7 @@ test('an Action that was declined after it was scheduled is left out, and its sc
   await lookAt('2030-03-01T09:00:01Z');
   expect(await tasks()).toMatchObject([{ status: 'declined', waiting: false }]);
   expect(await listed()).toMatchObject({
-    last_error: 'This run was left out: somebody has to approve its Action first.',
+    last_error: 'This run was left out: its Action was not approved.',
     next_due: '2030-03-02T09:00:00.000Z',
   });
 });

@@ -139,7 +139,7 @@ export default {
   chooseRunner: 'Choose a computer and an AI model before scheduling this skill.',
   chooseInterval: 'Choose an interval of 1 to 8760 whole hours.',
   agentFirst: 'Set up this agent and choose who runs it first.',
-  runNotApproved: 'This run was left out: somebody has to approve its Action first.',
+  runNotApproved: 'This run was left out: its Action was not approved.',
   tooManyInvitations: 'You have sent 50 invitations within an hour. Send the next one later.',
   innerAddress:
     'This address lies in a private network, where Trellane calls nobody. Whoever runs the service can allow it with TRELLANE_PRIVATE_ADDRESSES.',
