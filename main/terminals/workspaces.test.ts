@@ -133,16 +133,24 @@ test.each<[string, () => unknown, string]>([
   expect(given).toBe(startRelay.mock.calls.length > 0);
 });
 
-test('a connection that the cloud takes back is closed, and the folder says why', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+test('a connection that the cloud takes back says why, and is made anew once the person may have it again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
   try {
     const { signal } = new AbortController();
     await acquire(signal);
     answers.renew = refuse('Your access has ended.', 403);
+    answers['terminal-access'] = refuse('Not now.', 503);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(relays[0]?.aborted).toBe(true);
     await vi.waitFor(() => expect(status()).toContain('Your access has ended. Work stopped;'));
     expect(requests.slice(1)).toEqual(['POST renew', `DELETE ${run.id}`]);
+
+    await vi.advanceTimersByTimeAsync(5000);
+    await vi.waitFor(() => expect(status()).toContain('Not now.'));
+    answers['terminal-access'] = () => run;
+    await vi.advanceTimersByTimeAsync(10_000);
+    await vi.waitFor(() => expect(status()).toContain('Use `ssh -F .trellane/ssh-config'));
+    expect(relays.map(({ aborted }) => aborted)).toEqual([true, false]);
   } finally {
     vi.useRealTimers();
   }
