@@ -1,0 +1,68 @@
+import { fileURLToPath } from 'node:url';
+import { chromium } from 'playwright-core';
+import { startTestCloud } from '../../cloud/test-cloud.ts';
+import { workspaceRequests } from '../../shared/cloud/index.ts';
+import { openWindow, signInWindow } from '../../tests/support/window.ts';
+import { fillWorkspace } from '../large-workspace.ts';
+import { median } from '../measuring.ts';
+
+const OPENINGS = 9;
+const LIMIT = 2;
+
+/** Years of Actions open like those of a month. */
+export async function measure() {
+  const cloud = await startTestCloud({
+    webFolder: fileURLToPath(new URL('../../dist/renderer', import.meta.url)),
+  });
+  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+
+  async function opening(actions: number) {
+    const email = `with-${actions}@example.com`;
+    const person = await cloud.person(email);
+    const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+    const sites = await fillWorkspace(cloud, org, person.user.id, { websites: 5, chats: 1 });
+    const rows = Array.from({ length: actions }, (_, index) => ({
+      workspace_id: org,
+      site_id: sites[index % sites.length] ?? '',
+      title: `Action ${index}`,
+      details: 'Every plugin, one after the other. '.repeat(30),
+      status: index % 3 ? ('complete' as const) : ('needs_approval' as const),
+      origin: 'agent',
+      source: JSON.stringify({ kind: 'skill', skill: { id: 's', name: 'Updates', version: 1 } }),
+    }));
+    for (let start = 0; start < actions; start += 1000)
+      await cloud.database
+        .insertInto('tasks')
+        .values(rows.slice(start, start + 1000))
+        .execute();
+    const { page, context } = await openWindow(browser, cloud);
+    await signInWindow({ page, context }, cloud, email);
+    const times: number[] = [];
+    for (let run = 0; run < OPENINGS; run++) {
+      await page.getByRole('button', { name: 'Team', exact: true }).first().click();
+      await page.getByRole('button', { name: 'Invite a teammate' }).waitFor();
+      // What was read before would show at once.
+      await page.reload();
+      await page.getByRole('button', { name: 'Invite a teammate' }).waitFor();
+      const button = page.getByRole('button', { name: 'Actions', exact: true });
+      times.push(await button.first().evaluate(openActions));
+    }
+    await context.close();
+    return median(times);
+  }
+
+  const few = await opening(30);
+  const many = await opening(3000);
+  await browser.close();
+  await cloud.close();
+  return [{ name: 'opening Actions with 3,000, to 30', ratio: many / few, limit: LIMIT }];
+}
+
+/** Runs in the page, and answers how long it took until the first rows were laid out. */
+async function openActions(button: Element) {
+  const start = performance.now();
+  (button as HTMLElement).click();
+  while (!document.querySelector('.action-title')) await new Promise(requestAnimationFrame);
+  document.body.getBoundingClientRect();
+  return performance.now() - start;
+}
