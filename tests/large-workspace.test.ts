@@ -24,7 +24,22 @@ beforeAll(async () => {
   const person = await cloud.person('reader@example.com');
   await cloud.database.updateTable('users').set({ github_login: 'reader' }).execute();
   const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
-  await fillWorkspace(cloud, org, person.user.id, { websites: 500, chats: 500 });
+  const [site_id = ''] = await fillWorkspace(cloud, org, person.user.id, {
+    websites: 500,
+    chats: 500,
+  });
+  const action = { workspace_id: org, site_id, status: 'complete' as const, origin: 'human' };
+  await cloud.database
+    .insertInto('tasks')
+    .values(
+      Array.from({ length: 400 }, (_, number) => ({
+        ...action,
+        title: `Action ${number}`,
+        source: JSON.stringify({ kind: 'conversation' }),
+        created_at: new Date(Date.UTC(2026, 0, 1) - number * 60_000),
+      })),
+    )
+    .execute();
   const { id: chat_id } = await cloud.database
     .selectFrom('chats')
     .select('id')
@@ -172,4 +187,18 @@ test('the sidebar shows the chosen website among hundreds, and leads to both of 
   await row('Websites').press('Enter');
   await expect.poll(() => isSeen('General workspace')).toBe(true);
   expect(await isSeen('Conversations')).toBe(true);
+});
+
+test('of many Actions those in view are drawn, down to the last one', async () => {
+  await page.getByRole('button', { name: 'Actions', exact: true }).first().click();
+  await page.getByText('Action 0', { exact: true }).waitFor();
+  const rows = page.getByRole('list', { name: 'Tasks' }).getByRole('listitem');
+  await expect.poll(() => rows.count()).toBeLessThan(100);
+  await page.getByText('Action 0', { exact: true }).hover();
+  const last = page.getByText('Action 399', { exact: true });
+  while (!(await last.isVisible())) {
+    await page.mouse.wheel(0, 3000);
+    await page.waitForTimeout(30);
+  }
+  expect(await rows.count()).toBeLessThan(100);
 });

@@ -50,7 +50,7 @@ function Group({ label, count, isFirst, children }: GroupProps) {
         if (!seen.isIntersecting && !isHeld) setHeight(seen.boundingClientRect.height);
         setNear(seen.isIntersecting || isHeld);
       },
-      { root: current.closest('.surface'), rootMargin: MARGIN },
+      { root: scrollerOf(current), rootMargin: MARGIN },
     );
     observer.observe(current);
     return () => observer.disconnect();
@@ -65,4 +65,11 @@ function Group({ label, count, isFirst, children }: GroupProps) {
       {isNear && children()}
     </ul>
   );
+}
+
+/** What scrolls the list; nothing where that is the page itself. */
+function scrollerOf({ parentElement }: Element): Element | null {
+  if (!parentElement || /auto|scroll/.test(getComputedStyle(parentElement).overflowY))
+    return parentElement;
+  return scrollerOf(parentElement);
 }

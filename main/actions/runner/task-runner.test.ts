@@ -4,6 +4,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -220,6 +221,24 @@ test('another attempt takes the place of the procedures, but follows no link', a
   symlinkSync(elsewhere, join(other, '.trellane/task-skills'));
   await expect(pinProcedures(other, skill({}), 'Shop')).rejects.toThrow('was replaced');
   expect(readdirSync(elsewhere)).toEqual(['kept']);
+});
+
+test('reviewed files lie in the folder of the checks, and of them only the paths stand in the prompt', async () => {
+  const artifact = {
+    repository: 'robin/bakery',
+    revision: 'a'.repeat(40),
+    files: [{ path: 'style.css', content: 'body { color: red }' }],
+  };
+  const delivery = { mode: 'production', stage: 'production', artifact };
+  const { turns, folder } = await attempt({ task: { delivery, recovery: { error: 'Cut off.' } } });
+  const prompt = turns[0]?.prompt ?? '';
+  expect(JSON.parse(prompt)).toMatchObject({
+    delivery: { artifact: { revision: artifact.revision, files: ['style.css'] } },
+    recovery: { error: 'Cut off.' },
+  });
+  expect(prompt).not.toContain('color: red');
+  expect(prompt.match(/Cut off/g)).toHaveLength(1);
+  expect(JSON.parse(readFileSync(join(folder, 'reviewed-source.json'), 'utf8'))).toEqual(artifact);
 });
 
 test('a sign of life waits for a long request, and follows it', async () => {
