@@ -22,7 +22,7 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
   const { place, initial, canEdit, onConflict } = props;
   const t = useT();
   const { navigate } = useNavigation();
-  const { entry, state, notes, change, retry } = useSettings(place, initial, onConflict);
+  const { entry, state, notes, change } = useSettings(place, initial, onConflict);
   const [pick, setPick] = useState<{ of: SiteConnectorEntry; account: string }>();
   const { provider, binding, accounts, settings, suggestedAccountId } = entry;
   const info = connectorInfo(provider);
@@ -132,7 +132,7 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
             />
           )}
           <footer className="flex items-center gap-3">
-            <SaveStatus state={state} onRetry={retry} />
+            <SaveStatus state={state} />
             {isUsed && (
               <Button
                 variant="ghost"

@@ -32,13 +32,16 @@ export function FigmaReferenceRow(props: FigmaReferenceRowProps) {
   const t = useT();
   const { id, url, fileKey, nodeId, title, source, firstSeenAt } = reference;
   const name = figmaReferenceName(reference);
-  const { state, save, retry, settled } = useSaveQueue<FigmaReference, FigmaReferenceNotes>({
+  const { state, save, settled } = useSaveQueue<FigmaReference, FigmaReferenceNotes>({
     initial: reference,
     send: (body) => ask(connectorRequests.saveReferenceNotes, { ...place, reference: id, body }),
     isStale: (code) => STALE.includes(code ?? ''),
-    onStale,
+    onStale(text) {
+      notes.leaveOver();
+      onStale(text);
+    },
   });
-  const notes = useTypedNotes(reference.notes, (text) =>
+  const notes = useTypedNotes(id, reference.notes, (text) =>
     save(({ revision }) => ({ revision, requestId: crypto.randomUUID(), notes: text })),
   );
   const date = formatDate(firstSeenAt);
@@ -79,7 +82,7 @@ export function FigmaReferenceRow(props: FigmaReferenceRowProps) {
             onBlur={notes.saveNow}
           />
           <footer className="flex items-center gap-3">
-            <SaveStatus state={state} onRetry={retry} />
+            <SaveStatus state={state} />
             <Button
               variant="ghost"
               className="ms-auto"

@@ -1,33 +1,49 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { transientApiError } from '../cloud/index.ts';
 
-export type SaveState<Body> =
-  { kind: 'none' | 'saving' | 'saved' } | { kind: 'failed'; reason: string; body: Body };
+export type SaveState =
+  { kind: 'none' | 'saving' | 'saved' } | { kind: 'failed'; reason: string; retry: () => void };
 
 type SaveQueue<Saved, Body> = {
   initial: Saved;
   send: (body: Body) => Promise<Saved>;
-  /** With such a refusal the record is read anew, and nothing typed here counts any more. */
+  /** With such a refusal the record is read anew, and no change that is made here counts any more. */
   isStale: (code: string | undefined) => boolean;
   onStale: (text: string) => void;
 };
 
 /** Saves the changes of one record one after another, each on top of the answer before it. */
 export function useSaveQueue<Saved, Body>(options: SaveQueue<Saved, Body>) {
+  type Change = (latest: Saved) => Body;
   const { send, isStale, onStale } = options;
   const [saved, setSaved] = useState(options.initial);
-  const [state, setState] = useState<SaveState<Body>>({ kind: 'none' });
+  const [state, setState] = useState<SaveState>({ kind: 'none' });
   const last = useRef(options.initial);
+  /** It may have been saved, though no answer came: the next one builds on it. */
+  const unanswered = useRef<{ change: Change; body: Body }>(undefined);
   const queue = useRef(Promise.resolve());
   const hasEnded = useRef(false);
 
-  const save = (bodyOf: (latest: Saved) => Body) => {
+  async function sendNext(next: { change: Change; body: Body }) {
+    unanswered.current = next;
+    try {
+      last.current = await send(next.body);
+      unanswered.current = undefined;
+      setSaved(last.current);
+    } catch (failure) {
+      if (!transientApiError(failure)) unanswered.current = undefined;
+      throw failure;
+    }
+  }
+
+  const save = (change: Change) => {
     queue.current = queue.current.then(async () => {
       if (hasEnded.current) return;
-      const body = bodyOf(last.current);
       setState({ kind: 'saving' });
       try {
-        last.current = await send(body);
-        setSaved(last.current);
+        const earlier = unanswered.current;
+        if (earlier) await sendNext(earlier);
+        if (earlier?.change !== change) await sendNext({ change, body: change(last.current) });
         setState({ kind: 'saved' });
       } catch (failure) {
         const { message, code } = failure as Error & { code?: string };
@@ -35,7 +51,7 @@ export function useSaveQueue<Saved, Body>(options: SaveQueue<Saved, Body>) {
           hasEnded.current = true;
           setState({ kind: 'none' });
           onStale(message);
-        } else setState({ kind: 'failed', reason: message, body });
+        } else setState({ kind: 'failed', reason: message, retry: () => save(change) });
       }
     });
   };
@@ -43,7 +59,6 @@ export function useSaveQueue<Saved, Body>(options: SaveQueue<Saved, Body>) {
     saved,
     state,
     save,
-    retry: (body: Body) => save(() => body),
     /** Everything that was to be saved has had its try. */
     settled: () => queue.current,
   };
@@ -51,11 +66,18 @@ export function useSaveQueue<Saved, Body>(options: SaveQueue<Saved, Body>) {
 
 const QUIET = 800;
 
-/** A text that is saved when its writer pauses, or goes away. */
-export function useTypedNotes(initial: string, save: (text: string) => void) {
+/** Notes whose record somebody else has changed meanwhile, until the record is there anew. */
+const leftOver = new Map<string, string>();
+
+/** A text that is saved when its writer pauses, or goes away. Its record has this name. */
+export function useTypedNotes(name: string, saved: string, save: (text: string) => void) {
+  const [initial] = useState(() => [saved, leftOver.get(name)].filter(Boolean).join('\n\n'));
   const [text, setText] = useState(initial);
   const latest = useRef(initial);
-  const unsaved = useRef<{ text: string; timer: ReturnType<typeof setTimeout> }>(undefined);
+  const unsaved = useRef<{ text: string; timer?: ReturnType<typeof setTimeout> }>(
+    initial === saved ? undefined : { text: initial },
+  );
+  useEffect(() => void leftOver.delete(name), [name]);
 
   const saveNow = () => {
     if (!unsaved.current) return;
@@ -72,6 +94,10 @@ export function useTypedNotes(initial: string, save: (text: string) => void) {
     /** The same for whoever saves later. */
     latest,
     saveNow,
+    /** The record is read anew, and what was typed here comes behind what it says then. */
+    leaveOver() {
+      if (latest.current !== saved) leftOver.set(name, latest.current);
+    },
     /** What was typed last is no longer wanted. */
     drop() {
       clearTimeout(unsaved.current?.timer);

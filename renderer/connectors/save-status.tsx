@@ -2,16 +2,14 @@ import { Button } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import type { SaveState } from './save-queue.ts';
 
-type SaveStatusProps<Body> = { state: SaveState<Body>; onRetry: (body: Body) => void };
-
 /** Whether the last change was saved, and another try where it was not. */
-export function SaveStatus<Body>({ state, onRetry }: SaveStatusProps<Body>) {
+export function SaveStatus({ state }: { state: SaveState }) {
   const t = useT();
   if (state.kind === 'failed')
     return (
       <p role="alert" className="text-danger">
         {t('connections.siteConnectorsNotSaved', { reason: errorText(state.reason) })}{' '}
-        <Button variant="link" onClick={() => onRetry(state.body)}>
+        <Button variant="link" onClick={state.retry}>
           {t('connections.siteConnectorsTryAgain')}
         </Button>
       </p>

@@ -31,34 +31,96 @@ const entry: SiteConnectorEntry = {
 
 type Settings = ReturnType<typeof useSettings>;
 
-function Card({ onDrawn }: { onDrawn: (settings: Settings) => void }) {
-  onDrawn(useSettings({ org: id, site: id, provider: entry.provider }, entry, () => {}));
+type CardProps = { onDrawn: (settings: Settings) => void; initial: SiteConnectorEntry };
+
+function Card({ onDrawn, initial }: CardProps) {
+  onDrawn(useSettings({ org: id, site: id, provider: entry.provider }, initial, () => {}));
   return null;
 }
 
-test('notes whose save has failed are saved with the next choice', async () => {
+/** The settings on a page, and what the service is asked. */
+async function shown(initial = entry) {
   const bridge = vi.fn<TrellaneBridge['api']>();
   window.trellane = { api: bridge } as unknown as TrellaneBridge;
-  let settings: Settings | undefined;
+  const drawn: { settings?: Settings } = {};
   const screen = createRoot(document.createElement('div'));
-  const hold = (drawn: Settings) => {
-    settings = drawn;
+  const onDrawn = (settings: Settings) => {
+    drawn.settings = settings;
   };
-  await act(() => screen.render(<Card onDrawn={hold} />));
+  await act(() => screen.render(<Card onDrawn={onDrawn} initial={initial} />));
+  return {
+    bridge,
+    drawn,
+    leave: () => act(() => screen.unmount()),
+    isNow: (kind: string) => vi.waitFor(() => expect(drawn.settings?.state.kind).toBe(kind)),
+    type: (text: string) =>
+      act(async () => {
+        drawn.settings?.notes.type(text);
+        drawn.settings?.notes.saveNow();
+      }),
+  };
+}
+const bodyOf = (request: unknown) => Object(request).body as ConnectorSettingsChange;
 
+test('notes whose save has failed are saved with the next choice', async () => {
+  const { bridge, drawn, leave, isNow, type } = await shown();
   bridge.mockResolvedValueOnce({ __trellaneApiError: { message: 'Not now.', status: 400 } });
-  await act(async () => {
-    settings?.notes.type('Since May');
-    settings?.notes.saveNow();
-  });
-  await vi.waitFor(() => expect(settings?.state.kind).toBe('failed'));
+  await type('Since May');
+  await isNow('failed');
 
   bridge.mockImplementation(async (request) => {
-    const { notes, resourceId } = Object(request).body as ConnectorSettingsChange;
+    const { notes, resourceId } = bodyOf(request);
     return { ...entry, binding: { ...binding, notes, resourceId, revision: 2 } };
   });
-  await act(async () => settings?.change({ resourceId: 'shop' }));
-  await vi.waitFor(() => expect(settings?.state.kind).toBe('saved'));
-  expect(settings?.entry.binding).toMatchObject({ resourceId: 'shop', notes: 'Since May' });
-  await act(() => screen.unmount());
+  await act(async () => drawn.settings?.change({ resourceId: 'shop' }));
+  await isNow('saved');
+  expect(drawn.settings?.entry.binding).toMatchObject({ resourceId: 'shop', notes: 'Since May' });
+  await leave();
+});
+
+test('after a lost answer the same change is sent again, and the next one builds on it', async () => {
+  const { bridge, drawn, leave, isNow, type } = await shown();
+  let revision = 1;
+  const answered = new Map<string, object>();
+  let isLost = true;
+  bridge.mockImplementation(async (request) => {
+    const body = bodyOf(request);
+    const conflict = {
+      message: 'Someone else changed it.',
+      status: 409,
+      code: 'revision_conflict',
+    };
+    if (!answered.has(body.requestId)) {
+      if (body.revision !== revision) return { __trellaneApiError: conflict };
+      revision += 1;
+      const saved = { ...entry, binding: { ...binding, notes: body.notes, revision } };
+      answered.set(body.requestId, saved);
+    }
+    if (isLost) throw new TypeError('fetch failed');
+    return answered.get(body.requestId);
+  });
+  await type('One');
+  await isNow('failed');
+  isLost = false;
+  await type('One, two');
+  await isNow('saved');
+  expect(drawn.settings?.entry.binding).toMatchObject({ notes: 'One, two', revision: 3 });
+  await leave();
+});
+
+test('whoever loses against another window keeps what they typed', async () => {
+  const { bridge, leave, type } = await shown();
+  const conflict = { message: 'Someone else changed it.', status: 409, code: 'revision_conflict' };
+  bridge.mockResolvedValue({ __trellaneApiError: conflict });
+  await type('Mine');
+  await vi.waitFor(() => expect(bridge).toHaveBeenCalled());
+  await leave();
+  const theirs = { ...entry, binding: { ...binding, notes: 'Theirs', revision: 2 } };
+  const again = await shown(theirs);
+  expect(again.drawn.settings?.notes.text).toBe('Theirs\n\nMine');
+  await again.leave();
+  expect(bodyOf(again.bridge.mock.lastCall?.[0])).toMatchObject({
+    revision: 2,
+    notes: 'Theirs\n\nMine',
+  });
 });

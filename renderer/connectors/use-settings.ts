@@ -14,11 +14,14 @@ export function useSettings(
   initial: SiteConnectorEntry,
   onConflict: (text: string) => void,
 ) {
-  const { saved, state, save, retry } = useSaveQueue<SiteConnectorEntry, ConnectorSettingsChange>({
+  const { saved, state, save } = useSaveQueue<SiteConnectorEntry, ConnectorSettingsChange>({
     initial,
     send: (body) => ask(connectorRequests.saveSettings, { ...place, body }),
     isStale: (code) => code === 'revision_conflict',
-    onStale: onConflict,
+    onStale(text) {
+      notes.leaveOver();
+      onConflict(text);
+    },
   });
   const change = (changed: Partial<ConnectorSettingsChange>) =>
     save(({ binding }) => ({
@@ -31,6 +34,8 @@ export function useSettings(
       detach: binding?.state === 'detached',
       ...changed,
     }));
-  const notes = useTypedNotes(initial.binding?.notes ?? '', () => change({}));
-  return { entry: saved, state, change, retry, notes };
+  const notes = useTypedNotes(`${place.site} ${place.provider}`, initial.binding?.notes ?? '', () =>
+    change({}),
+  );
+  return { entry: saved, state, change, notes };
 }

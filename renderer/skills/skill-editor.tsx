@@ -40,6 +40,8 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
     changeNote: skill ? '' : 'Initial version',
     suggestedCadence: skill?.suggested_cadence ?? ('weekly' as const),
   }));
+  // A newer one by somebody else must not be replaced unread.
+  const [expectedVersion] = useState(skill?.version ?? 0);
   const { isBusy, failure, setFailure, operate: run } = useOperation();
   const edit = (changes: Partial<typeof form>) => setForm((latest) => ({ ...latest, ...changes }));
   const field = (name: Exclude<keyof typeof form, 'suggestedCadence'>) => ({
@@ -69,7 +71,7 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
         ? await ask(skillRequests.publish, {
             org: orgId,
             skill: skill.id,
-            body: { ...body, expectedVersion: skill.version },
+            body: { ...body, expectedVersion },
           })
         : await ask(skillRequests.create, { org: orgId, body });
       onSaved(id);
