@@ -100,6 +100,30 @@ test('what a colleague saves while a document is edited is not written over', as
   await page.getByText('Closed in August.').waitFor();
 });
 
+test('a file is saved also when a colleague has saved another one meanwhile', async () => {
+  const { page } = started.app;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const place = await colleagueSaves(started, 'architecture.md', 'One server.');
+  await page.evaluate(async ({ orgId, siteId }) => {
+    const repository = `/api/workspaces/${orgId}/sites/${siteId}/repositories/context`;
+    const newest = (await window.trellane?.api({ path: repository })) as { head: string };
+    const file = { path: 'prices.txt', executable: false, data: btoa('Bread 4') };
+    const save = { expectedHead: newest.head, message: 'Prices', files: [file] };
+    const body = { ...save, operationId: crypto.randomUUID() };
+    await window.trellane?.api({ path: `${repository}/files`, method: 'POST', body });
+  }, place);
+  await page.getByLabel('Search project').fill('');
+  await button('Refresh website context').click();
+  await button('prices.txt').click();
+  await button('Edit').click();
+  await page.getByLabel('File content').fill('Bread 5');
+  expect(await button('Edit').isDisabled()).toBe(true);
+  await colleagueSaves(started, 'architecture.md', 'Two servers.');
+  await button('Save').click();
+  await page.getByText('Bread 5').waitFor();
+  await page.getByText('Saved in a new commit.').waitFor();
+});
+
 test('a context that was refused for a while is there again after a retry', async () => {
   const { page } = started.app;
   const retry = page.getByRole('button', { name: /^Retry/ });

@@ -44,18 +44,36 @@ export function repositoryRead<Answer>(scope: RepositoryScope, suffix = ''): Pro
 export const fileSuffix = (path: string, commit: string) =>
   `/file?path=${encodeURIComponent(path)}&commit=${commit}`;
 
-/** One commit of some files on top of the head that was read. The local copy follows before this ends. */
-export async function saveFiles(
+interface FileChange {
+  message: string;
+  path: string;
+  data: string;
+  executable: boolean;
+}
+
+/**
+ * One commit of a file on top of the version that was read, or of the newest one where only other files have changed
+ * since. The local copy follows before this ends.
+ */
+export async function saveFile(
   scope: RepositoryScope,
-  change: {
-    expectedHead: string | null;
-    message: string;
-    files: { path: string; data: string; executable: boolean }[];
-  },
-) {
-  const body = { ...change, operationId: crypto.randomUUID() };
-  await api(`${repositoryBase(scope)}/files`, 'POST', body);
-  if (isLocal()) await local({ scope, action: 'refresh' });
+  read: { head: string | null /** Of the file; none where there was no such. */; oid?: string },
+  change: FileChange,
+): Promise<void> {
+  const { message, ...file } = change;
+  const operationId = crypto.randomUUID();
+  const body = { expectedHead: read.head, message, files: [file], operationId };
+  try {
+    await api(`${repositoryBase(scope)}/files`, 'POST', body);
+  } catch (failure) {
+    if ((failure as { code?: string }).code !== 'revision_conflict') throw failure;
+    await refreshRepository(scope);
+    const { head, files } = await repositoryRead<RepositorySnapshot>(scope);
+    const newest = files.find(({ path }) => path === file.path);
+    if (newest?.oid !== read.oid || head === read.head) throw failure;
+    return saveFile(scope, { ...read, head }, change);
+  }
+  await refreshRepository(scope);
   changed(scope);
 }
 

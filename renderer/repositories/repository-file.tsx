@@ -12,7 +12,7 @@ import {
   repositoryBytes,
   repositoryRead,
   repositoryText,
-  saveFiles,
+  saveFile,
   useRepositoryRevision,
   useStableScope,
 } from './access.ts';
@@ -79,8 +79,14 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
     setError('');
     setNotice('');
     try {
-      const files = [{ path, data, executable: loaded.file.executable }];
-      await saveFiles(scope, { expectedHead: loaded.head, message, files });
+      const { head, file } = loaded;
+      const newest = commit ? loaded.current : file;
+      const { executable } = file;
+      await saveFile(
+        scope,
+        { head, ...(newest && { oid: newest.oid }) },
+        { message, path, data, executable },
+      );
       setEdited(undefined);
       setDialog(undefined);
       setRefresh((count) => count + 1);
@@ -124,7 +130,12 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
               {t('websites.OwnedRepositoryDownload')}
             </Button>
             {!commit && text !== null && !isReserved && (
-              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => setEdited(text)}>
+              <Button
+                variant="outline"
+                size="sm"
+                disabled={isBusy || isEditing}
+                onClick={() => setEdited(text)}
+              >
                 {t('websites.OwnedRepositoryEdit')}
               </Button>
             )}

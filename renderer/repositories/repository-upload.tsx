@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
 import { Button, Modal, TextField } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
-import { encodeRepositoryBytes, type RepositoryScope, saveFiles } from './access.ts';
+import { encodeRepositoryBytes, type RepositoryScope, saveFile } from './access.ts';
 
 const MOST_BYTES = 8_000_000;
 
@@ -32,11 +32,11 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
     setError('');
     try {
       const data = encodeRepositoryBytes(new Uint8Array(await file.arrayBuffer()));
-      await saveFiles(scope, {
-        expectedHead: snapshot.head,
-        message: `Upload ${path}`,
-        files: [{ path, data, executable: existing?.executable ?? false }],
-      });
+      await saveFile(
+        scope,
+        { head: snapshot.head, ...(existing && { oid: existing.oid }) },
+        { message: `Upload ${path}`, path, data, executable: existing?.executable ?? false },
+      );
       onSaved();
     } catch (failure) {
       setError((failure as Error).message || t('websites.OwnedRepositoryCouldNotUpload'));
