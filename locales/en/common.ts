@@ -995,6 +995,7 @@ export default {
   TeamAccessCouldNotRemove: 'Could not remove this teammate.',
   errorHelpUnknownFailure:
     'Trellane could not complete this request. Check whether it finished before trying again. If it keeps failing, contact support.',
+  errorHelpDiskFull: 'This computer’s disk is full. Free up space, then try again.',
   errorHelpPendingSignIn:
     'A sign-in is already running. Complete it in your browser, or choose Cancel sign-in and try again.',
   errorHelpContextAccess:

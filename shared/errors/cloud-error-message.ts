@@ -1,4 +1,4 @@
-import { didNotAnswer, notReached } from './help.ts';
+import { didNotAnswer, diskIsFull, notReached } from './help.ts';
 
 /** What the desktop shell puts in front of the text of a request that failed in the main process. */
 export const ipcPrefix = /^Error invoking remote method '[^']*': (?:([A-Za-z]*Error): )?/;
@@ -25,11 +25,15 @@ export const runtime: readonly {
   { name: 'TimeoutError', matches: (text) => text !== '', sentence: didNotAnswer },
 ];
 
+/** The system's codes, and the quota of an account. */
+const noSpace = /^(?:ENOSPC|EDQUOT)\b/;
+
 /** The sentence of a failed cloud request, without the shell's prefix; always English. */
 export function cloudErrorMessage(error: unknown, fallback = 'The request failed.'): string {
   const text = error instanceof Error ? error.message : typeof error === 'string' ? error : '';
   const name = ipcPrefix.exec(text)?.[1] ?? (error instanceof Error ? error.name : '');
   const cleaned = text.replace(ipcPrefix, '').trim();
+  if (noSpace.test(cleaned)) return diskIsFull;
   const row = runtime.find((row) => row.name === name && row.matches(cleaned));
   return (row ? row.sentence : cleaned) || fallback;
 }

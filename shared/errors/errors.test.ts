@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   cloudErrorMessage,
+  diskIsFull,
   help,
   pendingSignIn,
   unknownFailure,
@@ -41,6 +42,7 @@ test.each<[string, unknown, string, string?]>([
   ['a cancellation', new DOMException('Stopped by you.', 'AbortError'), 'Stopped by you.'],
   ['a stack trace', 'Broken\n    at run (a.js:1)', 'Broken\n    at run (a.js:1)', unknownFailure],
   ['a system code', ' ENOENT: no such file ', 'ENOENT: no such file', unknownFailure],
+  ['a full disk', fromMain('Error: ENOSPC: no space left on device, write'), diskIsFull],
   ['a class name', 'TypeError: x is not', 'TypeError: x is not', unknownFailure],
   ['a word like a code', 'ENOENTRY is closed.', 'ENOENTRY is closed.'],
   ['an empty text', '', 'The request failed.', unknownFailure],

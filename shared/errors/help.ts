@@ -5,6 +5,7 @@ const english = (key: LabelKey) => translate('en', key);
 export const unknownFailure = english('common.errorHelpUnknownFailure');
 export const pendingSignIn = english('common.errorHelpPendingSignIn');
 export const notReached = english('common.ownedTrellaneCouldNotBeReachedCheck74');
+export const diskIsFull = english('common.errorHelpDiskFull');
 export const didNotAnswer = english('common.ownedTrellaneDidNotAnswerInTime75');
 
 const guidance: [technicalText: string, sentence: LabelKey][] = [

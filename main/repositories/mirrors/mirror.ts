@@ -10,7 +10,7 @@ import {
   repositoryRequestsAt,
   repositorySnapshot,
 } from '../../../shared/cloud/index.ts';
-import { userErrorMessage } from '../../../shared/errors/index.ts';
+import { cloudErrorMessage, diskIsFull, userErrorMessage } from '../../../shared/errors/index.ts';
 import { CloudRequestError, hasCode } from '../../base/errors/index.ts';
 import { atomicFile } from '../../base/files/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
@@ -259,9 +259,10 @@ export class Mirror {
     else
       this.#tell({
         state: 'attention',
-        detail: isForDevelopers(error)
-          ? 'Sync needs attention. Local files were preserved.'
-          : (error as Error).message,
+        detail:
+          isForDevelopers(error) && cloudErrorMessage(error) !== diskIsFull
+            ? 'Sync needs attention. Local files were preserved.'
+            : cloudErrorMessage(error),
       });
   }
 
