@@ -7,6 +7,7 @@ import { build } from 'vite';
 import { writeExtension } from './browser-extension.mjs';
 import { plugins } from './plugins.mjs';
 import { root } from './set-up.mjs';
+import { sshPackets } from './ssh-packets.mjs';
 
 /** A program for Node: its packages stay outside but for those named, its own code becomes one module an entry. */
 const nodeProgram = (side, input, noExternal = []) => ({
@@ -31,13 +32,17 @@ const packageFile = {
 
 const sides = {
   // As hundreds of files of their own, these packages would delay the window.
-  main: nodeProgram('main', { index: join(root, 'main/index.ts') }, [
-    'zod',
-    'isomorphic-git',
-    'pako',
-    // From inside, it finds the shell that the app has.
-    'electron-updater',
-  ]),
+  main: {
+    ...nodeProgram('main', { index: join(root, 'main/index.ts') }, [
+      'zod',
+      'isomorphic-git',
+      'pako',
+      // From inside, it finds the shell that the app has.
+      'electron-updater',
+      'ssh2',
+    ]),
+    plugins: [sshPackets()],
+  },
   cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }),
   // The AI tools are asked for their version at every turn.
   'stand-ins': nodeProgram(

@@ -66,6 +66,12 @@ test('a terminal opens in the website’s folder, and a reload finds it as it wa
   expect(await shellNumber()).toBe(shell);
 });
 
+test.skipIf(!hasSshServer)('a long command reaches the website’s server', async () => {
+  await type('clear; long=$(head -c 100000 /dev/zero | tr "\\0" x)');
+  await type('ssh -F .trellane/ssh-config trellane-site -- "echo $long | wc -c"');
+  await says('100001');
+});
+
 test('the command key of the app belongs to the shell while one types in it', async () => {
   const { page } = started.app;
   await page.keyboard.type('echo kept lost');
