@@ -2,10 +2,10 @@ import { join } from 'node:path';
 import { dialog, type OpenDialogOptions, shell } from 'electron';
 import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunInput } from '../shared/runs/index.ts';
+import type { Session } from './account/session/index.ts';
 import type { TaskTickOptions } from './actions/runner/index.ts';
 import { onFirstUse } from './base/first-use/index.ts';
 import type { AppState } from './base/state.ts';
-import type { CloudCall } from './cloud/call/index.ts';
 import {
   backupProgress,
   createCopyRequest,
@@ -28,12 +28,9 @@ import type { SetupBackups, WorkflowSetups } from './setup/delivery/index.ts';
 import { createOnboardingFolders } from './setup/folders/index.ts';
 import type { AiProcesses } from './setup/launched-work/index.ts';
 
-interface Options extends Pick<Place, 'platform' | 'profileFile' | 'apiOrigin'> {
+interface Options extends Pick<Place, 'platform' | 'profileFile'> {
   state: Pick<AppState, 'window'>;
-  cookie: () => string;
-  api: CloudCall;
-  /** The signed-in person; nobody while somebody signs out. */
-  actor: () => string | undefined;
+  session: () => Session | undefined;
   deviceId: () => Promise<string>;
   processes: AiProcesses;
   isAnswering: (orgId: string, chatId: string) => boolean;
@@ -44,21 +41,23 @@ interface Options extends Pick<Place, 'platform' | 'profileFile' | 'apiOrigin'> 
   setups: () => Pick<WorkflowSetups, 'folder' | 'handle'>;
 }
 
+const BACKUP_SIGNED_OUT = 'Sign in before preparing a website backup.';
+
 /** Builds what keeps copies of websites on this computer, and ties it to the rest of the app. */
 export function createCopyServices(options: Options) {
-  const { platform, profileFile, state, actor, deviceId, api, cookie, apiOrigin } = options;
+  const { platform, profileFile, state, session, deviceId } = options;
   const native = platform.siteCopyNative;
   const root = profileFile('site-copies');
-  const request = createCopyRequest({ apiOrigin, cookie });
+  const request = createCopyRequest();
   const place = async () => {
     const id = await deviceId();
     const jobs = new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: id });
-    return { root, deviceId: id, jobs, actor, native, closePreview: closeCopyPreviewWindow };
+    return { root, deviceId: id, jobs, session, native, closePreview: closeCopyPreviewWindow };
   };
 
   const backups = onFirstUse({
-    actor,
-    signedOut: 'Sign in before preparing a website backup.',
+    session,
+    signedOut: BACKUP_SIGNED_OUT,
     changed: 'The signed-in website copy context changed.',
     build: async () =>
       new WebsiteBackups({
@@ -74,10 +73,9 @@ export function createCopyServices(options: Options) {
 
   const folders = createOnboardingFolders({
     root: profileFile('onboarding-folders'),
-    actor,
+    session,
     sources: options.sources,
     installations: {
-      api,
       discover: (...sought) => platform.localWordPress.discover(...sought),
       folder: (...site) => options.setups().folder(...site),
       setUp: (request) => options.setups().handle(request),
@@ -96,14 +94,13 @@ export function createCopyServices(options: Options) {
   });
 
   const clones = onFirstUse({
-    actor,
+    session,
     signedOut: CLONE_SIGNED_OUT,
     changed: CLONE_CONTEXT_CHANGED,
     build: async () =>
       createWebsiteClones({
         ...(await place()),
         space: (await backups.get()).space,
-        api,
         processes: options.processes,
         isAnswering: options.isAnswering,
         async startRun(run) {
@@ -132,6 +129,8 @@ export function createCopyServices(options: Options) {
     progress,
   ) => {
     native.assertAvailable();
+    const person = session();
+    if (!person) throw new Error(BACKUP_SIGNED_OUT);
     const { capturedAt, backupDirectory, links } = await verifyForTask(await backups.get(), {
       orgId,
       siteId,
@@ -139,7 +138,7 @@ export function createCopyServices(options: Options) {
       signal,
       onProgress: (view) => progress(backupProgress(view)),
     });
-    const missing = await unacceptedLinks(api, { org: orgId, site: siteId }, links);
+    const missing = await unacceptedLinks(person.api, { org: orgId, site: siteId }, links);
     return { at: capturedAt, folder: backupDirectory, missing };
   };
 
@@ -148,8 +147,7 @@ export function createCopyServices(options: Options) {
     clones,
     verifyCopy,
     verifyOwnerPreparation: createOwnerPreparation({
-      actor,
-      api,
+      session,
       clones: clones.get,
       assertAvailable: native.assertAvailable,
     }),

@@ -153,9 +153,7 @@ export function createServices(place: Place) {
   const copies = createCopyServices({
     ...place,
     state,
-    cookie,
-    api: cloudCall,
-    actor: signedInPerson,
+    session: account.session,
     deviceId,
     processes: aiProcesses,
     isAnswering,

@@ -22,6 +22,7 @@ import { SiteCopyJobs } from '../main/copies/jobs/index.ts';
 import { stagedTree } from '../main/setup/clones/folders.ts';
 import { compareInventory } from '../main/setup/clones/inventory.ts';
 import { listedTables } from '../main/setup/clones/source-lists.ts';
+import { signedInAt } from '../main/test-session.ts';
 import {
   COPY_CHUNK,
   copyRequests,
@@ -61,13 +62,10 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
   const { signal } = new AbortController();
   async function openExport(operationId: string = randomUUID()) {
     const { person, cloud } = website;
-    const request = createCopyRequest({
-      apiOrigin: cloud.origin,
-      cookie: () => person.cookie,
-      spacing: 0,
-    });
+    const request = createCopyRequest(0);
+    const { session } = signedInAt(cloud.origin, person.cookie);
     const send = ({ method, path, body }: ReturnType<typeof filled>) =>
-      request(path, method, body, signal);
+      request(session, path, method, body, signal);
     const current = async () => copySource.parse(await send(filled(copyRequests.source, ids)));
     const source = await current();
     const open = cloudCopySource({
@@ -101,12 +99,8 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
       root,
       deviceId: 'this computer',
       jobs: new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: 'this computer' }),
-      actor: () => 'robin',
-      request: createCopyRequest({
-        apiOrigin: cloud.origin,
-        cookie: () => person.cookie,
-        spacing: 0,
-      }),
+      session: signedInAt(cloud.origin, person.cookie).account.session,
+      request: createCopyRequest(0),
       native: {
         assertAvailable() {},
         runtime: async () => ({ server: 'server', client: 'client' }),

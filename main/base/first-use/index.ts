@@ -1,6 +1,6 @@
 interface FirstUse<Service> {
-  /** The signed-in person; nobody while somebody signs out. */
-  actor: () => string | undefined;
+  /** Whoever is signed in. */
+  session: () => object | undefined;
   build: () => Promise<Service>;
   /** What a person reads who is not signed in, or no longer when the service is there. */
   signedOut: string;
@@ -8,11 +8,11 @@ interface FirstUse<Service> {
 }
 
 /** A service that the first request builds, and that then serves everybody who signs in. */
-export function onFirstUse<Service>({ actor, build, signedOut, changed }: FirstUse<Service>) {
+export function onFirstUse<Service>({ session, build, signedOut, changed }: FirstUse<Service>) {
   let building: Promise<Service> | undefined;
   return {
     async get(): Promise<Service> {
-      const person = actor();
+      const person = session();
       if (!person) throw new Error(signedOut);
       // One that could not be built is built by the next request.
       building ??= build().catch((error) => {
@@ -20,7 +20,7 @@ export function onFirstUse<Service>({ actor, build, signedOut, changed }: FirstU
         throw error;
       });
       const service = await building;
-      if (actor() !== person) throw new Error(changed);
+      if (session() !== person) throw new Error(changed);
       return service;
     },
 

@@ -1,5 +1,6 @@
 import type { SiteCopyRequest } from '../../../shared/bridge/index.ts';
 import type { Method } from '../../../shared/cloud/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import { withSignals } from '../../base/time-limit/index.ts';
 import type { SiteCopyReceipt } from '../jobs/index.ts';
 import { CONTEXT_CHANGED, type CopyRequest } from './copy-request.ts';
@@ -14,9 +15,7 @@ export type BackupContext = {
 interface CallOptions {
   request: SiteCopyRequest;
   context: BackupContext | undefined;
-  actor: string;
-  /** Whether the same person is still signed in. */
-  isCurrent: () => boolean;
+  person: Session;
   /** Of the service that does the work. */
   lifetime: AbortSignal;
   send: CopyRequest;
@@ -32,7 +31,7 @@ export class BackupCall {
   constructor(options: CallOptions) {
     this.request = options.request;
     this.context = options.context;
-    this.actor = options.actor;
+    this.actor = options.person.userId;
     this.#options = options;
     this.check();
   }
@@ -44,7 +43,7 @@ export class BackupCall {
   readonly check = () => {
     this.#options.lifetime.throwIfAborted();
     this.signal?.throwIfAborted();
-    if (!this.#options.isCurrent()) throw new Error(CONTEXT_CHANGED);
+    if (this.#options.person.signal.aborted) throw new Error(CONTEXT_CHANGED);
   };
 
   /** Asks the caller as well. */
@@ -68,7 +67,7 @@ export class BackupCall {
   ): Promise<unknown> {
     await this.admit();
     const answer = await this.during(own, (signal) =>
-      this.#options.send(path, method, body, signal),
+      this.#options.send(this.#options.person, path, method, body, signal),
     );
     this.check();
     return answer;

@@ -2,6 +2,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
 import { cloudErrorMessage, notReached } from '../../../shared/errors/index.ts';
+import { signedInAt } from '../../test-session.ts';
 import { createCopyRequest } from './copy-request.ts';
 
 const id = '10000000-0000-4000-8000-00000000000a';
@@ -15,13 +16,11 @@ async function requestTo(answer: RequestListener) {
   const server = createServer(answer).listen(0, '127.0.0.1');
   await new Promise((done) => server.once('listening', done));
   close = () => void server.close().closeAllConnections();
-  const session = { cookie: 'one' };
-  const request = createCopyRequest({
-    apiOrigin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    cookie: () => session.cookie,
-  });
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { account, session } = signedInAt(origin, 'one');
+  const request = createCopyRequest();
   const { signal } = new AbortController();
-  return { session, request: (to = path) => request(to, 'POST', {}, signal) };
+  return { account, request: (to = path) => request(session, to, 'POST', {}, signal) };
 }
 
 test('requests follow one another with a pause, also after one that failed', async () => {
@@ -66,8 +65,8 @@ test('nothing is sent elsewhere, and no answer counts that is too large or for a
   let body = JSON.stringify('x'.repeat(MOST_BYTES - 2));
   let sent = 0;
   const changed = 'The signed-in website copy context changed.';
-  const { request, session } = await requestTo((_, response) => {
-    if (++sent === 3) session.cookie = 'two';
+  const { request, account } = await requestTo((_, response) => {
+    if (++sent === 3) account.confirm('kim', 'two');
     response.end(body);
   });
   await expect(request(path.toUpperCase())).rejects.toThrow(changed);
@@ -78,6 +77,6 @@ test('nothing is sent elsewhere, and no answer counts that is too large or for a
   await expect(request()).rejects.toThrow(changed);
   body = '{}';
   await expect(request()).rejects.toThrow(changed);
-  session.cookie = '';
   await expect(request()).rejects.toThrow(changed);
+  expect(sent).toBe(3);
 });

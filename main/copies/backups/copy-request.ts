@@ -2,24 +2,18 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Method } from '../../../shared/cloud/index.ts';
 import { notReached } from '../../../shared/errors/index.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
-import { SCHEME } from '../../../shared/product.ts';
+import type { Session } from '../../account/session/index.ts';
 import { exclusiveQueue } from '../../base/files/index.ts';
 import { withTimeLimit } from '../../base/time-limit/index.ts';
 
 /** Sends one request for a copy, after all that were asked for before it. */
 export type CopyRequest = (
+  person: Session,
   path: string,
   method: Method,
   body: unknown,
   signal: AbortSignal,
 ) => Promise<unknown>;
-
-interface CopyRequestOptions {
-  apiOrigin: string;
-  cookie: () => string;
-  /** Between the starts of two requests, in milliseconds. */
-  spacing?: number;
-}
 
 const ID = '[0-9a-f-]{36}';
 const COPY_PATH = new RegExp(`^/api/workspaces/${ID}/sites/${ID}/copy/(?:source|${ID})$`);
@@ -32,29 +26,24 @@ export const CONTEXT_CHANGED =
 
 /**
  * The only way to the exports of websites. A copy of a large website takes thousands of requests, which must leave room
- * for everything else that the person does, and stop with their session.
+ * for everything else that the person does, and stop with their session. So many milliseconds lie between the starts of
+ * two of them.
  */
-export function createCopyRequest({
-  apiOrigin,
-  cookie,
-  spacing = 100,
-}: CopyRequestOptions): CopyRequest {
+export function createCopyRequest(spacing = 100): CopyRequest {
   const inOrder = exclusiveQueue();
   let next = 0;
-  return (path, method, body, caller) =>
+  return (person, path, method, body, caller) =>
     inOrder(async () => {
       caller.throwIfAborted();
-      const session = cookie();
-      if (!COPY_PATH.test(path) || !session) throw new Error(CONTEXT_CHANGED);
+      if (!COPY_PATH.test(path) || person.signal.aborted) throw new Error(CONTEXT_CHANGED);
       const early = next - performance.now();
       if (early > 0) await pause(early, undefined, { signal: caller });
       next = performance.now() + spacing;
       const { response, text } = await withTimeLimit(LIMIT, caller, async (signal) => {
-        const response = await fetch(new URL(path, apiOrigin), {
+        const response = await fetch(new URL(path, person.origin), {
           method,
           headers: {
-            cookie: session,
-            origin: `${SCHEME}:/`,
+            ...person.headers(),
             ...(body !== undefined && { 'Content-Type': 'application/json' }),
           },
           body: body === undefined ? undefined : JSON.stringify(body),
@@ -68,7 +57,7 @@ export function createCopyRequest({
         });
         return { response, text };
       });
-      if (cookie() !== session) throw new Error(CONTEXT_CHANGED);
+      if (person.signal.aborted) throw new Error(CONTEXT_CHANGED);
       if (!response.ok) throw new Error(refusalOf(response.status, text));
       return JSON.parse(text);
     });

@@ -6,6 +6,7 @@ import {
   siteCopyRequest,
 } from '../../../shared/bridge/index.ts';
 import { type CopySource, copyRequests, copySource, filled } from '../../../shared/cloud/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import { exclusiveQueue } from '../../base/files/index.ts';
 import type {
   CopyDatabaseRuntime,
@@ -38,8 +39,7 @@ export interface WebsiteBackupsOptions extends PreviewOptions {
   deviceId: string;
   /** Keeps the copies in the folder "jobs" below it. */
   jobs: SiteCopyJobs;
-  /** The signed-in person; nothing while they sign out. */
-  actor(): string | undefined;
+  session: () => Session | undefined;
   request: CopyRequest;
   native: SiteCopyNative;
   showFolder(path: string): void;
@@ -70,7 +70,6 @@ export class WebsiteBackups {
   readonly #releases = new Map<string, Promise<void>>();
   /** Why copies have stopped, for whoever waits for them. */
   readonly #faults = new Map<string, string>();
-  #generation = 0;
   #lifetime = new AbortController();
   #runtime: CopyDatabaseRuntime | undefined;
   /** The copy of the Action that is worked on. */
@@ -117,8 +116,8 @@ export class WebsiteBackups {
     { orgId, siteId }: { orgId: string; siteId: string },
     jobId: string,
   ): Promise<SiteCopyReceipt | undefined> {
-    const { jobs, actor } = this.#options;
-    const person = actor();
+    const { jobs, session } = this.#options;
+    const person = session()?.userId;
     const known = (await jobs.ended()).find(
       ({ scope, status, capturedAt }) =>
         capturedAt !== undefined &&
@@ -132,7 +131,6 @@ export class WebsiteBackups {
 
   /** Ends all work for the signed-in person. What is saved, or can go on later, stays. */
   async stop() {
-    this.#generation++;
     this.#lifetime.abort();
     this.#lifetime = new AbortController();
     this.#exports.clear();
@@ -144,14 +142,13 @@ export class WebsiteBackups {
   }
 
   #call(request: SiteCopyRequest, context: BackupContext | undefined): BackupCall {
-    const { actor, request: send } = this.#options;
-    const generation = this.#generation;
-    const person = actor() ?? '';
+    const { session, request: send } = this.#options;
+    const person = session();
+    if (!person) throw new Error(CONTEXT_CHANGED);
     return new BackupCall({
       request,
       context,
-      actor: person,
-      isCurrent: () => person !== '' && generation === this.#generation && actor() === person,
+      person,
       lifetime: this.#lifetime.signal,
       send,
     });
@@ -269,7 +266,7 @@ export class WebsiteBackups {
   /** The signed-in person's, for a copy that may be theirs already in part. */
   #room(own?: CopyScope): Room {
     const { root, jobs } = this.#options;
-    const actor = this.#options.actor() ?? '';
+    const actor = this.#options.session()?.userId ?? '';
     return {
       space: () => spaceOf(root),
       jobs,

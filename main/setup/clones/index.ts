@@ -61,7 +61,7 @@ export function createWebsiteClones(options: WebsiteClonesOptions) {
         signal.throwIfAborted();
         if (!isCurrent()) throw new Error(CONTEXT_CHANGED);
       };
-      const key = store.keyOf(store.actor(), orgId, siteId);
+      const key = store.keyOf(store.person().userId, orgId, siteId);
       return store.inTurn(key, async () => {
         check();
         await admit();

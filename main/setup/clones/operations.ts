@@ -146,15 +146,15 @@ export function cloneOperations({ store, proof, native, forChat }: Options) {
   }
 
   return async function operate(reply: CloneReply, asked: CloneOperation): Promise<object> {
-    const person = store.options.actor();
+    const person = store.options.session();
     if (!person) return refused(SIGNED_OUT);
     const isCurrent = store.watch();
     const process = await forChat(reply.orgId, reply.chatId);
-    if (reply.userId !== person || !process?.siteId || process.siteId !== reply.siteId)
+    if (reply.userId !== person.userId || !process?.siteId || process.siteId !== reply.siteId)
       return refused(
         'This conversation is not the current clone conversation for this website on this computer. Do not clone from here.',
       );
-    const key = store.keyOf(person, reply.orgId, reply.siteId);
+    const key = store.keyOf(person.userId, reply.orgId, reply.siteId);
     return store.inTurn(key, async () => {
       const record = await store.load(key);
       if (record?.operationId !== process.operationId)

@@ -1,11 +1,10 @@
 import { preparedWorkspaceRequests } from '../../../shared/cloud/index.ts';
-import { ask, type CloudCall } from '../../cloud/call/index.ts';
+import type { Session } from '../../account/session/index.ts';
+import { ask } from '../../cloud/call/index.ts';
 import type { WebsiteClones } from './index.ts';
 
 interface PreparationOptions {
-  /** The signed-in person; nobody while somebody signs out. */
-  actor: () => string | undefined;
-  api: CloudCall;
+  session: () => Session | undefined;
   clones: () => Promise<Pick<WebsiteClones, 'verifiedReceipt'>>;
   /** Throws the sentence to show where websites can't be cloned. */
   assertAvailable: () => void;
@@ -15,11 +14,13 @@ export type OwnerPreparation = ReturnType<typeof createOwnerPreparation>;
 
 /** Tells the cloud, for a website that is prepared for its owner, that its backup is proven on this computer. */
 export const createOwnerPreparation =
-  ({ actor, api, clones, assertAvailable }: PreparationOptions) =>
-  async (orgId: string, siteId: string, person: string | undefined, signal: AbortSignal) => {
+  ({ session, clones, assertAvailable }: PreparationOptions) =>
+  async (orgId: string, siteId: string, userId: string | undefined, signal: AbortSignal) => {
+    const person = session();
+    const changed = () => new Error('The signed-in preparation account changed.');
+    if (person?.userId !== userId || !person) throw changed();
     const admit = async () => {
-      if (signal.aborted || !person || actor() !== person)
-        throw new Error('The signed-in preparation account changed.');
+      if (signal.aborted || person.signal.aborted) throw changed();
     };
     await admit();
     assertAvailable();
@@ -30,7 +31,7 @@ export const createOwnerPreparation =
     const { jobId, scope, database, capturedAt } = receipt;
     const { sourceRevision } = scope;
     return ask(
-      api,
+      person.api,
       preparedWorkspaceRequests.verifyPreparation,
       {
         org: orgId,

@@ -197,7 +197,7 @@ export function cloneRequests(options: CloneRequestOptions) {
     const check = () => {
       if (!isCurrent()) throw new Error(CONTEXT_CHANGED);
     };
-    const key = store.keyOf(store.actor(), orgId, siteId);
+    const key = store.keyOf(store.person().userId, orgId, siteId);
     const view = await store.inTurn(key, () => carryOut(request, key, check));
     check();
     if (!chooseFolder || action === 'choose-folder') return view;
@@ -223,7 +223,7 @@ const newClone = (
   key,
   operationId: randomUUID(),
   binding,
-  actorId: store.actor(),
+  actorId: store.person().userId,
   orgId,
   siteId,
   deviceId: store.options.deviceId,

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { hashOf } from '../../../shared/hash.ts';
+import type { Session } from '../../account/session/index.ts';
 import { keyedQueue, standingAt } from '../../base/files/index.ts';
-import type { CloudCall } from '../../cloud/call/index.ts';
 import type { CopySpace } from '../../copies/backups/index.ts';
 import type {
   CopyDatabaseRuntime,
@@ -21,9 +21,7 @@ export interface CloneStoreOptions {
   deviceId: string;
   /** Keeps proven copies in the folder "jobs" below it. */
   jobs: SiteCopyJobs;
-  /** The signed-in person; nothing while they sign out. */
-  actor(): string | undefined;
-  api: CloudCall;
+  session: () => Session | undefined;
   space: CopySpace;
 }
 
@@ -83,7 +81,6 @@ export class CloneStore {
   readonly inTurn = keyedQueue();
   /** Of the programs that prove a backup, once they had to be fetched. */
   runtime: CopyDatabaseRuntime | undefined;
-  #generation = 0;
   #lifetime = new AbortController();
   #live = new Map<string, LiveClone>();
   #sources = new Map<string, { at: number; source: CloneSource }>();
@@ -96,17 +93,17 @@ export class CloneStore {
     return this.#lifetime.signal;
   }
 
-  actor(): string {
-    const person = this.options.actor();
+  person(): Session {
+    const person = this.options.session();
     if (!person) throw new Error(SIGNED_OUT);
     return person;
   }
 
   /** Tells later whether the same person is still at work. */
   watch(): () => boolean {
-    const person = this.actor();
-    const generation = this.#generation;
-    return () => generation === this.#generation && this.options.actor() === person;
+    const { signal } = this.person();
+    const { lifetime } = this;
+    return () => !signal.aborted && !lifetime.aborted;
   }
 
   keyOf(actorId: string, orgId: string, siteId: string): string {
@@ -129,11 +126,11 @@ export class CloneStore {
     { orgId, siteId }: { orgId: string; siteId: string },
     mayBeKnown = false,
   ): Promise<CloneSource> {
-    const person = this.actor();
-    const key = this.keyOf(person, orgId, siteId);
+    const { userId, api } = this.person();
+    const key = this.keyOf(userId, orgId, siteId);
     const known = this.#sources.get(key);
     if (mayBeKnown && known && Date.now() - known.at < SOURCE_KEPT) return known.source;
-    const source = await describeCloneSource(this.options.api, person, orgId, siteId);
+    const source = await describeCloneSource(api, userId, orgId, siteId);
     this.#sources.set(key, { at: Date.now(), source });
     return source;
   }
@@ -222,7 +219,6 @@ export class CloneStore {
 
   /** Ends all work of the signed-in person. Nothing that was downloaded or proven is removed. */
   async stop(closePreview: (url: string) => void) {
-    this.#generation++;
     this.#lifetime.abort();
     this.#lifetime = new AbortController();
     const ended = [...this.#live.values()];

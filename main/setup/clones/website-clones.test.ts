@@ -13,6 +13,7 @@ import { expect, test } from 'vitest';
 import type { SiteCloneRequest } from '../../../shared/bridge/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { CopyDatabaseError, SiteCopyJobs } from '../../copies/jobs/index.ts';
+import { signedIn } from '../../test-session.ts';
 import type { AiProcesses, WorkRecord } from '../launched-work/index.ts';
 import { createWebsiteClones } from './index.ts';
 
@@ -38,7 +39,6 @@ async function clone() {
     mode: 'production',
   };
   const app = {
-    person: 'robin',
     isAnswering: false,
     restores: async () => 'restored',
     room: 2 ** 40,
@@ -60,19 +60,19 @@ async function clone() {
   const unavailable = async () => {
     throw new Error('There is no such program.');
   };
+  const { account } = signedIn(async (path) => {
+    if (path.endsWith('/snapshot')) return cloud.snapshot;
+    if (path.endsWith('/repository')) return { repository: null, branch: null };
+    if (path.endsWith('/connection')) throw new Error('GitHub is away.');
+    const delivery = { mode: cloud.mode, stagingSiteId: null };
+    return { settings: [{ site_id: siteId, delivery, delivery_revision: 1 }] };
+  });
   const start = () =>
     createWebsiteClones({
       root,
       deviceId: 'this computer',
       jobs: new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: 'this computer' }),
-      actor: () => app.person,
-      async api(path) {
-        if (path.endsWith('/snapshot')) return cloud.snapshot;
-        if (path.endsWith('/repository')) return { repository: null, branch: null };
-        if (path.endsWith('/connection')) throw new Error('GitHub is away.');
-        const delivery = { mode: cloud.mode, stagingSiteId: null };
-        return { settings: [{ site_id: siteId, delivery, delivery_revision: 1 }] };
-      },
+      session: account.session,
       space: { possible: async () => app.room, make: async () => app.room },
       processes,
       isAnswering: () => app.isAnswering,
@@ -124,6 +124,7 @@ async function clone() {
     root,
     cloud,
     app,
+    account,
     ask,
     tool,
     destination,
@@ -290,7 +291,7 @@ test('a website that finds no room here is not downloaded', async () => {
 });
 
 test('a clone ends with the access that it began with', async () => {
-  const { ask, tool, cloud, download, app, endReply } = await clone();
+  const { ask, tool, cloud, download, account, endReply } = await clone();
   download();
   const before = await ask('status');
   cloud.mode = 'staging';
@@ -306,7 +307,7 @@ test('a clone ends with the access that it began with', async () => {
   cloud.snapshot.website_grants = [{ ...site, state: 'active' }];
   endReply();
   expect((await ask('start')).operationId).not.toBe(before.operationId);
-  app.person = 'kim';
+  account.confirm('kim', 'another');
   expect((await tool({ operation: 'status' })).error).toContain('Do not clone from here.');
 });
 

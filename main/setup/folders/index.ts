@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { type DeliveryMode, deliveryMode, localRoute } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
+import type { Session } from '../../account/session/index.ts';
 import { hasCode, SafeToolError } from '../../base/errors/index.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import type { WebsiteSources } from '../../repositories/website-source/index.ts';
@@ -18,8 +19,7 @@ import {
 interface OnboardingFoldersOptions {
   /** Keeps what people have chosen. */
   root: string;
-  /** The signed-in person; nobody while somebody signs out. */
-  actor: () => string | undefined;
+  session: () => Session | undefined;
   sources: Pick<WebsiteSources, 'destination' | 'get' | 'rebind'>;
   installations: LocalInstallations;
   /** Lets the person pick a folder, beginning at this one. */
@@ -51,6 +51,7 @@ const choice = z.strictObject({
 type Choice = z.infer<typeof choice>;
 
 interface Work {
+  person: Session;
   site: { orgId: string; siteId: string };
   website: Website;
   /** Where the files are now. */
@@ -62,7 +63,7 @@ interface Work {
 
 /** Where the person wants the working files of their websites on this computer. */
 export function createOnboardingFolders(options: OnboardingFoldersOptions) {
-  const { root, actor, sources, installations, choose } = options;
+  const { root, session, sources, installations, choose } = options;
 
   /** Puts a copy of the website's files into the chosen folder. The former one stays as it is. */
   async function move({ site, website, check }: Work, chosen: Choice) {
@@ -87,7 +88,8 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
   async function verify(work: Work, chosen: Choice, selection: AiSelection | undefined) {
     if (!selection)
       throw new SafeToolError('Select an AI model to verify the new Local installation.');
-    const setup = chosen.setup ?? (await setupFor(chosen.localId ?? '', work.site, installations));
+    const setup =
+      chosen.setup ?? (await setupFor(work.person.api, chosen.localId ?? '', work.site));
     await work.save({ ...chosen, setup });
     work.check();
     await startSetup(setup, work.site, selection, installations);
@@ -117,12 +119,12 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
     mode: DeliveryMode,
     selection?: AiSelection,
   ): Promise<WebsiteFolder | undefined> {
-    const person = actor();
+    const person = session();
     if (!person) throw new SafeToolError('Sign in before choosing a website folder.');
     const check = () => {
-      if (actor() !== person) throw new SafeToolError('The signed-in account changed.');
+      person.signal.throwIfAborted();
     };
-    const file = join(root, `${hashOf(JSON.stringify([person, orgId, website.id]))}.json`);
+    const file = join(root, `${hashOf(JSON.stringify([person.userId, orgId, website.id]))}.json`);
     const save = async (made: Choice) => {
       await mkdir(root, { recursive: true, mode: 0o700 });
       check();
@@ -141,7 +143,7 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
       if (action !== 'choose') return undefined;
       throw new SafeToolError('Finish the Local workflow setup before choosing its folder.');
     }
-    const work = { site, website, current, check, save };
+    const work = { person, site, website, current, check, save };
 
     if (action === 'choose') {
       const picked = await choose(chosen?.path ?? current);

@@ -11,7 +11,6 @@ import { type LocalWordPress, preparedFolder } from '../../local/app/index.ts';
 
 /** What is known of the WordPress websites on this computer, for routes that begin with one. */
 export interface LocalInstallations extends Pick<LocalWordPress, 'discover'> {
-  api: CloudCall;
   /** The folder of the one that the website's route uses; nothing where this computer has no such route. */
   folder: (orgId: string, siteId: string) => Promise<string | undefined>;
   /** Has the person's AI prepare a route. */
@@ -49,9 +48,9 @@ const CHOSEN =
 
 /** The website's route with the chosen installation, in place of one that was chosen earlier. */
 export async function setupFor(
+  api: CloudCall,
   localId: string,
   { orgId, siteId }: { orgId: string; siteId: string },
-  { api }: LocalInstallations,
 ): Promise<InstallationSetup> {
   const { settings } = await ask(api, actionRequests.list, { org: orgId, query: { siteId } });
   const setting = settings.find(({ site_id }) => site_id === siteId);

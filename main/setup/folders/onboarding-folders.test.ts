@@ -12,6 +12,7 @@ import { expect, test } from 'vitest';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import type { Delivery, DeliveryMode } from '../../../shared/cloud/index.ts';
 import type { LocalDiscovery } from '../../local/app/index.ts';
+import { signedIn } from '../../test-session.ts';
 import { createOnboardingFolders } from './index.ts';
 
 const website = { id: '10000000-0000-4000-8000-000000000000', url: 'https://bakery.example' };
@@ -24,7 +25,6 @@ function computer() {
   writeFileSync(join(usual, 'style.css'), '');
   mkdirSync(join(home, 'mine'));
   const state = {
-    person: 'robin',
     bound: usual,
     picked: undefined as string | undefined,
     route: { mode: 'local-first', stagingSiteId: null, instructions: 'Ask me.' } as Delivery,
@@ -35,23 +35,23 @@ function computer() {
     refusal: undefined as Error | undefined,
   };
   const status = () => ({ bound: true, path: state.bound }) as WebsiteSourceStatus;
+  const { account } = signedIn(async () => ({
+    settings: [
+      {
+        site_id: website.id,
+        execute: true,
+        revision: 4,
+        delivery: state.route,
+        delivery_revision: 2,
+      },
+    ],
+    tasks: [],
+  }));
   const handle = createOnboardingFolders({
     root: join(home, 'choices'),
-    actor: () => state.person,
+    session: account.session,
     choose: async () => state.picked,
     installations: {
-      api: async () => ({
-        settings: [
-          {
-            site_id: website.id,
-            execute: true,
-            revision: 4,
-            delivery: state.route,
-            delivery_revision: 2,
-          },
-        ],
-        tasks: [],
-      }),
       folder: async () => state.installation,
       discover: async () => ({ candidates: state.inLocal }) as unknown as LocalDiscovery,
       async setUp(request) {
@@ -73,6 +73,7 @@ function computer() {
     home,
     usual,
     state,
+    account,
     ask: (action: 'choose' | 'prepare' | 'status', mode: DeliveryMode = 'production') =>
       handle(action, 'org', website, mode, { provider: 'codex', model: 'small' }),
   };
@@ -97,7 +98,7 @@ test('a chosen folder gets the website’s files when they are prepared, and the
 });
 
 test('folders that lead elsewhere, or into the files themselves, are refused', async () => {
-  const { home, usual, state, ask } = computer();
+  const { home, usual, state, account, ask } = computer();
   symlinkSync(join(home, 'mine'), join(home, 'link'));
   state.picked = join(home, 'link');
   await expect(ask('choose')).rejects.toThrow('without linked parent directories');
@@ -105,7 +106,7 @@ test('folders that lead elsewhere, or into the files themselves, are refused', a
   await ask('choose');
   state.bound = home;
   await expect(ask('prepare')).rejects.toThrow('outside the existing website source');
-  state.person = '';
+  account.leave();
   await expect(ask('status')).rejects.toThrow('Sign in');
 });
 
