@@ -87,7 +87,7 @@ export function createServices(place: Place) {
   /** In the name of whoever is signed in at that moment. */
   const cloudCall = callWith(cookie);
   const account = createAccount({ origin: apiOrigin, callWith });
-  const signedInPerson = () => (state.signingOut || !cookie() ? undefined : state.repositoryUser);
+  const signedInPerson = () => account.session()?.userId;
 
   const aiTools = createAiTools({
     platform,
@@ -97,16 +97,12 @@ export function createServices(place: Place) {
     processFile: profileFile('ai-processes.json'),
     openBrowser: (address) => shell.openExternal(address),
     state,
-    signedIn: () => signedInPerson() !== undefined,
+    signedIn: () => account.session() !== undefined,
     terminalRuns: () => terminals.hasRunningProgram(),
   });
   const serviceConnectors = new ServiceMcp({
-    user: signedInPerson,
-    async authorize(org) {
-      const { user } = await ask(cloudCall, accountRequests.me, {});
-      await tell(cloudCall, connectorRequests.personalFigma, { org });
-      return user?.id;
-    },
+    session: account.session,
+    authorize: ({ api }, org) => tell(api, connectorRequests.personalFigma, { org }),
     open: () => aiTools.openCodex({ cwd: workingRoot() }),
     isolation: isolatedCodexConfig,
     openBrowser: (address) => shell.openExternal(address),
@@ -266,7 +262,7 @@ export function createServices(place: Place) {
       if (await shell.openPath(folder))
         throw new Error('Could not open the local repository folder.');
     },
-    onSetAside: (edits) => setAside.keep(undefined, edits),
+    onSetAside: ({ userId }, edits) => setAside.keep({ userId }, edits),
   });
   const actionNotices = createActionNotices({
     publish: (notices) => push(state.window?.webContents, 'onActionNotices', notices),
@@ -357,7 +353,7 @@ export function createServices(place: Place) {
     onClose: createCloseQuestion({
       runs: state.runs,
       pollingRuns: state.pollingRuns,
-      locale: () => profile.languages?.get(state.repositoryUser) ?? defaultLocale,
+      locale: () => profile.languages?.get(signedInPerson()) ?? defaultLocale,
     }),
   });
   /** Also of a reply that was started from a window that has been closed since. */

@@ -37,8 +37,8 @@ export function start(place: Place, services: Services) {
   app.on(
     'before-quit',
     createQuitSequence({
+      state,
       account: services.account,
-      runs: state.runs,
       services: personalServices,
       noteInstallation() {
         const version = platform.updater.afterQuitInstall && updates.pendingInstall();

@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createCodex, isolatedCodexConfig } from '../main/ai/providers/index.ts';
 import { ServiceMcp } from '../main/connectors/index.ts';
+import { signedIn } from '../main/test-session.ts';
 import type { ServiceConnectorStatus } from '../shared/bridge/index.ts';
 import { EXAMPLE_DESIGN, SERVICE_ACCOUNTS } from '../stand-ins/services/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
@@ -23,8 +24,8 @@ test('a person signs in to Figma through Codex, reads a design, and signs out fo
   const opened: string[] = [];
   const begin = () =>
     new ServiceMcp({
-      user: () => 'robin',
-      authorize: async () => 'robin',
+      session: signedIn().account.session,
+      authorize: async () => {},
       open: () => codex.openCodex({ cwd: join(tools.folder, 'work') }),
       isolation: isolatedCodexConfig,
       openBrowser: async (address) => void opened.push(address),

@@ -29,7 +29,7 @@ const open = () =>
     root,
     session: account.session,
     openFolder: async () => {},
-    onSetAside: (edits) => setAside.push(edits),
+    onSetAside: (_owner, edits) => setAside.push(edits),
   });
 beforeEach(() => {
   example.faults.next = undefined;

@@ -32,8 +32,8 @@ let orgId: string;
 let siteId: string;
 let root: string;
 const setAsideTold: unknown[] = [];
-const preparation = createWorkingFolders(prepareBrightfenCore, (...told) =>
-  setAsideTold.push(told),
+const preparation = createWorkingFolders(prepareBrightfenCore, ({ chatId }, edits) =>
+  setAsideTold.push([chatId, edits]),
 );
 
 beforeAll(async () => {
@@ -68,7 +68,7 @@ const saveOf = (folder: string, known: readonly unknown[], site: string | null =
     orgId,
     siteId: site,
     documents: known,
-    onSetAside: (edits) => preparation.keepSetAside(chatId, edits),
+    onSetAside: (edits) => preparation.keepSetAside({ userId, chatId }, edits),
   });
 const prepareGeneral = (through = api) =>
   preparation.prepareWebsiteWorkspace(

@@ -300,6 +300,7 @@ export default {
   aiNotSignedOut: 'Could not sign out. Refresh the connection and try again.',
   drawnTooMany: 'Some generated images exceeded the chat image limit.',
   replyRuns: 'This conversation already has an active response.',
+  replyWhileClosing: 'Trellane is closing. Send this again after its next start.',
   replyNeedsSignIn: 'Sign in before starting a response.',
   replyOfOther: 'The signed-in account changed. Start a new response.',
   replyNeedsAi: 'Connect your AI account and choose an available model in Get started.',

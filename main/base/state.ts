@@ -14,6 +14,8 @@ export interface AppState {
   /** Pending registration hand-off, by its id. */
   registrationHandoff: string | undefined;
   signingOut: boolean;
+  /** Nothing new begins any more. */
+  quitting: boolean;
   changingProviderAccount: boolean;
   runs: Map<string, RegisteredRun>;
   /** Keyed by workspace and chat id, joined by a colon. */
@@ -21,8 +23,6 @@ export interface AppState {
   /** Background ticks that have not claimed a task yet: closing the window does not ask about them. */
   pollingRuns: Set<string>;
   connectorRunId: string | undefined;
-  /** The confirmed signed-in person. */
-  repositoryUser: string | undefined;
   steppingAside: boolean;
 }
 
@@ -30,12 +30,12 @@ export const createState = (): AppState => ({
   window: undefined,
   registrationHandoff: undefined,
   signingOut: false,
+  quitting: false,
   changingProviderAccount: false,
   runs: new Map(),
   activeChatRuns: new Map(),
   pollingRuns: new Set(),
   connectorRunId: undefined,
-  repositoryUser: undefined,
   steppingAside: false,
 });
 

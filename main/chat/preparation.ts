@@ -170,7 +170,7 @@ async function prepareFolder(
     siteId,
     documents,
     studyReceipt: () => study?.current(),
-    onSetAside: (edits) => options.workingFolders.keepSetAside(chatId, edits),
+    onSetAside: (edits) => options.workingFolders.keepSetAside(identity, edits),
   });
   const saveContext = (until: AbortSignal) =>
     options.workingFolders.holdFolder(root, identity, () => save.saveContext(until));

@@ -4,7 +4,7 @@ import type { AppState } from '../base/state.ts';
 
 export type RunState = Pick<
   AppState,
-  'runs' | 'activeChatRuns' | 'signingOut' | 'changingProviderAccount'
+  'runs' | 'activeChatRuns' | 'signingOut' | 'quitting' | 'changingProviderAccount'
 >;
 
 /** A conversation that is held for one reply. */
@@ -32,6 +32,7 @@ export function reserveChatResponse(
   const key = `${orgId}:${chatId}`;
   if (state.changingProviderAccount) throw new Error('Wait until the AI account change finishes.');
   if (state.signingOut) throw new Error('Wait for sign-out to finish.');
+  if (state.quitting) throw new Error('Trellane is closing. Send this again after its next start.');
   if (runs.has(runId)) throw new Error('This task is already running.');
   if (activeChatRuns.has(key)) throw new Error('This conversation already has an active response.');
   if (!person) throw new Error('Sign in before starting a response.');

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../shared/parsed.ts';
 import { ProviderMissingError, ProviderVersionError } from '../ai/providers/index.ts';
+import { signedIn } from '../test-session.ts';
 import { serviceAlias, serviceAuthorizationUrl } from './figma.ts';
 import { ServiceMcp } from './index.ts';
 import type { CodexRpc } from './session.ts';
@@ -22,10 +23,10 @@ function started(changes: Record<string, (params: JsonObject) => unknown> = {}) 
     ...changes,
   };
   const processes: CodexRpc[] = [];
-  const state = { user: 'robin' as string | undefined };
+  const { account } = signedIn();
   const options = {
-    user: () => state.user,
-    authorize: vi.fn(async () => state.user),
+    session: account.session,
+    authorize: vi.fn(async () => {}),
     open: vi.fn(async () => {
       const rpc: CodexRpc = {
         request: async (method, params) => answers[method]?.(params as JsonObject),
@@ -43,14 +44,14 @@ function started(changes: Record<string, (params: JsonObject) => unknown> = {}) 
   const service = new ServiceMcp(options);
   const ask = (action: string, more = {}) =>
     service.handle({ orgId, provider: 'figma', action, ...more });
-  return { ...options, service, ask, processes, state };
+  return { ...options, service, ask, processes, account };
 }
 
 test('a request of another form, or of nobody, reaches neither the cloud nor Codex', async () => {
-  const { ask, authorize, open, state } = started();
+  const { ask, authorize, open, account } = started();
   await expect(ask('status', { more: 1 })).rejects.toThrow();
   await expect(ask('read', { tool: 'a'.repeat(101) })).rejects.toThrow();
-  state.user = undefined;
+  account.leave();
   await expect(ask('status')).rejects.toThrow('Sign in with access');
   expect(authorize).not.toHaveBeenCalled();
   expect(open).not.toHaveBeenCalled();
@@ -120,20 +121,18 @@ test('one Codex serves all who ask at once, and another follows when it has died
 
 test('an answer for somebody who has left, or for an ended connection, is dropped', async () => {
   let leave = async () => {};
-  const { ask, service, state } = started({
+  const { ask, account } = started({
     async 'mcpServerStatus/list'() {
       await leave();
       return { data: [] };
     },
   });
   for (const left of [
-    async () => service.clear(),
-    async () => {
-      state.user = 'other';
-    },
+    async () => account.leave(),
+    async () => account.confirm('other', 'another'),
     async () => void (await ask('disconnect')),
   ]) {
-    state.user = 'robin';
+    account.confirm('robin', 'again');
     leave = left;
     await expect(ask('status')).rejects.toThrow('The signed-in account changed.');
   }

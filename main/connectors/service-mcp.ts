@@ -5,15 +5,15 @@ import {
 } from '../../shared/bridge/index.ts';
 import { FIGMA_TOOLS } from '../../shared/outside-origins.ts';
 import { isObject } from '../../shared/parsed.ts';
+import type { Session } from '../account/session/index.ts';
 import { ProviderMissingError, ProviderVersionError } from '../ai/providers/index.ts';
 import { figmaReads, serviceAlias, serviceAuthorizationUrl } from './figma.ts';
 import { ServiceSession, type SessionOptions } from './session.ts';
 
 interface ServiceMcpOptions extends SessionOptions {
-  /** The confirmed signed-in person. */
-  user(): string | undefined;
-  /** Answers who is signed in, once the cloud has let them into the workspace's connectors. */
-  authorize(orgId: string): Promise<string | undefined>;
+  session: () => Session | undefined;
+  /** Fails when the cloud does not let the person into the workspace's connectors. */
+  authorize(person: Session, orgId: string): Promise<void>;
   openBrowser(address: string): Promise<void>;
   /** Has Codex forget the access that it keeps under the alias. */
   logout(alias: string, endpoint: string): Promise<void>;
@@ -30,7 +30,6 @@ const LONGEST_ANSWER = 750_000;
 export class ServiceMcp {
   readonly #options: ServiceMcpOptions;
   readonly #sessions = new Map<string, Promise<ServiceSession>>();
-  #generation = 0;
   /** Whose person has disconnected, until they connect again. */
   readonly #blocked = new Set<string>();
   /** How often each was disconnected: what began before must not answer for it afterwards. */
@@ -43,13 +42,13 @@ export class ServiceMcp {
   async handle(given: unknown): Promise<unknown> {
     const request = serviceConnectorRequest.parse(given);
     const { orgId, provider, action } = request;
-    const { user, authorize } = this.#options;
-    const person = user();
-    if (!person || (await authorize(orgId)) !== person || user() !== person)
-      throw new Error('Sign in with access to this workspace.');
+    const { session: signedIn, authorize } = this.#options;
+    const person = signedIn();
+    if (!person) throw new Error('Sign in with access to this workspace.');
+    await authorize(person, orgId);
     if (provider === 'hotjar') return CONTENTSQUARE_ELSEWHERE;
 
-    const alias = serviceAlias(provider, person, orgId);
+    const alias = serviceAlias(provider, person.userId, orgId);
     if (action === 'disconnect') return this.#disconnect(alias, this.#currency(person));
     if (action === 'connect') this.#blocked.delete(alias);
     else if (this.#blocked.has(alias)) return figma('disconnected');
@@ -76,18 +75,16 @@ export class ServiceMcp {
 
   /** Forgets every session, as for another person. */
   clear() {
-    this.#generation += 1;
     for (const creation of this.#sessions.values()) closeOnce(creation);
     this.#sessions.clear();
   }
 
   /** Answers a check that fails as soon as what was begun now is no longer wanted. */
-  #currency(person: string, alias = '') {
-    const now = () =>
-      JSON.stringify([this.#options.user(), this.#generation, this.#epochs.get(alias)]);
-    const begun = JSON.stringify([person, this.#generation, this.#epochs.get(alias)]);
+  #currency({ signal }: Session, alias = '') {
+    const epoch = this.#epochs.get(alias);
     return () => {
-      if (now() !== begun) throw new Error('The signed-in account changed.');
+      signal.throwIfAborted();
+      if (this.#epochs.get(alias) !== epoch) throw new Error('The signed-in account changed.');
     };
   }
 
@@ -128,9 +125,8 @@ export class ServiceMcp {
   }
 
   #start(alias: string): Promise<ServiceSession> {
-    const generation = this.#generation;
     const creation = ServiceSession.start(this.#options, alias).then((session) => {
-      if (this.#generation === generation && !this.#blocked.has(alias)) return session;
+      if (!this.#blocked.has(alias)) return session;
       session.close();
       throw new Error('Connection canceled.');
     });

@@ -16,8 +16,8 @@ function scene() {
   const { services, calls } = recordingServices();
   const account = { quit: vi.fn() };
   const handle = createQuitSequence({
+    state: { runs, quitting: false },
     account,
-    runs,
     services,
     noteInstallation() {},
     closeBrowserBridge() {},

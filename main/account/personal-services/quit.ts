@@ -4,8 +4,8 @@ import type { IdentityState, PersonalServices } from './services.ts';
 const LONGEST_HOLD = 10_000;
 
 interface QuitOptions {
+  state: Pick<IdentityState, 'runs'> & { quitting: boolean };
   account: Pick<Account, 'quit'>;
-  runs: IdentityState['runs'];
   services: PersonalServices;
   /** Runs first each time, so that the next start knows of an installation that this quit begins. */
   noteInstallation: () => void;
@@ -18,18 +18,19 @@ interface QuitOptions {
  * stopped reply is saved, whatever their outcome; a stop that never ends holds it only for a while.
  */
 export function createQuitSequence(options: QuitOptions) {
-  const { account, runs, services, noteInstallation, closeBrowserBridge, quit } = options;
+  const { state, account, services, noteInstallation, closeBrowserBridge, quit } = options;
   let held = false;
   let released = false;
 
   return (event: { preventDefault(): void }) => {
     noteInstallation();
     // Before its AI tool is let go: otherwise the reply would end as one that failed.
-    const settled = [...runs.values()].map((run) => {
+    const settled = [...state.runs.values()].map((run) => {
       run.cancel();
       return run.settled;
     });
     services.resetTerminals();
+    state.quitting = true;
     account.quit();
     const stops = held ? [] : stopWriting(services);
     services.clearServiceConnectors();

@@ -33,8 +33,6 @@ export type Stopping = Promise<void> | undefined;
 
 /** Who is signed in, as the whole main process reads it. */
 export interface IdentityState {
-  /** The confirmed signed-in person. */
-  repositoryUser: string | undefined;
   signingOut: boolean;
   registrationHandoff: string | undefined;
   runs: ReadonlyMap<string, { cancel(): void; settled: Promise<void> }>;

@@ -21,7 +21,6 @@ export async function signOut({ state, account, services, client, storage }: Sig
     account.leave();
     services.resetTerminals();
     state.registrationHandoff = undefined;
-    state.repositoryUser = undefined;
     services.clearServiceConnectors();
     services.clearRepositories();
     services.forgetWebsiteSources();

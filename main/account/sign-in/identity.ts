@@ -33,14 +33,13 @@ export function createIdentity(options: {
       storage.clear();
       checked = '';
     }
-    if (state.repositoryUser !== user?.id) await letGoForAnotherPerson(services);
+    if (account.session()?.userId !== user?.id) await letGoForAnotherPerson(services);
     // Somebody may have signed in or out during the waits; then the next check decides.
     if (!state.signingOut && client.getCookie() === checked) {
       if (user && user.id !== lastPerson) {
         services.clearActionNotices();
         lastPerson = user.id;
       }
-      state.repositoryUser = user?.id;
       account.confirm(user?.id, cookie);
       services.reconcileSupport();
       if (user) services.sendKeptReplies();
@@ -71,8 +70,7 @@ export function createIdentity(options: {
 
     /** Runs before each message of the window is served: a vanished cookie takes the person's state along. */
     dropVanishedPerson() {
-      if (state.repositoryUser && !client.getCookie())
-        letGoOfVanishedPerson(state, account, services);
+      if (account.session() && !client.getCookie()) letGoOfVanishedPerson(account, services);
     },
   };
 }

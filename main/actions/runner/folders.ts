@@ -86,7 +86,7 @@ export async function conversationFolder(
           orgId,
           siteId,
           documents,
-          onSetAside: (edits) => workingFolders.keepSetAside(identity.chatId, edits),
+          onSetAside: (edits) => workingFolders.keepSetAside(identity, edits),
         });
         await save.saveContext(signal);
         await editsArrived();

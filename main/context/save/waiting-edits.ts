@@ -128,7 +128,7 @@ export function createWaitingEdits(options: {
       orgId,
       siteId,
       documents,
-      onSetAside: (edits) => workingFolders.keepSetAside(chatId, edits),
+      onSetAside: (edits) => workingFolders.keepSetAside(identity, edits),
     });
     await workingFolders.holdFolder(root, identity, async () => {
       leaveToReply();
@@ -153,7 +153,7 @@ export function createWaitingEdits(options: {
           orgId,
           siteId,
           documents: [],
-          onSetAside: (edits) => workingFolders.keepSetAside(undefined, edits),
+          onSetAside: (edits) => workingFolders.keepSetAside({ userId }, edits),
         });
         await save.saveAll(signal, { withContext: true });
       },

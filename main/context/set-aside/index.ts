@@ -24,6 +24,12 @@ const entry = z.object({
 });
 type Entry = z.infer<typeof entry>;
 
+/** Whose edits they are, and of which conversation's agent; of none where the person wrote them, or a program in a terminal. */
+interface Writer {
+  userId: string;
+  chatId?: string;
+}
+
 /** Remembers for each person what was written on this computer and the cloud does not have, until they have seen it. */
 export function createSetAside(options: {
   /** The person who is signed in. */
@@ -65,10 +71,7 @@ export function createSetAside(options: {
   }
 
   return {
-    /** The edits of a conversation's agent; of none where the person wrote them, or a program in a terminal. */
-    keep(chatId: string | undefined, edits: SetAsideEdits) {
-      const userId = user();
-      if (!userId) return;
+    keep({ userId, chatId }: Writer, edits: SetAsideEdits) {
       // A website that a conversation works on besides has its folder under that conversation's id.
       const [conversation] = chatId?.split(':') ?? [];
       const next = { ...edits, ...(conversation && { chatId: conversation }) };

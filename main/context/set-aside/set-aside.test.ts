@@ -22,15 +22,15 @@ function kept() {
 test('a lasting refusal is told once, also after the person has seen it', async () => {
   const { folder, setAside, publish } = kept();
   const refused = { repository, folder, paths: [], refusal: 'You may only read.' };
-  setAside.keep('chat:website', refused);
-  setAside.keep('chat:website', refused);
+  setAside.keep({ userId: 'ann', chatId: 'chat:website' }, refused);
+  setAside.keep({ userId: 'ann', chatId: 'chat:website' }, refused);
   await expect.poll(() => publish.mock.calls.length).toBe(2);
   const [text, ...others] = await setAside.handle({ action: 'list' });
   expect([text, others]).toMatchObject([{ chatId: 'chat', refusal: 'You may only read.' }, []]);
   expect(await setAside.handle({ action: 'dismiss', id: text?.id ?? '' })).toEqual([]);
-  setAside.keep('chat', refused);
+  setAside.keep({ userId: 'ann', chatId: 'chat' }, refused);
   await expect.poll(() => publish.mock.lastCall).toEqual([[]]);
-  setAside.keep('other chat', refused);
+  setAside.keep({ userId: 'ann', chatId: 'other chat' }, refused);
   await expect.poll(() => publish.mock.lastCall).toMatchObject([[{ chatId: 'other chat' }]]);
 });
 
@@ -39,7 +39,7 @@ test('what was set aside can be read, and nothing else of the person', async () 
   writeFileSync(join(folder, 'notes.md'), 'Mine.');
   writeFileSync(join(folder, '../secret'), 'Key.');
   symlinkSync('../secret', join(folder, 'link.md'));
-  setAside.keep(undefined, { repository, folder, paths: ['notes.md', 'link.md'] });
+  setAside.keep({ userId: 'ann' }, { repository, folder, paths: ['notes.md', 'link.md'] });
   await expect.poll(() => publish.mock.calls.length).toBe(1);
   const [{ id = '' } = {}] = await setAside.handle({ action: 'list' });
   expect(await setAside.file({ id, path: 'notes.md' })).toBe('Mine.');

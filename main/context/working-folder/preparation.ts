@@ -89,7 +89,7 @@ export type WorkingFolders = ReturnType<typeof createWorkingFolders>;
 export function createWorkingFolders(
   prepareCore: PrepareCore,
   /** Hears of what was written in a conversation's folder, or in one without, and could not be joined. */
-  keepSetAside: (chatId: string | undefined, edits: SetAsideEdits) => void,
+  keepSetAside: (writer: { userId: string; chatId?: string }, edits: SetAsideEdits) => void,
 ) {
   // A preparation that was given up at its limit may still write; the next one of the folder waits for it.
   const inFolder = keyedQueue();
@@ -157,7 +157,7 @@ export function createWorkingFolders(
     const kept = await resumeFallbackEdits(join(root, 'fallbacks'), key, folder);
     const place = { org: identity.orgId, ...(siteId && { site: siteId }) };
     const repository = repositoryAddress({ ...place, kind: 'context' });
-    if (kept) keepSetAside(identity.chatId, { repository, ...kept });
+    if (kept) keepSetAside(identity, { repository, ...kept });
   }
 
   function prepareVerifiedWebsiteWorkspace(
@@ -219,8 +219,7 @@ export function createWorkingFolders(
 
     const listsSiteSkills = options.indexWebsiteSkills === true && !model;
     const usesLibrary = !listsSiteSkills && !shared && (!model || options.syncUserSkills === true);
-    const onSetAside: OnSetAside = (edits) =>
-      keepSetAside(model ? undefined : identity.chatId, edits);
+    const onSetAside: OnSetAside = (edits) => keepSetAside(model ? { userId } : identity, edits);
     if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api, onSetAside);
     const nearby = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
     const blobs = await syncWorkingCopies(

@@ -1,7 +1,7 @@
 import { localRepositoryRequest, type RepositoryScope } from '../../../shared/bridge/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import type { Session } from '../../account/session/index.ts';
-import { type OnSetAside, plainContextTree } from '../context/index.ts';
+import { plainContextTree, type SetAsideEdits } from '../context/index.ts';
 import { documentPathOf, Mirror } from './mirror.ts';
 import { placeOf } from './place.ts';
 import { fileOf, historyOf, versionAt } from './versions.ts';
@@ -12,7 +12,7 @@ export interface LocalRepositoriesOptions {
   root: string;
   session: () => Session | undefined;
   openFolder: (folder: string) => Promise<void>;
-  onSetAside: OnSetAside;
+  onSetAside: (owner: Session, edits: SetAsideEdits) => void;
 }
 
 export interface LocalRepositories {
@@ -36,7 +36,14 @@ export function createLocalRepositories(options: LocalRepositoriesOptions): Loca
     const check = () => {
       if (signal.aborted) throw signedOut();
     };
-    const mirror = new Mirror({ root, scope, ...place, api, check, onSetAside });
+    const mirror = new Mirror({
+      root,
+      scope,
+      ...place,
+      api,
+      check,
+      onSetAside: (edits) => onSetAside(owner, edits),
+    });
     mirrors.set(name, { owner, mirror });
     return mirror;
   }

@@ -179,7 +179,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         orgId: workspaceId,
         siteId,
         documents,
-        onSetAside: (edits) => services.keepSetAside(chatId, edits),
+        onSetAside: (edits) => services.keepSetAside(identity, edits),
       });
       contexts.set(key, (until) =>
         services.holdFolder(options.workingRoot, identity, async () => {
