@@ -240,7 +240,7 @@ async function begunCommand(attempt: string) {
   const id = randomUUID();
   const commands = attemptCommands(cloud.database, () => null);
   await commands.begin(id, run_id ?? '');
-  return { end: () => commands.end(id, true) };
+  return { end: () => commands.end(id, 0) };
 }
 const BACKUP = { at: '2030-05-01T08:00:00.000Z', folder: '/backups/one' };
 const fail = (attempt: string, canceled = false) =>
@@ -273,13 +273,22 @@ test('an Action that was cut off says what may be live, until its work is done',
 
 test('nothing else changes a website while a command runs there that its computer has left behind', async () => {
   await decide('approve');
-  const command = await begunCommand(await claimed());
+  const attempt = await claimed();
+  const told = { id: randomUUID(), sequence: 0, text: 'Updating', state: 'running' as const };
+  await owner.ask(attemptRequests.tell, { org, task, body: { attempt, ...told, tools: [] } });
+  const command = await begunCommand(attempt);
   // The app was ended and has started anew.
   expect(await claim()).toBeNull();
   await decide('retry');
   expect([await claim(), await claim(desk)]).toEqual([null, null]);
   await command.end();
-  expect(await claim()).toMatchObject({ id: task, phase: 'execute' });
+  expect(await claim()).toMatchObject({
+    phase: 'execute',
+    recovery: {
+      lastWords: expect.stringMatching(/^Updating\n\nRecovery needed: The connection/),
+      websiteCommandsThatEndedLater: [{ exitCode: 0 }],
+    },
+  });
 });
 
 test('a new attempt knows how the last one ended, and what people have said', async () => {

@@ -23,14 +23,14 @@ export const attemptCommands = (database: Database, instanceId: () => string | n
       .execute(),
 
   /** It has ended, or has never begun. */
-  end: (id: string, hasRun: boolean) =>
-    hasRun
-      ? database
+  end: (id: string, exitCode?: number | null) =>
+    exitCode === undefined
+      ? database.deleteFrom('attempt_commands').where('id', '=', id).execute()
+      : database
           .updateTable('attempt_commands')
-          .set({ ended_at: new Date() })
+          .set({ ended_at: new Date(), exit_code: exitCode })
           .where('id', '=', id)
-          .execute()
-      : database.deleteFrom('attempt_commands').where('id', '=', id).execute(),
+          .execute(),
 });
 
 /** A service that runs alone has lost sight of its commands when it starts anew. */

@@ -26,13 +26,21 @@ export async function recoveryOf(open: Database, { id }: Pick<Task, 'id'>) {
   const last = await open
     .selectFrom('task_attempts')
     .innerJoin('messages', 'messages.id', 'message_id')
-    .select(['content', 'tool_activity'])
+    .select(['task_attempts.id', 'content', 'tool_activity', 'ended_at'])
     .where('task_id', '=', id)
     .where('delivered', '=', false)
     .where('ended_at', '>', approved.created_at)
     .orderBy('ended_at', 'desc')
     .limit(1)
     .executeTakeFirst();
+  const endedLater = last
+    ? await open
+        .selectFrom('attempt_commands')
+        .select('exit_code as exitCode')
+        .where('attempt_id', '=', last.id)
+        .where('ended_at', '>', last.ended_at)
+        .execute()
+    : [];
   const people = await open
     .selectFrom('messages')
     .innerJoin('chats', 'chats.id', 'chat_id')
@@ -51,6 +59,8 @@ export async function recoveryOf(open: Database, { id }: Pick<Task, 'id'>) {
       lastWords: last.content.slice(-LONGEST_WORDS),
       lastSteps: last.tool_activity.slice(-MOST_STEPS).map(({ name, state }) => ({ name, state })),
     }),
+    // They ran on without their computer. Whoever repeats them does their work twice.
+    ...(endedLater.length && { websiteCommandsThatEndedLater: endedLater }),
     people: people
       .reverse()
       .map(({ author, text, at }) => ({ author: author ?? '', text, at: at.toISOString() })),

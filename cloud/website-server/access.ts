@@ -47,8 +47,8 @@ interface Options {
 export interface CommandRecord {
   /** Awaited before the command begins. */
   begin(id: string, runId: string): Promise<unknown>;
-  /** Also when nothing has run after all. */
-  end(id: string, hasRun: boolean): Promise<unknown>;
+  /** Without a code nothing has run after all; with null nobody knows how it ended. */
+  end(id: string, exitCode?: number | null): Promise<unknown>;
 }
 
 type Others = Pick<
@@ -316,7 +316,7 @@ export class WebsiteServers {
     }
     const channel = new RemoteChannel({
       signal: (name) => this.#signal(place, parts.channel, name),
-      ended: (hasRun) => void this.#options.record.end(parts.channel, hasRun).catch(() => {}),
+      ended: (exitCode) => void this.#options.record.end(parts.channel, exitCode).catch(() => {}),
       done: () => this.#channels.delete(parts.channel),
     });
     this.#channels.set(parts.channel, { channel, parts, userId: user.id, siteId });

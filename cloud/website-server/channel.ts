@@ -9,8 +9,8 @@ type Ending = Extract<FromSshServer, { type: 'exit' | 'refused' }>;
 interface ChannelOwner {
   /** Sends a signal to all that the channel runs. Answers when it has arrived, or can't. */
   signal(name: string): Promise<unknown>;
-  /** Called once, when nothing of it runs any more. */
-  ended(hasRun: boolean): void;
+  /** Called once, when nothing of it runs any more. Without a code nothing has run, with null nobody knows. */
+  ended(exitCode?: number | null): void;
   /** Called when nobody will ask for the channel again. */
   done(): void;
 }
@@ -139,7 +139,7 @@ export class RemoteChannel {
   end(ending: Ending) {
     if (this.#ending) return;
     this.#ending = ending;
-    this.#owner.ended(ending.type === 'exit');
+    this.#owner.ended(ending.type === 'exit' ? (ending.code ?? null) : undefined);
     if (this.#hungUp) this.#owner.done();
     this.#sendOutput();
   }
