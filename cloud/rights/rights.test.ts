@@ -743,6 +743,7 @@ const CASES: readonly Case[] = [
   refusal(websiteAccessRequests.open, ownerOnly, { org, chat, body: {} }),
   refusal(websiteAccessRequests.renew, ownerOnly, { org, run: entry }),
   refusal(websiteAccessRequests.end, { stranger: 404 }, { org, run: entry }),
+  refusal(websiteAccessRequests.leave, { stranger: 404 }, { org, run: entry }),
   refusal(websiteAccessRequests.openSsh, ownerOnly, { org, run: entry }),
   refusal(websiteAccessRequests.generalAccess, ownerOnly, {
     org,
