@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron';
+import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron';
 import { app } from './app.ts';
 import { type Chromium, startChromium } from './chromium.ts';
 import type { PageWindowState } from './page-desktop.ts';
@@ -28,8 +28,8 @@ type Offered =
   | 'isMaximized'
   | 'isFullScreen'
   | 'isMovable'
-  | 'getPosition'
-  | 'setPosition'
+  | 'getBounds'
+  | 'setBounds'
   | 'setTitle';
 
 /** The one window of a browser of its own. */
@@ -64,8 +64,12 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
       );
     }
     const target = this.#chromium.then(joinWindow);
-    const { minWidth = 0, minHeight = 0 } = options;
-    this.#place = new WindowPlace(target, { width: minWidth, height: minHeight });
+    const { width = 800, height = 600, minWidth = 0, minHeight = 0 } = options;
+    this.#place = new WindowPlace(
+      target,
+      { width, height },
+      { width: minWidth, height: minHeight },
+    );
     const { preload, nodeIntegrationInSubFrames = false } = options.webPreferences ?? {};
     this.webContents = new WebContentsStandIn(
       target.then(({ page }) => page),
@@ -150,12 +154,12 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
     return true;
   }
 
-  getPosition() {
-    return [...this.#place.position];
+  getBounds() {
+    return { ...this.#place.bounds };
   }
 
-  setPosition(x: number, y: number) {
-    this.#place.move(x, y);
+  setBounds(bounds: Partial<Rectangle>) {
+    this.#place.move(bounds);
   }
 
   setTitle(title: string) {
@@ -197,7 +201,8 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
 
   #observe({ focused, position, cursor }: PageWindowState) {
     if (position) {
-      this.#place.position = position;
+      const [x, y] = position;
+      Object.assign(this.#place.bounds, { x, y });
       this.#place.refresh();
     }
     if (cursor) screen.moveCursor(cursor);

@@ -1,3 +1,4 @@
+import type { Rectangle, Size } from 'electron';
 import type { WindowTarget } from './window-target.ts';
 
 type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -15,19 +16,20 @@ const SETTLE_TIME = 200;
 /** Where a window stands and how large it is, as last heard from the browser. */
 export class WindowPlace {
   state: WindowState = 'normal';
-  position: [x: number, y: number] = [0, 0];
+  readonly bounds: Rectangle;
   readonly #target: Promise<WindowTarget>;
-  readonly #smallest: { width: number; height: number };
+  readonly #smallest: Size;
   #settling: NodeJS.Timeout | undefined;
 
-  constructor(target: Promise<WindowTarget>, smallest: { width: number; height: number }) {
+  constructor(target: Promise<WindowTarget>, size: Size, smallest: Size) {
     this.#target = target;
+    this.bounds = { x: 0, y: 0, ...size };
     this.#smallest = smallest;
   }
 
-  move(x: number, y: number) {
-    this.position = [x, y];
-    this.#set({ left: x, top: y });
+  move(bounds: Partial<Rectangle>) {
+    const { x: left, y: top, width, height } = Object.assign(this.bounds, bounds);
+    this.#set({ left, top, width, height });
   }
 
   change(state: WindowState) {
@@ -39,6 +41,8 @@ export class WindowPlace {
   refresh() {
     this.#withWindow(async ({ browser, targetId }) => {
       const { bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
+      const { width = 0, height = 0 } = bounds;
+      Object.assign(this.bounds, { width, height });
       this.state = bounds.windowState ?? 'normal';
       clearTimeout(this.#settling);
       if (this.state === 'normal')

@@ -3,15 +3,16 @@ import { createTabStripWindowDrag } from './tab-strip-drag.ts';
 
 function scene() {
   const cursor = { x: 100, y: 50 };
-  const place = { x: 10, y: 20, maximized: false };
+  const place = { x: 10, y: 20, width: 800, height: 600, maximized: false };
   const drag = createTabStripWindowDrag(() => ({ ...cursor }));
   const window = {
     isFocused: () => true,
     isMovable: () => true,
     isFullScreen: () => false,
     isMaximized: () => place.maximized,
-    getPosition: () => [place.x, place.y],
-    setPosition: (x: number, y: number) => Object.assign(place, { x, y }),
+    // As Windows answers on a screen at 125 %.
+    getBounds: () => ({ ...place, width: place.width + 1, height: place.height + 1 }),
+    setBounds: (bounds: object) => Object.assign(place, bounds),
   };
   return { cursor, place, drag: (phase: string) => drag(window, phase) };
 }
@@ -26,6 +27,16 @@ test('the window follows the cursor from where the drag began', () => {
   Object.assign(cursor, { x: 500, y: 500 });
   drag('move');
   expect(place).toMatchObject({ x: 40, y: 15 });
+});
+
+test('the window keeps its size on the way', () => {
+  const { cursor, place, drag } = scene();
+  drag('begin');
+  for (let step = 0; step < 30; step++) {
+    cursor.x += 1;
+    drag('move');
+  }
+  expect(place.width).toBeLessThanOrEqual(801);
 });
 
 test('a maximised window is not dragged, and becoming one ends the drag', () => {

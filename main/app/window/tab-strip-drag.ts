@@ -1,16 +1,17 @@
-import type { BrowserWindow, Point } from 'electron';
+import type { BrowserWindow, Point, Rectangle } from 'electron';
 
 type MovableWindow = Pick<
   BrowserWindow,
-  'isFocused' | 'isMovable' | 'isFullScreen' | 'isMaximized' | 'getPosition' | 'setPosition'
+  'isFocused' | 'isMovable' | 'isFullScreen' | 'isMaximized' | 'getBounds' | 'setBounds'
 >;
 
 /**
  * Moves a window while the person drags its tab strip. Both positions come from the system's cursor: the
- * page moves with the window, so its own pointer positions would make the window tremble.
+ * page moves with the window, so its own pointer positions would make the window tremble. The size goes along as it was:
+ * on an enlarged Windows screen it is rounded at each reading, and the window would grow on the way.
  */
 export function createTabStripWindowDrag(cursor: () => Point) {
-  const drags = new WeakMap<MovableWindow, { cursor: Point; window: Point }>();
+  const drags = new WeakMap<MovableWindow, { cursor: Point; window: Rectangle }>();
 
   return (window: MovableWindow, phase: string) => {
     if (phase === 'end') drags.delete(window);
@@ -24,18 +25,18 @@ export function createTabStripWindowDrag(cursor: () => Point) {
       drags.delete(window);
       return;
     }
-    const [x = 0, y = 0] = window.getPosition();
     if (phase === 'begin') {
-      drags.set(window, { cursor: cursor(), window: { x, y } });
+      drags.set(window, { cursor: cursor(), window: window.getBounds() });
       return;
     }
     const start = drags.get(window);
     if (!start) return;
     const now = cursor();
+    const { x, y } = window.getBounds();
     const next = {
       x: start.window.x + now.x - start.cursor.x,
       y: start.window.y + now.y - start.cursor.y,
     };
-    if (next.x !== x || next.y !== y) window.setPosition(next.x, next.y);
+    if (next.x !== x || next.y !== y) window.setBounds({ ...start.window, ...next });
   };
 }
