@@ -22,12 +22,16 @@ export function start(place: Place, services: Services) {
   if (!app.requestSingleInstanceLock()) return app.quit();
 
   announceOwnPage();
-  app.setAsDefaultProtocolClient(SCHEME);
+  // In development the program is the bare shell, which has to be told whose links these are.
+  if (process.defaultApp)
+    app.setAsDefaultProtocolClient(SCHEME, process.execPath, [app.getAppPath()]);
+  else app.setAsDefaultProtocolClient(SCHEME);
   void app.whenReady().then(() => open(place, services));
   links.openAmong(process.argv);
   app.on('open-url', (event, link) => {
     event.preventDefault();
     void links.open(link);
+    appWindow.show();
   });
   app.on('second-instance', (_event, launchArguments) => {
     links.openAmong(launchArguments);

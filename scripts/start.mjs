@@ -116,10 +116,13 @@ if (!alreadyRuns) {
     console.log(
       `There is no display, so the window is not shown. To look at it, open chrome://inspect in a Chromium on this computer and add localhost:${port}.`,
     );
-    console.log(
-      'What it would open in your browser is written here. Hand the link behind "Open Trellane" back with: npm start -- "app.brightfen.trellane:/…"',
-    );
+    console.log('What it would open in your browser is written here.');
   }
+  // macOS gives links to packaged apps only.
+  if (headless || process.platform === 'darwin')
+    console.log(
+      'Hand the link behind "Open Trellane" back with: npm start -- "app.brightfen.trellane:/…"',
+    );
 }
 
 whenEnded(() => app.kill('SIGTERM'));

@@ -28,9 +28,17 @@ type Offered =
   | 'hasSingleInstanceLock'
   | 'setAsDefaultProtocolClient';
 
-const appFolder = folderOfApp(dirname(process.argv[1] ?? join(process.cwd(), 'main.js')));
+const appFolder = folderOfApp(process.argv[1] ?? process.cwd());
 const description = readDescription(join(appFolder, 'package.json'));
 const bundle = bundleOf(appFolder);
+/** Macs hand links over as events. */
+const isMac = bundle
+  ? existsSync(bundlePlaces(bundle).description)
+  : process.platform === 'darwin' || process.env.TRELLANE_PLATFORM === 'macos';
+const isLink = (argument: string) => /^[a-z][a-z0-9.+-]+:\//.test(argument);
+const launchArguments = [...process.argv];
+if (isMac) process.argv = launchArguments.filter((argument) => !isLink(argument));
+if (!bundle) Object.assign(process, { defaultApp: true });
 if (bundle) {
   const { program, resources } = bundlePlaces(bundle);
   Object.assign(process, { execPath: program, resourcesPath: resources });
@@ -51,6 +59,7 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
     super();
     // After the main script has run to its end, as its handlers are to be in place before.
     this.#ready = new Promise<void>((resolve) => setImmediate(resolve)).then(() => {
+      if (isMac && this.hasSingleInstanceLock()) this.#openLinks(launchArguments);
       this.#isReady = true;
     });
     // Without a window nothing else keeps the process alive.
@@ -94,19 +103,27 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
   }
 
   requestSingleInstanceLock() {
-    this.#lock ??= takeInstanceLock(this.getPath('userData'), (start) =>
-      this.emit('second-instance', {}, start.arguments, start.folder),
-    );
+    this.#lock ??= takeInstanceLock(this.getPath('userData'), launchArguments, (start) => {
+      if (!isMac || !this.#openLinks(start.arguments))
+        this.emit('second-instance', {}, start.arguments, start.folder);
+    });
     return this.#lock.held;
+  }
+
+  /** Answers whether there were any. */
+  #openLinks(given: readonly string[]): boolean {
+    const links = given.filter(isLink);
+    for (const link of links) preventable((event) => this.emit('open-url', event, link));
+    return links.length > 0;
   }
 
   hasSingleInstanceLock() {
     return this.#lock?.held === true;
   }
 
-  /** Links of the scheme then start this app again with the link as its argument. */
-  setAsDefaultProtocolClient(scheme: string) {
-    return registerScheme(scheme, process.argv.slice(1));
+  /** Links of the scheme then start this program with the link as its last argument. */
+  setAsDefaultProtocolClient(scheme: string, program = process.execPath, given: string[] = []) {
+    return registerScheme(scheme, [program, ...process.execArgv, ...given]);
   }
 
   /** Asks everybody first: a listener or a window may hold the app open. */

@@ -16,6 +16,7 @@ const SOCKET = 'shell-socket';
  */
 export function takeInstanceLock(
   folder: string,
+  launchArguments: string[],
   onSecondStart: (start: SecondStart) => void,
 ): { held: true } | { held: false; delivered: Promise<void> } {
   mkdirSync(folder, { recursive: true });
@@ -28,7 +29,7 @@ export function takeInstanceLock(
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
-    if (holderLives(lock)) return { held: false, delivered: tellHolder(folder) };
+    if (holderLives(lock)) return { held: false, delivered: tellHolder(folder, launchArguments) };
     rmSync(lock, { force: true });
   }
   rmSync(join(folder, SOCKET), { force: true });
@@ -55,8 +56,8 @@ function release(folder: string, server: Server) {
   for (const name of [SOCKET, LOCK]) rmSync(join(folder, name), { force: true });
 }
 
-function tellHolder(folder: string) {
-  const start: SecondStart = { arguments: process.argv, folder: process.cwd() };
+function tellHolder(folder: string, launchArguments: string[]) {
+  const start: SecondStart = { arguments: launchArguments, folder: process.cwd() };
   return new Promise<void>((resolve) => {
     const socket = inFolder(folder, () => connect(SOCKET));
     socket.on('error', () => resolve());

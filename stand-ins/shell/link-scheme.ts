@@ -9,11 +9,11 @@ const quoted = (text: string) => `"${text.replace(/(["\\`$])/g, '\\$1')}"`;
  * Tells a Linux desktop which program opens links of a scheme. Where there is no desktop nobody could follow
  * such a link, so nothing is written.
  */
-export function registerScheme(scheme: string, mainArguments: string[]): boolean {
+export function registerScheme(scheme: string, program: string[]): boolean {
   if (process.platform !== 'linux' || !process.env.XDG_CURRENT_DESKTOP) return false;
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications');
   const name = `${scheme}.development.desktop`;
-  const command = [process.execPath, ...process.execArgv, ...mainArguments].map(quoted).join(' ');
+  const command = program.map(quoted).join(' ');
   mkdirSync(folder, { recursive: true });
   writeFileSync(
     join(folder, name),

@@ -23,7 +23,11 @@ export async function playProduction(cloudOrigin: string) {
   const { port } = server.address() as AddressInfo;
 
   // The window takes no switches of a browser, so they come with the browser itself.
-  const switches = browserSwitches({ names: { [`${hostname}:443`]: `127.0.0.1:${port}` }, cert });
+  const switches = [
+    ...browserSwitches({ names: { [`${hostname}:443`]: `127.0.0.1:${port}` }, cert }),
+    // Nobody would have to permit the real one, which lies elsewhere.
+    '--disable-features=LocalNetworkAccessChecks',
+  ];
   const browser = join(folder, 'chromium');
   const quoted = switches.map((value) => `'${value}'`).join(' ');
   writeFileSync(browser, `#!/bin/sh\nexec '${process.env.TRELLANE_CHROMIUM}' "$@" ${quoted}\n`, {
