@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent } from 'electron';
+import { messageCopy } from './copies.ts';
 
 type Handler = Parameters<IpcMain['handle']>[1];
 
@@ -20,7 +21,7 @@ export async function invoke(channel: string, event: IpcMainInvokeEvent, values:
   try {
     const handler = handlers.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);
-    return await handler(event, ...values);
+    return messageCopy(await handler(event, ...values));
   } catch (error) {
     throw new Error(`Error invoking remote method '${channel}': ${error}`);
   }

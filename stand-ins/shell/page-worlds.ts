@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type Copies, createCopies, type Tagged } from './copies.ts';
+import { type Copies, createCopies, messageCopy, type Tagged } from './copies.ts';
 import { type DesktopMessage, runDesktop } from './page-desktop.ts';
 import { type Answer, askPerson, type Question } from './page-questions.ts';
 
@@ -38,7 +38,7 @@ export function pageScripts(bridgeScript: string, options: { subFrames: boolean 
   const settings = JSON.stringify({ ...options, TAG, TO_MAIN, FROM_MAIN });
   return {
     page: `(${runPageWorld})(${settings}, ${linkWorlds}, ${createCopies});`,
-    bridge: `(${runBridgeWorld})(${settings}, ${linkWorlds}, ${createCopies}, ${runDesktop}, ${askPerson},
+    bridge: `(${runBridgeWorld})(${settings}, ${linkWorlds}, ${createCopies}, ${messageCopy}, ${runDesktop}, ${askPerson},
       function (require, module, exports) {\n${bridgeScript}\n});`,
   };
 }
@@ -53,7 +53,11 @@ interface Settings {
 /** Receives the bridge objects; runs before any script of the page, which can then no longer interfere. */
 function runPageWorld({ subFrames, TAG }: Settings, link: typeof linkWorlds, copies: CreateCopies) {
   if (location.protocol === 'data:' || (window.top !== window && !subFrames)) return;
-  const { defineProperty } = Object;
+  const { defineProperty, freeze, values } = Object;
+  const frozen = (value: unknown): unknown => {
+    if (typeof value === 'object' && value) for (const part of values(value)) frozen(part);
+    return freeze(value);
+  };
   document.addEventListener(
     'shell:port',
     (event) => {
@@ -66,7 +70,7 @@ function runPageWorld({ subFrames, TAG }: Settings, link: typeof linkWorlds, cop
           'to-page',
           (...values) => copies(TAG, ...values),
           (name, value) => {
-            defineProperty(window, name as string, { value, enumerable: true });
+            defineProperty(window, name as string, { value: frozen(value), enumerable: true });
           },
         );
     },
@@ -164,6 +168,7 @@ function runBridgeWorld(
   { subFrames, TAG, TO_MAIN, FROM_MAIN }: Settings,
   link: typeof linkWorlds,
   createCopies: CreateCopies,
+  carried: typeof messageCopy,
   desktop: typeof runDesktop,
   questions: typeof askPerson,
   bridgeScript: (require: AnyFunction, module: { exports: object }, exports: object) => void,
@@ -184,10 +189,11 @@ function runBridgeWorld(
     invoke: (channel: string, ...values: unknown[]) =>
       new Promise((resolve, reject) => {
         const id = ++lastId;
-        post({ kind: 'invoke', id, channel, values });
+        post({ kind: 'invoke', id, channel, values: carried(values) });
         requests.set(id, { resolve, reject });
       }),
-    send: (channel: string, ...values: unknown[]) => post({ kind: 'send', channel, values }),
+    send: (channel: string, ...values: unknown[]) =>
+      post({ kind: 'send', channel, values: carried(values) }),
     on(channel: string, listener: Listener) {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
       return ipcRenderer;

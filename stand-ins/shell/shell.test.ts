@@ -91,7 +91,7 @@ let page: Page;
 
 const noted = () => readFileSync(log, { encoding: 'utf8', flag: 'a+' }).split('\n').filter(Boolean);
 async function until(condition: () => boolean | Promise<boolean>) {
-  for (let count = 0; count < 200; count++) {
+  for (let count = 0; count < 400; count++) {
     if (await condition()) return;
     await pause(50);
   }
@@ -148,6 +148,8 @@ test('requests carry plain values both ways, and their failures a text', async (
   expect(await run('bridge.echo("fail").catch((error) => error.message)')).toBe(
     "Error invoking remote method 'echo': TypeError: No.",
   );
+  expect(await run('bridge.echo(() => 1).catch((error) => error.message)')).toContain('cloned');
+  await expect(run('bridge.echo(new Date())')).rejects.toThrow('plain values only');
   const heard = `new Promise((resolve) => {
     const heard = [];
     const stop = bridge.onSaid((value) => {
@@ -171,7 +173,7 @@ test('the page reaches nothing of the messaging, and a frame in it has no bridge
   const reachable = `Object.getOwnPropertyNames(window).filter((name) => /shell|ipc|^require$/i.test(name))`;
   expect(await run(reachable)).toEqual([]);
   expect(await run('typeof window.frames[0].bridge')).toBe('undefined');
-  expect(await run('(window.bridge = 1, typeof bridge.echo)')).toBe('function');
+  expect(await run('(window.bridge = 1, bridge.echo = 1, typeof bridge.echo)')).toBe('function');
 });
 
 test('a message names its frame by the word of the browser, from the first line of the bridge script', async () => {

@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events';
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
 import type { Session } from './connection.ts';
-import { createCopies } from './copies.ts';
+import { createCopies, messageCopy } from './copies.ts';
 import { deliver, invoke } from './ipc-main.ts';
 import type { PageWindowState, PointerMenu } from './page-desktop.ts';
 import { PageFrames } from './page-frames.ts';
@@ -68,7 +68,8 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
   }
 
   send(channel: string, ...values: unknown[]) {
-    this.#post(this.#frames.mainContext(), { kind: 'push', channel, values });
+    const copied = messageCopy(values);
+    this.#post(this.#frames.mainContext(), { kind: 'push', channel, values: copied });
   }
 
   isDestroyed() {
