@@ -57,6 +57,8 @@ export default {
     'Check your email for the verification link before connecting your website. If it hasn’t arrived, send it again below.',
   RegistrationSetupResendVerificationEmail: 'Resend verification email',
   RegistrationSetupIVeVerifiedMyEmail: 'I’ve verified my email',
+  RegistrationSetupNotVerifiedYet:
+    'Your email address isn’t verified yet. Open the link in the email first.',
   RegistrationSetupGetStarted: 'Get started',
   RegistrationSetupOpenTrellane: 'Open Trellane',
   RegistrationSetupOpenAccount: 'Open account',

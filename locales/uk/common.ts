@@ -62,6 +62,8 @@ export default {
     'Перш ніж підключати сайт, знайдіть у пошті лист із посиланням для підтвердження. Якщо він не надійшов, надішліть його ще раз нижче.',
   RegistrationSetupResendVerificationEmail: 'Надіслати лист для підтвердження ще раз',
   RegistrationSetupIVeVerifiedMyEmail: 'Я підтвердив пошту',
+  RegistrationSetupNotVerifiedYet:
+    'Вашу пошту ще не підтверджено. Спершу відкрийте посилання з листа.',
   RegistrationSetupGetStarted: 'Почати',
   RegistrationSetupOpenTrellane: 'Відкрити Trellane',
   RegistrationSetupOpenAccount: 'Відкрити обліковий запис',

@@ -33,7 +33,7 @@ export function useDelivery(siteId: string, options: Options = {}) {
     { org: orgId, query: { siteId } },
     asActionsChange,
   );
-  const isLoaded = value !== undefined && error === undefined;
+  const isLoaded = value !== undefined;
   const mayManage = !data.shared && MANAGERS.includes(data.role) && isLoaded;
   const setting = value?.settings.find(({ site_id }) => site_id === siteId);
   const active = setting?.delivery ?? DIRECT;
@@ -78,8 +78,8 @@ export function useDelivery(siteId: string, options: Options = {}) {
     /** What counts now, once any route was set up. */
     active: setting?.delivery_revision ? active : undefined,
     revision: edit?.revision ?? current,
-    /** Both the settings and the setup are known, or can't be. */
-    isKnown: (isLoaded && view !== undefined) || error !== undefined,
+    /** Both the settings and the setup have been read; what was known stays known while they can't be. */
+    isKnown: isLoaded && view !== undefined,
     route: workflowRoute(setup ?? null, active, picked, isEditing),
     /** Changes take the saved route, and this computer can follow it. */
     isReady:

@@ -142,7 +142,8 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
             <Button
               variant={step === 'ready' ? 'default' : 'outline'}
               className="self-start"
-              onClick={() => openWebsiteChat(siteId)}
+              disabled={isBusy}
+              onClick={() => operate(() => openWebsiteChat(siteId))}
             >
               {t('onboarding.openChat')}
             </Button>

@@ -109,10 +109,10 @@ export function Frame(props: FrameProps) {
             </Button>
           )}
         </Failure>
-        <footer className="flex flex-wrap items-center gap-2">
+        <footer className="sticky bottom-0 z-10 flex flex-wrap items-center gap-2 bg-bg py-3">
           <span
             ref={setActionPlace}
-            className={isFinished || isDone || isLocked ? 'hidden' : 'contents'}
+            className={isFinished || isDone || isChecking ? 'hidden' : 'contents'}
           />
           {buttons()}
         </footer>
@@ -168,7 +168,13 @@ export function Frame(props: FrameProps) {
           </Button>
         )}
         {previous && (
-          <Button variant="ghost" disabled={isLocked} onClick={() => onVisit(previous)}>
+          // At its own end: what stands before it comes and goes under the pointer.
+          <Button
+            variant="ghost"
+            className="ms-auto"
+            disabled={isLocked}
+            onClick={() => onVisit(previous)}
+          >
             {t('onboarding.OnboardingFrameBack')}
           </Button>
         )}

@@ -7,7 +7,9 @@ import {
   providerOf,
 } from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
+import { BrowserRequirement } from '../browser-extension/index.ts';
 import { ask } from '../cloud/index.ts';
+import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import { ConnectionPanel, CustomServerDiscovery } from '../hostings/index.tsx';
 import { BusyText, Button, Failure, SelectField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -28,6 +30,10 @@ interface HostingStepProps {
   isReady: boolean;
   /** The person connects one that the workspace has not. */
   isAdding: boolean;
+  /** They want to see how theirs is connected. */
+  isReviewing: boolean;
+  /** The hosting is being worked on: its choice stays. */
+  isBusy: boolean;
   suggestedServer: ServerAddress | undefined;
   onAdd: () => void;
   onChoose: (hostingId: string) => void;
@@ -35,10 +41,12 @@ interface HostingStepProps {
 
 /** Where the website is hosted, and how Trellane gets in there. */
 export function HostingStep(props: HostingStepProps) {
-  const { hosting, isReady, isAdding, suggestedServer, onAdd, onChoose } = props;
+  const { hosting, isReady, isAdding, isReviewing, isBusy, suggestedServer, onAdd, onChoose } =
+    props;
   const t = useT();
   const { data } = useWorkspace();
-  const [isBusy, setBusy] = useState(false);
+  const [isDiscovering, setDiscovering] = useState(false);
+  const { state: run } = useHostingRun(hosting?.id ?? '');
   const hostings = data.hosting.filter(({ status }) => status !== 'revoked');
   const isUnverified =
     hosting?.connection.ssh && !hosting.connection.ssh.verifiedAt && hosting.status !== 'verified';
@@ -47,6 +55,7 @@ export function HostingStep(props: HostingStepProps) {
       {hostings.length > 0 && (
         <SelectField
           label={t('onboarding.WebsiteOnboardingHostingAccount')}
+          disabled={isBusy}
           value={isAdding ? 'new' : (hosting?.id ?? 'choose')}
           options={[
             { value: 'choose', label: t('onboarding.WebsiteOnboardingChooseHosting') },
@@ -58,7 +67,11 @@ export function HostingStep(props: HostingStepProps) {
           }
         />
       )}
-      {(isAdding || !hostings.length) && <NewHosting onAdded={onChoose} />}
+      {(isAdding || !hostings.length) && (
+        <BrowserRequirement>
+          <NewHosting onAdded={onChoose} />
+        </BrowserRequirement>
+      )}
       {hosting && !isAdding && (
         <>
           {isReady && (
@@ -74,20 +87,26 @@ export function HostingStep(props: HostingStepProps) {
             </p>
           )}
           {/* Its key and the server's identity are still to be seen to here. */}
-          {isReady && !isUnverified ? (
-            <CustomServerDiscovery hosting={hosting} isBusy={isBusy} onBusy={setBusy} />
-          ) : (
-            <ConnectionPanel
-              key={hosting.id}
+          {isReady && !isUnverified && !isReviewing && !connectionActive(run) ? (
+            <CustomServerDiscovery
               hosting={hosting}
-              section="connection"
-              isEmbedded
-              suggestedServer={suggestedServer}
-              onClose={() => onChoose('')}
+              isBusy={isDiscovering}
+              onBusy={setDiscovering}
             />
+          ) : (
+            <BrowserRequirement required={!isReady}>
+              <ConnectionPanel
+                key={hosting.id}
+                hosting={hosting}
+                section={hosting.connection.ssh ? 'manual' : 'connection'}
+                isEmbedded
+                suggestedServer={suggestedServer}
+                onClose={() => onChoose('')}
+              />
+            </BrowserRequirement>
           )}
           {isReady && (
-            <Button variant="link" className="self-start" onClick={onAdd}>
+            <Button variant="link" className="self-start" disabled={isBusy} onClick={onAdd}>
               {t('onboarding.WebsiteOnboardingConnectADifferentHosting')}
             </Button>
           )}

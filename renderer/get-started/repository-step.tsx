@@ -155,6 +155,7 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
           siteId={siteId}
           login={login}
           onCreated={(name) => {
+            setPicked(undefined);
             repository.setBound(name);
             refresh();
           }}

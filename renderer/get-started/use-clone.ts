@@ -67,7 +67,6 @@ export function useClone(siteId: string, callbacks: Callbacks) {
       } catch (reason) {
         if (!isWanted()) return;
         setUnread((reason instanceof Error && reason.message) || unreadable);
-        announce(false, null);
       }
       await new Promise((resolve) => setTimeout(resolve, pause));
     }

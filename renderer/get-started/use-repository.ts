@@ -1,10 +1,12 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { type AnswerOf, gitHubRequests, websiteSourceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { useLoad, useWindowEvent, useWorkspace } from '../window/index.ts';
 
 type Listed = AnswerOf<typeof gitHubRequests.repositories>;
 type Hint = AnswerOf<typeof websiteSourceRequests.suggestion>;
+
+const TRY_AGAIN = 5000;
 
 const NO_HINT: Hint = { suggestion: null, ambiguous: false };
 
@@ -30,24 +32,28 @@ export function useRepository(siteId: string, hasAccount: boolean) {
       const [next, nextHint, binding] = await Promise.all([
         ask(gitHubRequests.repositories, { org: orgId }),
         ask(websiteSourceRequests.suggestion, place).catch(() => NO_HINT),
-        ask(websiteSourceRequests.binding, place).catch(() => undefined),
+        ask(websiteSourceRequests.binding, place),
       ]);
       if (!isWanted()) return;
       setListed(next);
       setHint(nextHint);
       // One that this account does not reach is of no use to the person.
-      const name = binding?.repository;
+      const name = binding.repository;
       setBound(name && next.repositories.some((known) => known.name === name) ? name : null);
     } catch (reason) {
       if (!isWanted()) return;
       setFailure(reason instanceof Error ? reason.message : String(reason));
-      setBound((known) => known ?? null);
     }
     setLoading(false);
   }, `${orgId} ${siteId} ${hasAccount} ${attempt}`);
 
   const [isAway, setAway] = useState(false);
   const refresh = () => setAttempt((count) => count + 1);
+  useEffect(() => {
+    if (!failure) return;
+    const timer = setTimeout(() => setAttempt((count) => count + 1), TRY_AGAIN);
+    return () => clearTimeout(timer);
+  }, [failure]);
   useWindowEvent('focus', () => {
     if (!isAway) return;
     setAway(false);

@@ -10,6 +10,8 @@ interface WebsiteStepProps {
   hosting: Hosting;
   site: Website | undefined;
   isReady: boolean;
+  /** A website is being added or checked: its choice stays. */
+  isBusy: boolean;
   /** The host name that the person's AI proposes. */
   suggested: string | undefined;
   onWebsite: (siteId: string) => void;
@@ -18,7 +20,7 @@ interface WebsiteStepProps {
 
 /** Which website of the hosting is set up. */
 export function WebsiteStep(props: WebsiteStepProps) {
-  const { hosting, site, isReady, suggested, onWebsite, onReviewHosting } = props;
+  const { hosting, site, isReady, isBusy, suggested, onWebsite, onReviewHosting } = props;
   const t = useT();
   const { data } = useWorkspace();
   const store = useWindowStore();
@@ -30,6 +32,7 @@ export function WebsiteStep(props: WebsiteStepProps) {
       {sites.length > 0 && (
         <SelectField
           label={t('onboarding.WebsiteOnboardingContinueSettingUpAWebsite')}
+          disabled={isBusy}
           value={site?.id ?? 'new'}
           options={[
             { value: 'new', label: t('onboarding.WebsiteOnboardingAddAWebsiteFromThisHosting') },

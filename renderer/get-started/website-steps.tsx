@@ -38,11 +38,13 @@ interface WebsiteStepsProps {
   suggestion: Extract<SetupSuggestion, { step: 'workflow' }> | undefined;
   /** Nothing until all of it is known. */
   onProgress: (progress: WebsiteProgress | undefined) => void;
+  /** Told what keeps it from being known. */
+  onProblem: (problem: string) => void;
 }
 
 /** The steps that a connected website goes through. They stay at work while another one is shown. */
 export function WebsiteSteps(props: WebsiteStepsProps) {
-  const { site, step, hasGitHub, copyReading, suggestion, onProgress } = props;
+  const { site, step, hasGitHub, copyReading, suggestion, onProgress, onProblem } = props;
   const { data } = useWorkspace();
   const repository = useRepository(site.id, hasGitHub);
   const delivery = useDelivery(site.id, {
@@ -77,6 +79,9 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
   const told = JSON.stringify(progress);
   // biome-ignore lint/correctness/useExhaustiveDependencies: told anew whenever it says something else
   useEffect(() => tell(), [told]);
+
+  const problem = delivery.error || repository.failure || delivery.control.failure;
+  useEffect(() => onProblem(problem), [problem, onProblem]);
 
   if (step === 'workflow')
     return (

@@ -1,9 +1,8 @@
 import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import type { SetupSuggestion } from '../../shared/setup-suggestion.ts';
-import { BrowserRequirement } from '../browser-extension/index.ts';
 import { useAccountConnections } from '../github/index.tsx';
-import { availableWebsiteHostings } from '../hostings/index.tsx';
+import { isHostingConnected } from '../hostings/index.tsx';
 import { useT } from '../language/index.ts';
 import {
   acceptedSuggestion,
@@ -22,7 +21,9 @@ import {
   useSetupVisit,
   useWindowEvent,
   useWindowStore,
+  useWorkInside,
   useWorkspace,
+  WorkContext,
 } from '../window/index.ts';
 import { AccountsStep } from './accounts-step.tsx';
 import { Frame } from './frame.tsx';
@@ -50,9 +51,14 @@ export function SetupWizard() {
   const { isBusy, failure, operate } = useOperation();
   const [isFinished, setFinished] = useState(false);
   const [isAddingHosting, setAddingHosting] = useState(false);
+  /** The person wants to see how their hosting is connected, though it is. */
+  const [isReviewingHosting, setReviewingHosting] = useState(false);
+  const stepWork = useWorkInside();
   /** Of the copy on this computer; a new one makes it prove itself again. */
   const [copyReading, setCopyReading] = useState(0);
   const [told, setTold] = useState<WebsiteProgress>();
+  /** Why it is not known how far the website has come. */
+  const [unread, setUnread] = useState('');
   const [suggestions, setSuggestions] = useState<readonly SetupSuggestion[]>([]);
   const panel = useContext(SetupPanelContext);
 
@@ -63,11 +69,7 @@ export function SetupWizard() {
   );
   const scope = { hostingId: session.hostingId, siteId: site?.id ?? '' };
   const setupChats = useSetupChats(scope, step);
-  const isHostingReady =
-    !isAddingHosting &&
-    hosting !== undefined &&
-    hosting.status !== 'revoked' &&
-    availableWebsiteHostings([hosting]).length > 0;
+  const isHostingReady = !isAddingHosting && hosting !== undefined && isHostingConnected(hosting);
   const isWebsiteReady = isHostingReady && site?.status === 'verified';
   useMovedChats(setupChats, scope, { hosting, isHostingReady, isWebsiteReady });
 
@@ -92,7 +94,7 @@ export function SetupWizard() {
   const isPastWebsite = !isAccountStep(step) && step !== 'hosting' && step !== 'website';
   const isChecking =
     !ai.isKnown ||
-    (!connection && !hasFailed) ||
+    (!connection && !(hasFailed && isAccountStep(step))) ||
     (isPastWebsite && isWebsiteReady && website === undefined);
 
   const chooseHosting = (hostingId: string) => {
@@ -105,6 +107,7 @@ export function SetupWizard() {
     update({ siteId, step: 'website' });
   };
   function visit(place: Place) {
+    setReviewingHosting(false);
     if (place === 'study') return void operate(visitStudy);
     setFinished(place === 'ready');
     if (place !== 'ready') update({ step: place });
@@ -193,11 +196,12 @@ export function SetupWizard() {
         asked={isFinished ? 'ready' : step}
         progress={progress}
         hidden={hidden}
-        isBusy={isBusy}
+        isBusy={isBusy || stepWork.isBusy}
         isChecking={isChecking}
         error={
           problem ||
           failure ||
+          (isChecking ? unread : '') ||
           (hasFailed && !connection ? t('onboarding.connectionCheckFailed') : '')
         }
         onRetry={hasFailed && !connection ? retry : undefined}
@@ -210,39 +214,46 @@ export function SetupWizard() {
         }}
       >
         {isAccountStep(step) && <AccountsStep />}
-        {step === 'hosting' && (
-          <BrowserRequirement required={!isHostingReady}>
+        <WorkContext value={stepWork.begin}>
+          {step === 'hosting' && (
             <HostingStep
               hosting={hosting}
               isReady={isHostingReady}
               isAdding={isAddingHosting}
+              isReviewing={isReviewingHosting}
+              isBusy={stepWork.isBusy}
               suggestedServer={ofHosting?.server}
               onAdd={() => setAddingHosting(true)}
               onChoose={chooseHosting}
             />
-          </BrowserRequirement>
-        )}
-        {step === 'website' && hosting && (
-          <WebsiteStep
-            hosting={hosting}
-            site={site}
-            isReady={isWebsiteReady}
-            suggested={ofWebsite?.website}
-            onWebsite={chooseWebsite}
-            onReviewHosting={() => visit('hosting')}
-          />
-        )}
-        {site && isWebsiteReady && (
-          <WebsiteSteps
-            key={site.id}
-            site={site}
-            step={step}
-            hasGitHub={hasGitHub}
-            copyReading={copyReading}
-            suggestion={ofWorkflow}
-            onProgress={setTold}
-          />
-        )}
+          )}
+          {step === 'website' && hosting && (
+            <WebsiteStep
+              hosting={hosting}
+              site={site}
+              isReady={isWebsiteReady}
+              isBusy={stepWork.isBusy}
+              suggested={ofWebsite?.website}
+              onWebsite={chooseWebsite}
+              onReviewHosting={() => {
+                visit('hosting');
+                setReviewingHosting(true);
+              }}
+            />
+          )}
+          {site && isWebsiteReady && (
+            <WebsiteSteps
+              key={site.id}
+              site={site}
+              step={step}
+              hasGitHub={hasGitHub}
+              copyReading={copyReading}
+              suggestion={ofWorkflow}
+              onProgress={setTold}
+              onProblem={setUnread}
+            />
+          )}
+        </WorkContext>
       </Frame>
     </SetupChats>
   );

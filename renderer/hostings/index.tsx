@@ -12,8 +12,8 @@ export { AddWebsite } from './add-website.tsx';
 export { ConnectionPanel } from './connection-panel.tsx';
 export { CustomServerDiscovery } from './custom-server-discovery.tsx';
 export { HostingPage } from './hosting-page.tsx';
-export { availableWebsiteHostings, hostingInventory } from './inventory.ts';
-export { isAdmTools, isExploring } from './kinds.ts';
+export { hostingInventory } from './inventory.ts';
+export { isAdmTools, isExploring, isHostingConnected } from './kinds.ts';
 
 /** The page "hostings": where the workspace's websites live. */
 export function Hostings() {

@@ -1,4 +1,4 @@
-import type { Hosting } from '../../shared/cloud/index.ts';
+import { type Hosting, ownAccesses } from '../../shared/cloud/index.ts';
 import { providerOf } from '../../shared/hosting-providers.ts';
 
 type Kind = Pick<Hosting, 'provider'>;
@@ -32,6 +32,20 @@ export const isAdmAuthorized = (hosting: Hosting) =>
 /** Trellane gets into its server, whose identity somebody has confirmed. */
 export const isServerReady = ({ status, connection: { ssh } }: Hosting) =>
   Boolean(ssh?.fingerprint && (ssh.verifiedAt || status === 'verified'));
+
+/** Trellane gets into it, or is about to with what a person has entered: its websites can be chosen. */
+export function isHostingConnected(hosting: Hosting) {
+  const { connection, status } = hosting;
+  if (status === 'revoked') return false;
+  if (isAdmTools(hosting)) return isAdmAuthorized(hosting);
+  const { ssh } = connection;
+  const isSeen = ssh?.fingerprint !== undefined || ssh?.pendingFingerprint !== undefined;
+  return (
+    status === 'verified' ||
+    (isSiteGround(hosting) && isSeen) ||
+    Object.values(ownAccesses(connection)).some(({ verifiedAt }) => verifiedAt)
+  );
+}
 
 /** When Trellane has got into the servers of a SiteGround account: into each website's own, or into one set up by hand. */
 export const siteGroundChecks = ({ connection: { sitegroundAccess, ssh } }: Hosting) =>

@@ -5,7 +5,12 @@ import { openHostingDiscovery } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 import { useKeptFocus } from '../kit/index.ts';
 import { t } from '../language/index.ts';
-import { OnboardingChatContext, useWindowStore, useWorkspace } from '../window/index.ts';
+import {
+  OnboardingChatContext,
+  useReportedWork,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
 import { isSiteGround } from './kinds.ts';
 
 export type ConnectionContext = AnswerOf<typeof hostingRequests.connectionContext>;
@@ -37,6 +42,7 @@ export function useConnection(hostingId: string, tab: string, showExploration: (
   const [context, setContext] = useState<ConnectionContext>();
   const [busy, setBusy] = useState('');
   useKeptFocus(busy !== '');
+  useReportedWork(busy !== '');
   const [error, setError] = useState('');
   const [notice, setNotice] = useState('');
   const reading = useRef(0);

@@ -55,6 +55,14 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
       setNotice(t('common.RegistrationSetupCheckYourEmailForTheVerification2'));
     }, t('common.RegistrationSetupCouldNotSendVerificationEmail'));
 
+  const checkMail = () =>
+    operate(async () => {
+      setNotice('');
+      const answer = await accountApi(registrationRequests.state, {});
+      setAccount(answer);
+      if (!answer.emailVerified) setNotice(t('common.RegistrationSetupNotVerifiedYet'));
+    });
+
   const checkExtension = () =>
     operate(async () => {
       setNotice(t('common.RegistrationSetupCheckingYourExtension'));
@@ -137,7 +145,7 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
               <Button variant="outline" disabled={isBusy} onClick={sendMailAgain}>
                 {t('common.RegistrationSetupResendVerificationEmail')}
               </Button>
-              <Button variant="outline" disabled={isBusy} onClick={() => load()}>
+              <Button variant="outline" disabled={isBusy} onClick={checkMail}>
                 {t('common.RegistrationSetupIVeVerifiedMyEmail')}
               </Button>
             </>

@@ -70,14 +70,16 @@ export function studyStatusLabel(
   return site.studied_at ? 'Inventory only' : 'Not studied';
 }
 
-function coverageLabel({ purpose, phase }: StudyCoverage, isWorking: boolean): string {
+function coverageLabel({ purpose, phase, documents }: StudyCoverage, isWorking: boolean): string {
   if (purpose === 'update') {
     if (isWorking) return 'Updating docs';
     return phase === 'complete' ? 'Docs updated' : 'Docs update paused';
   }
   if (phase === 'basic') return isWorking ? 'Studying Basic coverage' : 'Basic coverage paused';
   if (phase === 'complete') return 'Full coverage complete';
-  return isWorking ? 'Studying Full coverage' : 'Full coverage paused';
+  if (isWorking) return 'Studying Full coverage';
+  const hasBegun = documents.some(({ level }) => level === 100);
+  return hasBegun ? 'Full coverage paused' : 'Basic coverage recorded';
 }
 
 const RUNS_ALREADY = 'Study is already running on this desktop';

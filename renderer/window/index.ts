@@ -34,3 +34,4 @@ export { useStore } from './use-store.ts';
 export { useWindowEvent } from './use-window-event.ts';
 export { useChatList, useWindowState } from './use-window-state.ts';
 export { type WindowState, WindowStore } from './window-store.ts';
+export { useReportedWork, useWorkInside, WorkContext } from './work.ts';
