@@ -155,3 +155,14 @@ test('a command whose app was ended goes on alone at once', () => {
   socket.lose();
   expect(channel.finishesAlone).toBe(true);
 });
+
+test('a command that hangs without its desktop is ended at last', () => {
+  const { attach, signals } = command();
+  const { socket } = desktop();
+  attach(socket);
+  socket.lose();
+  vi.advanceTimersByTime(60 * MINUTE);
+  expect(signals).toEqual([]);
+  vi.advanceTimersByTime(2 * MINUTE);
+  expect(signals).toEqual(['HUP', 'KILL']);
+});

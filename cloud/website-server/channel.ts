@@ -23,6 +23,8 @@ const SIGNALS: Readonly<Record<string, number | undefined>> = constants.signals;
 const GRACE = 3000;
 /** Longer than a desktop that is there ever keeps silent. */
 const LONGEST_SILENCE = 60_000;
+/** Who waits for a website must not wait for ever for a command that hangs there and that nobody can stop. */
+const LONGEST_ALONE = 60 * 60_000;
 /** In bytes, and in milliseconds: some 20 MB a second. */
 const REST_AFTER = 1024 * 1024;
 const REST = 50;
@@ -44,6 +46,7 @@ export class RemoteChannel {
   readonly #silence = setTimeout(() => this.#goOnAlone(), LONGEST_SILENCE).unref();
   /** Nothing has been heard of the desktop for long: the command waits for it no more. */
   #alone = false;
+  #hangs: NodeJS.Timeout | undefined;
   #remote: ClientChannel | undefined;
   #socket: WebSocket | undefined;
   #sending: NodeJS.Immediate | undefined;
@@ -229,6 +232,7 @@ export class RemoteChannel {
 
   #heard() {
     this.#alone = false;
+    clearTimeout(this.#hangs);
     this.#silence.refresh();
   }
 
@@ -236,6 +240,8 @@ export class RemoteChannel {
     this.#alone = true;
     // A computer that sleeps has closed nothing, and sends the rest when it wakes up.
     if (this.#isCommand && this.#waitsForInput && !this.#isAttached) return this.hangUp();
+    clearTimeout(this.#hangs);
+    this.#hangs = setTimeout(() => this.#ending || this.hangUp(), LONGEST_ALONE).unref();
     if (this.#backlog?.full) this.#giveUpOutput();
   }
 
