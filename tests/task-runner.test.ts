@@ -16,6 +16,7 @@ import {
   type ProviderRunOptions,
 } from '../main/ai/providers/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
+import { createBackgroundUploads, createWaitingEdits } from '../main/context/save/index.ts';
 import { createWorkingFolders } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { actionRequests, skillRequests } from '../shared/cloud/index.ts';
@@ -54,9 +55,18 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
 
   const home = mkdtempSync(join(tmpdir(), 'workspace-'));
   /** A computer of the person with the app on it. */
-  function computer(root = home) {
+  function computer(root = home, userId?: string) {
     const { person, site, origin } = websites;
-    const { session } = signedInAt(origin, person.cookie);
+    const { session } = signedInAt(origin, person.cookie, userId);
+    const workingFolders = createWorkingFolders(prepareBrightfenCore, () => {});
+    const waitingEdits = createWaitingEdits({
+      state: { activeChatRuns: new Map() },
+      session: () => session,
+      personalFolder: () => join(root, 'person'),
+      workingRoot: () => root,
+      workingFolders,
+      uploads: createBackgroundUploads(),
+    });
     const owner = new AbortController();
     const { answerProviderRequest, ...questions } = createProviderQuestions({
       autoPermissions: () => true,
@@ -68,8 +78,8 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       root,
       signal: owner.signal,
       heartbeatInterval: 300,
-      workingFolders: createWorkingFolders(prepareBrightfenCore, () => {}),
-      waitingEdits: { leaveToAction: () => () => {}, begin: async () => async () => {} },
+      workingFolders,
+      waitingEdits,
       accesses: accessesFor(session),
       aiTools: {
         ...parts.sessions,
@@ -84,7 +94,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
         if (request) setImmediate(() => answerProviderRequest({ id: request.id, ...answer }));
       },
     };
-    return { next: () => runNextTask(options), stop: () => owner.abort() };
+    return { next: () => runNextTask(options), stop: () => owner.abort(), waitingEdits };
   }
 
   /** A new Action that the person has approved. */
@@ -258,6 +268,29 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await read()).toMatchObject({ status: 'in_progress', phase: 'qa' });
     expect(readFileSync(siteFile('runs'), 'utf8')).toBe('run\n');
     rmSync(siteFile('begun'));
+  });
+
+  test('keeps its way to the website while what a stopped reply wrote about it waits to be sent', async () => {
+    const { cloud, person, site } = websites;
+    const { id: task } = await approved({
+      details: '```\ntouch first; sleep 8\n```\n\n```\ntouch second\n```',
+    });
+    const of = { org: site.workspace_id, task };
+    const chat = await person.ask(actionRequests.openChat, of);
+    const { user_id } = await cloud.database
+      .selectFrom('chats')
+      .select('user_id')
+      .where('id', '=', chat.id)
+      .executeTakeFirstOrThrow();
+    const desk = computer(mkdtempSync(join(tmpdir(), 'workspace-')), user_id);
+    const edited = { orgId: of.org, chatId: chat.id, siteId: site.id, savesContext: true };
+    const work = desk.next();
+    await expect.poll(() => existsSync(siteFile('first')), { timeout: 20_000 }).toBe(true);
+    await desk.waitingEdits.begin(user_id, edited, tmpdir());
+    desk.waitingEdits.sendWaitingEdits();
+    expect(await work).toMatchObject({ finished: true });
+    expect(existsSync(siteFile('second'))).toBe(true);
+    desk.waitingEdits.stop();
   });
 
   test('is taken up by one of two computers, and one at a time for each website', async () => {
