@@ -269,6 +269,10 @@ test('an Action that was cut off says what may be live, until its work is done',
   await report(await claimed(), { summary: 'Updated' });
   await fail(await claimed());
   expect((await read()).live).toMatchObject({ state: 'all' });
+  await decide('retry');
+  const checks = [{ name: 'Version', passed: true, evidence: '2.4.1' }];
+  await report(await claimed(), { summary: 'It is', checks });
+  expect((await read()).live).toBeUndefined();
 });
 
 test('nothing else changes a website while a command runs there that its computer has left behind', async () => {

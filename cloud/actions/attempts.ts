@@ -160,7 +160,8 @@ async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary'
     return;
   }
   const status = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
-  await changeTask(open, task, { status, outcome }, { kind: 'verified', note: outcome.summary });
+  const verified = { status, outcome, live: null } as const;
+  await changeTask(open, task, verified, { kind: 'verified', note: outcome.summary });
 }
 
 /** What was reviewed on staging goes to production as it is, so there only its delivery can be mended. */
