@@ -781,6 +781,10 @@ export default {
   setAsideWrittenHere: 'This is what was written here. It is not in Trellane.',
   setAsideNoText: 'This file is not a text. Open it in its folder.',
   setAsideShow: 'Show in folder',
+  setAsideMore: {
+    one: '{count} more text like this follows.',
+    other: '{count} more texts like this follow.',
+  },
   setAsideDismiss: 'Don’t show this any more',
   pendingPasswords: {
     one: '{count} more password is waiting after this one.',

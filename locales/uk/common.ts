@@ -807,6 +807,12 @@ export default {
   setAsideWrittenHere: 'Це написано тут. У Trellane цього немає.',
   setAsideNoText: 'Цей файл не є текстом. Відкрийте його в папці.',
   setAsideShow: 'Показати в папці',
+  setAsideMore: {
+    one: 'Далі буде ще {count} такий текст.',
+    few: 'Далі будуть ще {count} такі тексти.',
+    many: 'Далі буде ще {count} таких текстів.',
+    other: 'Далі буде ще {count} такого тексту.',
+  },
   setAsideDismiss: 'Більше не показувати',
   pendingPasswords: {
     one: 'Після цього очікує ще {count} пароль.',

@@ -8,17 +8,20 @@ import { useSetAside } from './store.ts';
 
 type Place = { chatId: string | undefined } | { repository: string };
 
-/** Names what agents wrote in a conversation, or anybody in a repository, and the cloud does not have. */
+/**
+ * Names what agents wrote in a conversation, or anybody in a repository, and the cloud does not have: the oldest first,
+ * the next one follows when it is closed.
+ */
 export function SetAsideTexts(place: Place) {
-  const texts = useSetAside().filter((text) =>
+  const [text, ...waiting] = useSetAside().filter((text) =>
     'chatId' in place
       ? place.chatId !== undefined && text.chatId === place.chatId
       : text.repository === place.repository,
   );
-  return texts.map((text) => <SetAsideCard key={text.id} text={text} />);
+  return text && <SetAsideCard key={text.id} text={text} waiting={waiting.length} />;
 }
 
-function SetAsideCard({ text }: { text: SetAsideText }) {
+function SetAsideCard({ text, waiting }: { text: SetAsideText; waiting: number }) {
   const t = useT();
   const { id, paths, refusal } = text;
   const [opened, setOpened] = useState<string>();
@@ -49,6 +52,9 @@ function SetAsideCard({ text }: { text: SetAsideText }) {
           </li>
         ))}
       </ul>
+      {waiting > 0 && (
+        <p className="text-muted text-small">{t('common.setAsideMore', { count: waiting })}</p>
+      )}
       {opened && <SetAsideFile id={id} path={opened} onClose={() => setOpened(undefined)} />}
     </section>
   );
