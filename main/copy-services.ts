@@ -7,8 +7,8 @@ import type { TaskTickOptions } from './actions/runner/index.ts';
 import { onFirstUse } from './base/first-use/index.ts';
 import type { AppState } from './base/state.ts';
 import {
-  backupProgress,
   createCopyRequest,
+  createProgressText,
   unacceptedLinks,
   verifyForTask,
   WebsiteBackups,
@@ -131,12 +131,13 @@ export function createCopyServices(options: Options) {
     native.assertAvailable();
     const person = session();
     if (!person) throw new Error(BACKUP_SIGNED_OUT);
+    const progressText = createProgressText();
     const { capturedAt, backupDirectory, links } = await verifyForTask(await backups.get(), {
       orgId,
       siteId,
       attempt,
       signal,
-      onProgress: (view) => progress(backupProgress(view)),
+      onProgress: (view) => progress(progressText(view)),
     });
     const missing = await unacceptedLinks(person.api, { org: orgId, site: siteId }, links);
     return { at: capturedAt, folder: backupDirectory, missing };

@@ -17,8 +17,7 @@ import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { cloudCopySource } from '../main/copies/backups/cloud-source.ts';
-import { createCopyRequest, verifyForTask, WebsiteBackups } from '../main/copies/backups/index.ts';
-import { SiteCopyJobs } from '../main/copies/jobs/index.ts';
+import { createCopyRequest, verifyForTask } from '../main/copies/backups/index.ts';
 import { stagedTree } from '../main/setup/clones/folders.ts';
 import { compareInventory } from '../main/setup/clones/inventory.ts';
 import { listedTables } from '../main/setup/clones/source-lists.ts';
@@ -33,6 +32,7 @@ import {
 import { LINK_COMMANDS } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
+import { startBackups } from './support/website-backups.ts';
 
 const exportFolder = mkdtempSync(join(tmpdir(), 'exports-'));
 let website: RealWebsite;
@@ -88,39 +88,20 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     return { operationId, source, snapshot: await open(undefined, randomUUID(), signal) };
   }
 
-  /** The service of the app, on a profile of its own. The restore check has tests of its own. */
-  function startBackups(root = join(mkdtempSync(join(tmpdir(), 'profile-')), 'site-copies')) {
-    const { person, cloud } = website;
-    const unavailable = async () => {
-      throw new Error('There is no such program.');
-    };
+  /** The restore check has tests of its own. */
+  function checkedBackups(root?: string) {
     const checked: string[] = [];
-    const backups = new WebsiteBackups({
-      root,
-      deviceId: 'this computer',
-      jobs: new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: 'this computer' }),
-      session: signedInAt(cloud.origin, person.cookie).account.session,
-      request: createCopyRequest(0),
-      native: {
-        assertAvailable() {},
-        runtime: async () => ({ server: 'server', client: 'client' }),
-        async verifyDatabase(file, _runtime, _signal, _use, tables = []) {
-          const text = readFileSync(file, 'utf8');
-          const isWhole =
-            tables.length > 11 && tables.every((name) => text.includes(`\`${name}\``));
-          checked.push(isWhole ? 'restored' : '');
-          return checked.at(-1) ?? '';
-        },
-        prepareRuntime: unavailable,
-        php: async () => null,
-        startPreview: unavailable,
+    const started = startBackups(website, {
+      ...(root && { root }),
+      spacing: 0,
+      async verifyDatabase(file, _runtime, _signal, _use, tables = []) {
+        const text = readFileSync(file, 'utf8');
+        const isWhole = tables.length > 11 && tables.every((name) => text.includes(`\`${name}\``));
+        checked.push(isWhole ? 'restored' : '');
+        return checked.at(-1) ?? '';
       },
-      showFolder() {},
-      installLocal() {},
-      openPreview: unavailable,
-      closePreview() {},
     });
-    return { root, backups, checked };
+    return { ...started, checked };
   }
   const place = () => ({ orgId: ids.org, siteId: ids.site });
 
@@ -128,7 +109,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     const { siteFolder } = website;
     mkdirSync(join(siteFolder, 'wp-content/empty'));
     symlinkSync('/etc/hostname', join(siteFolder, 'wp-content/link'));
-    const { backups, checked, root } = startBackups();
+    const { backups, checked, root } = checkedBackups();
     const { backupDirectory: backup, links } = await verifyForTask(backups, {
       ...place(),
       attempt: 'first',
@@ -154,7 +135,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     await expect.poll(() => readdirSync(exportFolder)).toEqual([]);
     await backups.stop();
     // The website's setup has a copy of its own.
-    const again = startBackups(root).backups;
+    const again = checkedBackups(root).backups;
     const view = await again.handle({ ...place(), action: 'status' }, { kind: 'setup' });
     expect(view).toMatchObject({ job: null, ready: false });
     // A local website that was begun with another copy still finds that one.

@@ -16,7 +16,7 @@ import { text } from 'node:stream/consumers';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { COPY_CHUNK, COPY_PAGE } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import { exportWebsite } from './export-website.ts';
+import { exportWebsite, type Progress } from './export-website.ts';
 import { batchOf, chunkOf, filePage, folderPage } from './stored-export.ts';
 import type { Run } from './website-files.ts';
 
@@ -69,8 +69,8 @@ const run: Run = async ({ command, input }) => {
     ended: Promise.all([exit, stderr]).then(([exitCode, errors]) => ({ exitCode, stderr: errors })),
   };
 };
-const exported = () =>
-  exportWebsite(run, { folder, php: '', progress: { filesCopied: 0, bytesCopied: 0 } });
+const exported = (progress: Progress = { filesCopied: 0, bytesCopied: 0 }) =>
+  exportWebsite(run, { folder, php: '', progress });
 
 describe.skipIf(process.platform === 'win32')('an export', () => {
   test('holds every file and folder, however it is called and however large it is', async () => {
@@ -151,7 +151,13 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       host: '/etc/hostname',
     };
     for (const [path, place] of Object.entries(links)) symlinkSync(place, join(website, path));
-    const manifest = await exported();
+    const progress = { filesCopied: 0, bytesCopied: 0 };
+    const manifest = await exported(progress);
+    expect(progress).toMatchObject({
+      filesCopied: 4,
+      expectedFiles: 4,
+      fileBytes: manifest.fileBytes,
+    });
     expect((await filePage(folder, 0)).map(({ path }) => path).sort()).toEqual([
       ...['index.php', 'uploads/2026/bread.jpg', 'uploads/older/cake.jpg', 'wp-config.php'],
     ]);

@@ -4,10 +4,14 @@ import type { CopyExport, CopyManifest } from '../../shared/cloud/index.ts';
 import { tablesIn } from '../../shared/server-lists.ts';
 import { quoted, type RunningCommand } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
+import { readLinks } from './links.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
-import { type Run, readFiles } from './website-files.ts';
+import { measureFiles, type Run, readFiles } from './website-files.ts';
 
-export type Progress = Pick<CopyExport, 'phase' | 'filesCopied' | 'bytesCopied'>;
+export type Progress = Pick<
+  CopyExport,
+  'phase' | 'filesCopied' | 'bytesCopied' | 'expectedFiles' | 'fileBytes'
+>;
 
 const GIB = 1024 ** 3;
 const CHECK_EVERY = GIB / 16;
@@ -26,20 +30,25 @@ export async function exportWebsite(
 ): Promise<Omit<CopyManifest, 'jobId' | 'binding'>> {
   await emptyFolder(folder);
   let checkedAt = 0;
-  const counted = async function* (content: AsyncIterable<Buffer>) {
+  async function count(bytes: number) {
+    progress.bytesCopied += bytes;
+    if (progress.bytesCopied < checkedAt) return;
+    checkedAt = progress.bytesCopied + CHECK_EVERY;
+    await demandRoom(folder);
+  }
+  async function* counted(content: AsyncIterable<Buffer>) {
     for await (const chunk of content) {
-      progress.bytesCopied += chunk.length;
-      if (progress.bytesCopied >= checkedAt) {
-        checkedAt = progress.bytesCopied + CHECK_EVERY;
-        await demandRoom(folder);
-      }
+      await count(chunk.length);
       yield chunk;
     }
-  };
+  }
   progress.phase = 'copying-files';
+  const links = await readLinks(run);
+  Object.assign(progress, await measureFiles(run, links));
   const tree = await withFile(folder, 'content', (file) =>
-    readFiles(run, async (content) => {
-      const stored = await file.add(counted(content));
+    readFiles(run, links, async (content) => {
+      if (Buffer.isBuffer(content)) await count(content.length);
+      const stored = await file.add(Buffer.isBuffer(content) ? content : counted(content));
       progress.filesCopied++;
       return stored;
     }),

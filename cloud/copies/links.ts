@@ -3,6 +3,8 @@ import { LINK_COMMANDS, linksIn } from '../../shared/server-lists.ts';
 import { ExportFault } from './fault.ts';
 import type { Run } from './website-files.ts';
 
+export type WebsiteLinks = Awaited<ReturnType<typeof readLinks>>;
+
 export async function readLinks(run: Run) {
   const { output, ended } = await run({ command: LINK_COMMANDS });
   const links = linksIn(await text(output));

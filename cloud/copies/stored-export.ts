@@ -28,24 +28,40 @@ const CONTENT = 'content';
 const DATABASE = 'database.sql';
 const pageName = (kind: 'files' | 'folders', page: number) => `${kind}-${page}.json`;
 
+/** A website has thousands of small files: they are written so many bytes at a time. */
+const WRITTEN_TOGETHER = 1024 * 1024;
+
 /** Writes contents to the end of a new file, one at a time. */
 export class ContentFile {
   readonly #file: FileHandle;
   #end = 0;
+  #waiting: Buffer[] = [];
+  #waitingBytes = 0;
 
   constructor(file: FileHandle) {
     this.#file = file;
   }
 
-  async add(content: AsyncIterable<Buffer>): Promise<StoredContent> {
+  async add(content: Buffer | AsyncIterable<Buffer>): Promise<StoredContent> {
     const at = this.#end;
     const hash = createHash('sha256');
-    for await (const chunk of content) {
-      await this.#file.writeFile(chunk);
+    const take = (chunk: Buffer) => {
       hash.update(chunk);
       this.#end += chunk.length;
-    }
+      this.#waiting.push(chunk);
+      this.#waitingBytes += chunk.length;
+      return this.#waitingBytes < WRITTEN_TOGETHER ? undefined : this.flush();
+    };
+    if (Buffer.isBuffer(content)) await take(content);
+    else for await (const chunk of content) await take(chunk);
     return { at, bytes: this.#end - at, sha256: hash.digest('hex') };
+  }
+
+  async flush() {
+    const together = Buffer.concat(this.#waiting);
+    this.#waiting = [];
+    this.#waitingBytes = 0;
+    await this.#file.writeFile(together);
   }
 }
 
@@ -57,7 +73,10 @@ export async function withFile<Result>(
 ): Promise<Result> {
   const file = await open(join(folder, name), 'wx', 0o600);
   try {
-    return await work(new ContentFile(file));
+    const contents = new ContentFile(file);
+    const result = await work(contents);
+    await contents.flush();
+    return result;
   } finally {
     await file.close();
   }

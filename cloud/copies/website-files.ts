@@ -1,13 +1,18 @@
 import { once } from 'node:events';
+import { text } from 'node:stream/consumers';
 import { Parser, type ReadEntry } from 'tar';
 import type { CopyLink } from '../../shared/cloud/index.ts';
 import type { LongCommand, RunningCommand } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
-import { readLinks } from './links.ts';
+import type { WebsiteLinks } from './links.ts';
 import { Names } from './names.ts';
 import type { StoredContent } from './stored-export.ts';
 
 export type Run = (command: Omit<LongCommand, 'signal'>) => Promise<RunningCommand>;
+
+/** Most files are small, and sooner taken over whole. */
+export type Content = Buffer | AsyncIterable<Buffer>;
+const SMALL = 256 * 1024;
 
 export interface WebsiteTree {
   files: Map<string, StoredContent>;
@@ -38,6 +43,18 @@ const singleFiles = (paths: readonly string[]) => ({
 });
 const listOf = (paths: readonly string[]) => paths.map((path) => `${path}\n`).join('');
 
+/** How much there is to read, so that people can be told how far it is; nothing where the server can't say. */
+export async function measureFiles(run: Run, { folders, files }: WebsiteLinks) {
+  const { output, ended } = await run({
+    command: `while IFS= read -r place; do find -H "$place" -type f -exec stat -L -c %s {} +; done |
+awk '{ files++; bytes += $1 } END { printf "%d %.0f", files, bytes }'`,
+    input: listOf(['.', ...[...folders, ...files].map((path) => `./${path}`)]),
+  });
+  const [, count, bytes] = /^([1-9]\d*) (\d+)$/.exec(await text(output)) ?? [];
+  await ended;
+  return count ? { expectedFiles: Number(count), fileBytes: Number(bytes) } : {};
+}
+
 /**
  * Takes over every file below the website's folder, and every folder, also where a link leads to another place of the
  * account. Other links are left out; what can't be read or named ends it, because nobody would miss such a file before
@@ -45,9 +62,10 @@ const listOf = (paths: readonly string[]) => paths.map((path) => `${path}\n`).jo
  */
 export async function readFiles(
   run: Run,
-  store: (content: AsyncIterable<Buffer>) => Promise<StoredContent>,
+  { folders, files, leftOut }: WebsiteLinks,
+  store: (content: Content) => Promise<StoredContent>,
 ): Promise<WebsiteTree> {
-  const tree: WebsiteTree = { files: new Map(), folders: new Set(), links: [] };
+  const tree: WebsiteTree = { files: new Map(), folders: new Set(), links: leftOut };
   const names = new Names();
   const links = new Set<string>();
 
@@ -64,7 +82,7 @@ export async function readFiles(
       case 'OldFile':
       case 'ContiguousFile':
         names.check(path);
-        tree.files.set(path, await store(entry as AsyncIterable<Buffer>));
+        tree.files.set(path, await store(entry.size > SMALL ? entry : await entry.concat()));
         return;
       case 'SymbolicLink':
         links.add(path);
@@ -93,7 +111,7 @@ export async function readFiles(
       const { exitCode, stderr } = await ended;
       const isLast = reading === MOST_READINGS;
       const busy: string[] = [];
-      for (const line of stderr.split('\n').filter((text) => text.startsWith('tar: '))) {
+      for (const line of stderr.split('\n').filter((told) => told.startsWith('tar: '))) {
         const [, path] = CHANGED.exec(line) ?? (isLast ? null : SHRUNK.exec(line)) ?? [];
         if (path) busy.push(path);
         else if (!GONE.test(line) && !SUMMARY.test(line)) throw unreadable(line.slice(5));
@@ -105,10 +123,8 @@ export async function readFiles(
     }
   }
   await read(ALL);
-  const { folders, files, leftOut } = await readLinks(run);
   if (folders.length) await read(inFolders(folders));
   if (files.length) await read(singleFiles(files.map((path) => `./${path}`)));
-  tree.links = leftOut;
   if (!tree.files.size) throw new ExportFault('The website’s folder holds no files.');
   return tree;
 }

@@ -74,6 +74,7 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
       </div>
       <Track label={filesLabel(view)} track={files} detail={fileCount(view)} />
       <Track label={t('onboarding.OnboardingCopyDatabaseBackup')} track={database} />
+      {view.check && <Track label={t('onboarding.copyCheck')} track={view.check} />}
       {state === 'verifying' && (
         <p className="text-muted">{t('onboarding.OnboardingCopyNextStudyWebsite')}</p>
       )}
@@ -115,11 +116,11 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
     return t(HEADLINES[state]);
   }
 
-  function timeLeft({ files, database }: SiteCloneView) {
+  function timeLeft({ files, database, check }: SiteCloneView) {
     if (state === 'verifying')
       return local?.state === 'starting'
         ? t('onboarding.OnboardingCopyStartingTheIsolatedLocalWordPress')
-        : cloneTimeLeft(null);
+        : cloneTimeLeft(check?.secondsRemaining ?? null);
     const moving = [files, database].find((track) => track.state === 'transferring');
     return state === 'working' && moving ? cloneTimeLeft(moving.secondsRemaining) : '';
   }

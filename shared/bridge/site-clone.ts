@@ -46,6 +46,8 @@ export interface SiteCloneView {
   website: { url: string; environment: string; localFirst: boolean };
   files: CloneTrack & { receivedFiles: number; expectedFiles: number | null };
   database: CloneTrack;
+  /** While the copy is checked. */
+  check?: CloneTrack;
   /** The website’s server is making an archive. */
   preparing: boolean;
   verification: 'idle' | 'running' | 'passed' | 'failed';

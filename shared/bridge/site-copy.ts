@@ -28,6 +28,7 @@ export interface SiteCopyView {
     bytesCopied: number;
     expectedFiles: number | null;
     expectedBytes: number | null;
+    checked?: number;
   } | null;
   /** While the service still reads the website. */
   export: {
@@ -35,6 +36,8 @@ export interface SiteCopyView {
     phase?: string | undefined;
     filesCopied: number;
     bytesCopied: number;
+    expectedFiles?: number | undefined;
+    fileBytes?: number | undefined;
   } | null;
   runtime: 'available' | 'unavailable';
   /** The programs that prove a backup are being fetched. */

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { CopyAction, CopySource } from '../../../shared/cloud/index.ts';
+import type { SiteCopyReceipt } from '../jobs/index.ts';
 import { cloudCopySource } from './cloud-source.ts';
 
 const operationId = '10000000-0000-4000-8000-000000000000';
@@ -57,9 +58,15 @@ const HONEST: Record<string, unknown> = {
   chunk: { offset: 0, bytes: encoded('SQL'), total: 3 },
 };
 
-async function copied(answers: Record<string, unknown>, now = source) {
+async function copied(
+  answers: Record<string, unknown>,
+  now = source,
+  former?: SiteCopyReceipt,
+  asked: string[] = [],
+) {
   const signal = new AbortController().signal;
   const rpc = async ({ action }: CopyAction) => {
+    asked.push(action);
     const answer = { ...HONEST, ...answers }[action];
     if (answer instanceof Error) throw answer;
     return answer;
@@ -69,11 +76,12 @@ async function copied(answers: Record<string, unknown>, now = source) {
     source,
     operationId,
     resume: false,
+    former: async () => former,
   });
   const snapshot = await open(undefined, 'job', signal);
   const contents: string[] = [];
-  for await (const { bytes } of snapshot.files)
-    contents.push(Buffer.from(bytes as Buffer).toString());
+  for await (const { bytes, former } of snapshot.files)
+    contents.push(former?.place ?? Buffer.from(bytes as Buffer).toString());
   for await (const chunk of (await snapshot.database(signal)) as AsyncIterable<Buffer>)
     contents.push(chunk.toString());
   await snapshot.currentRevision(signal);
@@ -85,6 +93,22 @@ test('a website arrives whole, also when the answer to the first request is lost
   expect(await copied({})).toEqual(whole);
   expect(await copied({ begin: new Error('fetch failed') })).toEqual(whole);
   expect(await copied({}, { ...source, localFirst: true })).toEqual(whole);
+});
+
+test('what a former copy holds is not asked for again', async () => {
+  const receipt = (held: typeof files) =>
+    ({
+      backupDirectory: '/backup',
+      files: held.map((file) => ({ ...file, path: `website/${file.path}` })),
+    }) as SiteCopyReceipt;
+  const [one, two] = ['/backup/website/one.txt', '/backup/website/two.txt'];
+  const asked: string[] = [];
+  expect(await copied({}, source, receipt(files), asked)).toEqual([one, two, 'SQL']);
+  expect(asked).toEqual(['begin', 'status', 'chunk', 'status']);
+
+  const batch = { items: [{ index: 1, data: encoded('two') }], next: 2 };
+  const changed = receipt(files.map((file, index) => (index ? { ...file, bytes: 4 } : file)));
+  expect(await copied({ batch }, source, changed)).toEqual([one, 'two', 'SQL']);
 });
 
 test.each<[string, Record<string, unknown>, CopySource?]>([

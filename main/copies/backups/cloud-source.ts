@@ -15,7 +15,8 @@ import {
   copyFilePage,
   copyFolderPage,
 } from '../../../shared/cloud/index.ts';
-import type { CopyOrder, CopySnapshotSource } from '../jobs/index.ts';
+import type { CopyOrder, CopySnapshotSource, SiteCopyReceipt } from '../jobs/index.ts';
+import { type FormerCopy, formerCopy } from './former-copy.ts';
 
 interface CloudSourceOptions {
   transport: {
@@ -27,6 +28,8 @@ interface CloudSourceOptions {
   operationId: string;
   /** Goes on with an export that was interrupted. */
   resume: boolean;
+  /** The newest proven copy of the same website on this computer. */
+  former?: () => Promise<SiteCopyReceipt | undefined>;
   onExport?: (progress: ExportProgress) => void;
   /** Milliseconds between two looks at an export that still runs. */
   pollInterval?: number;
@@ -77,10 +80,10 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
     }
   }
 
-  async function* directories(
-    { directories, directoryPages, directoryDigest }: CopyManifest,
-    signal: AbortSignal,
-  ) {
+  async function* directories(manifest: CopyManifest, former: FormerCopy, signal: AbortSignal) {
+    const same = former.folders(manifest);
+    if (same) return yield* same;
+    const { directories, directoryPages, directoryDigest } = manifest;
     const hash = createHash('sha256');
     let count = 0;
     for (let page = 0; page < directoryPages; page++) {
@@ -95,7 +98,17 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
     demand(count === directories && hash.digest('hex') === directoryDigest);
   }
 
-  async function* files(manifest: CopyManifest, signal: AbortSignal) {
+  async function* files(manifest: CopyManifest, former: FormerCopy, signal: AbortSignal) {
+    let page = 0;
+    for await (const entries of inventory(manifest, former, signal))
+      yield* contents(page++, entries, former, signal);
+  }
+
+  async function* inventory(manifest: CopyManifest, former: FormerCopy, signal: AbortSignal) {
+    const same = former.files(manifest);
+    for (let start = 0; same && start < same.length; start += COPY_PAGE)
+      yield same.slice(start, start + COPY_PAGE);
+    if (same) return;
     const hash = createHash('sha256');
     let [count, bytes] = [0, 0];
     for (let page = 0; page < manifest.pages; page++) {
@@ -108,20 +121,35 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
       }
       count += entries.length;
       demand(bytes <= manifest.fileBytes);
-      yield* contents(page, entries, signal);
+      yield entries;
     }
     demand(count === manifest.files && bytes === manifest.fileBytes);
     demand(hash.digest('hex') === manifest.fileDigest);
   }
 
-  async function* contents(page: number, entries: CopyFile[], signal: AbortSignal) {
+  async function* contents(
+    page: number,
+    entries: readonly CopyFile[],
+    former: FormerCopy,
+    signal: AbortSignal,
+  ): CopySnapshotSource['files'] {
+    const inChunks = (entry: CopyFile, index: number) =>
+      chunks(entry, { page, index, database: false }, signal);
     for (let index = 0; index < entries.length; ) {
-      const { items, next } = await ask(copyBatch, { action: 'batch', page, index }, signal);
-      demand(next === index + items.length && next <= entries.length);
+      const next = entries[index];
+      const place = next && former.placeOf(next);
+      if (place) {
+        yield { path: next.path, bytes: inChunks(next, index), former: { ...next, place } };
+        index++;
+        continue;
+      }
+      const batch = await ask(copyBatch, { action: 'batch', page, index }, signal);
+      const { items } = batch;
+      demand(batch.next === index + items.length && batch.next <= entries.length);
       if (!items.length) {
         const entry = entries[index];
         demand(entry !== undefined && entry.bytes > COPY_CHUNK);
-        yield { path: entry.path, bytes: chunks(entry, { page, index, database: false }, signal) };
+        yield { path: entry.path, bytes: inChunks(entry, index) };
         index++;
         continue;
       }
@@ -172,15 +200,16 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
     demand(manifest.jobId === operationId && manifest.binding === source.binding);
     demand(manifest.pages === Math.ceil(manifest.files / COPY_PAGE));
     demand(manifest.directoryPages === Math.ceil(manifest.directories / COPY_PAGE));
+    const former = formerCopy(await options.former?.());
     return {
       snapshotId: operationId,
       revision,
       expectedFiles: manifest.files,
       expectedBytes: manifest.fileBytes + manifest.database.bytes,
-      directories: directories(manifest, signal),
+      directories: directories(manifest, former, signal),
       links: manifest.links ?? [],
       tables: manifest.tables,
-      files: files(manifest, signal),
+      files: files(manifest, former, signal),
       database: () => chunks(manifest.database, { page: 0, index: 0, database: true }, signal),
       async currentRevision(signal) {
         const now = await transport.current(signal);

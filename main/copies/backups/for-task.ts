@@ -55,18 +55,3 @@ export async function verifyForTask(
     view = await ask(isCutOff ? 'resume' : 'status');
   }
 }
-
-/** What the person reads while the copy is made. */
-export function backupProgress(view: SiteCopyView): string {
-  const { filesCopied = 0, bytesCopied = 0 } = view.export ?? view.job ?? {};
-  return `${stageOf(view)}. ${filesCopied} files; ${bytesCopied} bytes.`;
-}
-
-function stageOf({ tools, local, ready, job }: SiteCopyView): string {
-  if (tools) return 'Preparing database verification tools';
-  if (local?.state === 'starting') return 'Starting the isolated local WordPress preview';
-  if (ready) return 'Fresh website copy and recovery backup verified';
-  if (job?.phase === 'saving-backup') return 'Restoring and verifying the separate backup';
-  if (job?.phase === 'verifying-copy') return 'Verifying the website files and database';
-  return 'Copying the current website files and database';
-}

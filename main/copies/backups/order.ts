@@ -7,6 +7,7 @@ import {
   type CopyScope,
   databaseRestoreRecovery,
   type SiteCopyNative,
+  type SiteCopyReceipt,
 } from '../jobs/index.ts';
 import type { BackupCall } from './call.ts';
 import { cloudCopySource, type ExportProgress } from './cloud-source.ts';
@@ -20,6 +21,7 @@ interface BackupOrder {
   /** Finds the programs that prove a backup, or fetches them. */
   runtime(signal: AbortSignal): Promise<CopyDatabaseRuntime>;
   hasRoom(bytes: number): Promise<boolean>;
+  former(): Promise<SiteCopyReceipt | undefined>;
   onExport(progress: ExportProgress): void;
   /** Told why the copy could not go on: its job keeps no sentence of it. */
   onFault(sentence: string): void;
@@ -47,6 +49,7 @@ export function backupOrder(order: BackupOrder): CopyOrder {
     source,
     operationId,
     resume: action === 'resume',
+    former: order.former,
     onExport: order.onExport,
   });
   return {

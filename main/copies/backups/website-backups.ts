@@ -257,6 +257,7 @@ export class WebsiteBackups {
         runtime: async (signal) =>
           installed ?? this.#runtime ?? (await this.#prepareRuntime(copy, signal)),
         hasRoom: (bytes) => hasRoom(room, bytes),
+        former: () => jobs.newestReceipt(copy.scope),
         onExport: (progress) => this.#exports.set(operationId, progress),
         onFault: (sentence) => this.#faults.set(operationId, sentence),
       }),

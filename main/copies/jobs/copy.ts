@@ -91,12 +91,19 @@ export interface CopyJobStatus {
   bytesCopied: number;
   expectedFiles: number | null;
   expectedBytes: number | null;
+  /** How much of the check is done, from 0 to 1; only while it runs. */
+  checked?: number;
   /** Only where a restore check has ended the copy. */
   failure?: DatabaseRestoreFailure;
 }
 
 /** Whole, or in chunks that are read only as they are needed. */
 export type CopyBytes = Uint8Array | AsyncIterable<Uint8Array>;
+
+/** A file of another copy that should hold the same. */
+export interface FormerFile extends Omit<CopyEntry, 'path'> {
+  place: string;
+}
 
 /** One state of a website, as whoever knows the website offers it. Everything is pulled once, and in this order. */
 export interface CopySnapshotSource {
@@ -113,7 +120,7 @@ export interface CopySnapshotSource {
   /** What the website has and `files` leaves out. */
   links?: readonly CopyLink[];
   /** The bytes of a file that is here already are never asked for. */
-  files: AsyncIterable<{ path: string; bytes: CopyBytes }>;
+  files: AsyncIterable<{ path: string; bytes: CopyBytes; former?: FormerFile }>;
   database(signal: AbortSignal): CopyBytes | Promise<CopyBytes>;
   /** What the database has to hold, where the website's server was asked. */
   tables?: readonly string[] | undefined;

@@ -12,6 +12,7 @@ export type {
 } from './copy.ts';
 export { type KnownCopy, SiteCopyJobs } from './jobs.ts';
 export type { SiteCopyNative } from './native.ts';
+export { Pace } from './pace.ts';
 export { verifySiteCopyReceipt } from './receipt.ts';
 export {
   CopyDatabaseError,

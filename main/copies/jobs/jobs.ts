@@ -37,7 +37,7 @@ const copyJobRecord = z.object({
   }),
   receipt: siteCopyReceipt.optional(),
 });
-type CopyJobRecord = z.infer<typeof copyJobRecord>;
+type CopyJobRecord = z.infer<typeof copyJobRecord> & { status: CopyJobStatus };
 
 export interface SiteCopyJobsOptions {
   /** A private folder that exists. */
@@ -188,6 +188,24 @@ export class SiteCopyJobs {
     return found.sort((one, other) => one.at - other.at).map(({ at: _, ...copy }) => copy);
   }
 
+  /** Proves the newest complete copy of a website as it was made; whoever takes a file of it has to look at that. */
+  async newestReceipt({
+    accountId,
+    orgId,
+    siteId,
+  }: Pick<CopyScope, 'accountId' | 'orgId' | 'siteId'>): Promise<SiteCopyReceipt | undefined> {
+    const newest = (await this.ended()).findLast(
+      ({ scope, capturedAt }) =>
+        capturedAt !== undefined &&
+        scope.accountId === accountId &&
+        scope.orgId === orgId &&
+        scope.siteId === siteId,
+    );
+    if (!newest) return;
+    const { root, key } = await this.#location(newest.scope);
+    return (await readRecord(root, key))?.receipt;
+  }
+
   /** Removes a copy that doesn't run, with its backup, and tells whether there was one. */
   async remove(requested: CopyScope): Promise<boolean> {
     const { root, key, scope } = await this.#location(requested);
@@ -268,15 +286,18 @@ async function copyTo(
         if (status.state === 'running') record.status = status;
       },
     });
-    return { receipt, status: { ...record.status, state: 'complete', phase: 'complete' } };
+    return { receipt, status: { ...reached(record), state: 'complete', phase: 'complete' } };
   } catch (error) {
-    if (ending.signal.aborted) return { status: { ...record.status, state: 'cancelled' } };
+    if (ending.signal.aborted) return { status: { ...reached(record), state: 'cancelled' } };
     order.onFailure?.(error);
     const failure =
       error instanceof CopyDatabaseError ? databaseRestoreFailure(error.failure) : undefined;
-    return { status: { ...record.status, state: 'interrupted', ...(failure && { failure }) } };
+    return { status: { ...reached(record), state: 'interrupted', ...(failure && { failure }) } };
   }
 }
+
+/** The check begins anew with the next run. */
+const reached = ({ status: { checked: _, ...status } }: CopyJobRecord): CopyJobStatus => status;
 
 const FOREIGN = 'The saved copy belongs to another source or device.';
 

@@ -25,6 +25,23 @@ export function createProgress(jobId: string, listener?: (status: CopyJobStatus)
     change,
     addBytes: (length: number) => change({ bytesCopied: status.bytesCopied + length }),
     addFile: () => change({ filesCopied: status.filesCopied + 1 }),
+    /** Counts the parts of the check, and the files in each. A restore can't tell how far it has come. */
+    checking(parts: number, files: number) {
+      let [part, file] = [0, 0];
+      const tell = () => change({ checked: (part + Math.min(1, file / files)) / parts });
+      tell();
+      return {
+        onFile() {
+          file++;
+          tell();
+        },
+        nextPart() {
+          part++;
+          file = 0;
+          tell();
+        },
+      };
+    },
     get bytesCopied() {
       return status.bytesCopied;
     },

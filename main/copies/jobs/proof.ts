@@ -18,29 +18,40 @@ interface Proof {
   signal: AbortSignal;
 }
 
+/** What the check does one after another: it reads three times all files, copies them twice and restores two exports. */
+const PARTS = 7;
+
 /** Shows that everything has arrived and can be restored, from the copy and once more from its backup. */
 export async function proveCopy(proof: Proof, checkRevision: () => Promise<void>) {
   const { root, jobId, scope, writer, progress, source, signal } = proof;
   const { staging, working, backup } = placesOf(root, jobId);
   const { files, directories, database } = writer.journal;
   if (!database) throw new Error('The database export was empty.');
-  const verify = (folder: string) =>
-    verifyTree(folder, entriesOf(writer.journal), directories, signal);
+  const { nextPart, onFile } = progress.checking(PARTS, files.length + 1);
+  const verify = async (folder: string) => {
+    await verifyTree(folder, entriesOf(writer.journal), directories, signal, onFile);
+    nextPart();
+  };
+  const copyTo = async (from: string, to: string) => {
+    await copyTree(from, to, signal, onFile);
+    nextPart();
+  };
 
   await writer.save({ phase: 'verifying-copy' });
   progress.change({ phase: 'verifying-copy' });
   await checkRevision();
   await verify(staging);
   const databaseVerification = await restore(proof, staging);
+  nextPart();
   if (!databaseVerification) throw new Error('The database import check returned no evidence.');
 
   await writer.save({ phase: 'saving-backup' });
   progress.change({ phase: 'saving-backup' });
-  await copyTree(staging, backup, signal);
+  await copyTo(staging, backup);
   await verify(backup);
   const restoring = await mkdtemp(join(root, restorePrefix(jobId)));
   const copy = join(restoring, 'copy');
-  await copyTree(backup, copy, signal);
+  await copyTo(backup, copy);
   await verify(copy);
   const backupVerification = await restore(proof, copy);
   if (!backupVerification) throw new Error('The backup restore check returned no evidence.');

@@ -1,11 +1,11 @@
 import { lstat, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hasCode } from '../../base/errors/index.ts';
-import type { CopyBytes, CopyEntry, CopySnapshotSource } from './copy.ts';
+import type { CopyBytes, CopyEntry, CopySnapshotSource, FormerFile } from './copy.ts';
 import type { JournalWriter } from './journal.ts';
 import { folded, plainLevel, prefixes, safePath } from './paths.ts';
 import type { Progress } from './progress.ts';
-import { forAll, verifyFile, writeAndHash } from './tree.ts';
+import { copyFormerFile, forAll, verifyFile, writeAndHash } from './tree.ts';
 
 interface Pull {
   source: CopySnapshotSource;
@@ -80,6 +80,7 @@ async function pullFolders(
 interface ListedFile {
   path: string;
   bytes: CopyBytes;
+  former: FormerFile | undefined;
   /** What an earlier run has copied already. */
   known?: CopyEntry;
 }
@@ -98,16 +99,16 @@ async function pullFiles(pull: Pull, enterFolder: EnterFolder) {
     [group, bytesInGroup] = [[], 0];
     await pullGroup(pull, files);
   }
-  for await (const { path, bytes } of source.files) {
+  for await (const { path, bytes, former } of source.files) {
     signal.throwIfAborted();
     const name = `website/${safePath(path)}`;
     const key = folded(name);
     if (seen.has(key)) throw new Error('The source has duplicate file paths.');
     seen.add(key);
     await enterFolder(name.slice(0, name.lastIndexOf('/')));
-    group.push({ path: name, bytes, known: held.get(key) });
+    group.push({ path: name, bytes, former, known: held.get(key) });
     // The source reads a large file only now, and can't go on before it is taken.
-    bytesInGroup += bytes instanceof Uint8Array ? bytes.length : GROUP.bytes;
+    if (!former) bytesInGroup += bytes instanceof Uint8Array ? bytes.length : GROUP.bytes;
     if (group.length >= GROUP.files || bytesInGroup >= GROUP.bytes) await write();
   }
   await write();
@@ -120,10 +121,20 @@ async function pullFiles(pull: Pull, enterFolder: EnterFolder) {
 
 async function pullGroup(pull: Pull, files: ListedFile[]) {
   const { staging, writer, progress, signal } = pull;
-  const entries = await forAll(files, async ({ path, bytes, known }) => {
-    if (!known) return pullFile(pull, path, bytes, 'The interrupted copy contains an unsafe file.');
-    await verifyFile(staging, known, signal);
-    progress.addBytes(known.bytes);
+  const entries = await forAll(files, async ({ path, bytes, former, known }) => {
+    if (known) {
+      await verifyFile(staging, known, signal);
+      progress.addBytes(known.bytes);
+      return;
+    }
+    if (former) {
+      const entry = { path, bytes: former.bytes, sha256: former.sha256 };
+      if (await copyFormerFile(staging, entry, former.place, signal)) {
+        progress.addBytes(entry.bytes);
+        return entry;
+      }
+    }
+    return pullFile(pull, path, bytes, 'The interrupted copy contains an unsafe file.');
   });
   for (const entry of entries) {
     if (entry) await writer.addFile(entry);

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, open, readdir } from 'node:fs/promises';
+import { closeSync, constants, fstatSync, open as openWithCallback, read } from 'node:fs';
+import { chmod, copyFile, lstat, mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { hasCode } from '../../base/errors/index.ts';
 import { isFinderFile } from '../../base/files/index.ts';
 import type { CopyBytes, CopyEntry } from './copy.ts';
@@ -41,6 +42,34 @@ export async function writeAndHash(
   }
 }
 
+/**
+ * Puts a file of another copy in its place, and answers whether it holds what it should. Copies must not share a fate, so
+ * it is a clone of the disk's or a copy, and never a link.
+ */
+export async function copyFormerFile(
+  root: string,
+  entry: CopyEntry,
+  place: string,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const target = join(root, entry.path);
+  const { COPYFILE_EXCL, COPYFILE_FICLONE } = constants;
+  try {
+    await copyFile(place, target, COPYFILE_EXCL | COPYFILE_FICLONE);
+  } catch {
+    return false;
+  }
+  try {
+    await chmod(target, 0o600);
+    await verifyContent(root, entry, signal);
+    return true;
+  } catch {
+    signal?.throwIfAborted();
+    await rm(target, { force: true });
+    return false;
+  }
+}
+
 /** Fails unless the file below `root` is still exactly the one that was copied. */
 export async function verifyFile(root: string, entry: CopyEntry, signal?: AbortSignal) {
   const folders = prefixes(safePath(entry.path)).slice(0, -1);
@@ -50,30 +79,35 @@ export async function verifyFile(root: string, entry: CopyEntry, signal?: AbortS
   await verifyContent(root, entry, signal);
 }
 
+// A copy has thousands of small files, each of which is read several times. Only what may wait for the disk is worth the
+// way to another thread, and a handle of `fs/promises` costs more than the reading.
+const openToRead = promisify(openWithCallback);
+const readOn = promisify(read);
+
 async function verifyContent(root: string, entry: CopyEntry, signal?: AbortSignal) {
   if (isFinderFile(entry.path)) return;
   const changed = () => new Error(`Copied file changed: ${entry.path}`);
   signal?.throwIfAborted();
   // Without waiting: a pipe in the file's place would never open.
   const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
-  const file = await open(join(root, entry.path), O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch(
+  const file = await openToRead(join(root, entry.path), O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch(
     (error) => {
       throw hasCode(error, 'ELOOP', 'ENXIO') ? changed() : error;
     },
   );
   try {
-    const found = await file.stat();
+    const found = fstatSync(file);
     if (!found.isFile() || found.nlink !== 1 || found.size !== entry.bytes) throw changed();
     const hash = createHash('sha256');
     const buffer = Buffer.allocUnsafe(Math.min(entry.bytes + 1, CHUNK));
     for (let bytesRead = buffer.length; bytesRead === buffer.length; ) {
       signal?.throwIfAborted();
-      ({ bytesRead } = await file.read(buffer));
+      ({ bytesRead } = await readOn(file, buffer, 0, buffer.length, null));
       hash.update(buffer.subarray(0, bytesRead));
     }
     if (hash.digest('hex') !== entry.sha256) throw changed();
   } finally {
-    await file.close();
+    closeSync(file);
   }
 }
 
@@ -83,6 +117,7 @@ export async function verifyTree(
   entries: readonly CopyEntry[],
   directories: readonly string[] = [],
   signal?: AbortSignal,
+  onFile?: () => void,
 ) {
   await plainDirectory(root);
   const files = new Set(entries.map(({ path }) => safePath(path)));
@@ -113,11 +148,19 @@ export async function verifyTree(
     }
   }
   if (directories.some((path) => !found.has(path))) throw new Error(LINKED_FOLDER);
-  await forAll(entries, (entry) => verifyContent(root, entry, signal));
+  await forAll(entries, async (entry) => {
+    await verifyContent(root, entry, signal);
+    onFile?.();
+  });
 }
 
 /** Copies a folder that holds only files and folders to a place where nothing stands yet. */
-export async function copyTree(from: string, to: string, signal?: AbortSignal) {
+export async function copyTree(
+  from: string,
+  to: string,
+  signal?: AbortSignal,
+  onFile?: () => void,
+) {
   await mkdir(to, { mode: 0o700 });
   const entries = await readdir(from, { withFileTypes: true });
   const isFolder = entries.map((entry) => entry.isDirectory());
@@ -126,10 +169,11 @@ export async function copyTree(from: string, to: string, signal?: AbortSignal) {
     async ({ name }) => {
       signal?.throwIfAborted();
       await copyFile(join(from, name), join(to, name), constants.COPYFILE_EXCL);
+      onFile?.();
     },
   );
   for (const { name } of entries.filter((_, index) => isFolder[index]))
-    await copyTree(join(from, name), join(to, name), signal);
+    await copyTree(join(from, name), join(to, name), signal, onFile);
 }
 
 /** Works on a few at a time. Answers in their order, and fails with the first failure in that order. */

@@ -136,6 +136,32 @@ test.each([
   await expect(verifySiteCopyReceipt(receipt)).rejects.toThrow(sentence);
 });
 
+test('a copy takes what a former one holds, unless that has changed, and shares no file with it', async () => {
+  const files = { 'a.jpg': 'bread', 'b.jpg': 'cakes' };
+  const former = await copy(websiteOf({ files }).order);
+  const inFormer = (path: string) => join(former.backupDirectory, 'website', path);
+  rmSync(inFormer('b.jpg'));
+  writeFileSync(inFormer('b.jpg'), 'other');
+
+  const { order, read, source } = websiteOf({ files });
+  const known = former.files.map(({ path, ...content }) => [path, content] as const);
+  const knowing = async function* () {
+    for await (const file of source().files) {
+      const [, content] = known.find(([path]) => path === `website/${file.path}`) ?? [];
+      yield { ...file, ...(content && { former: { ...content, place: inFormer(file.path) } }) };
+    }
+  };
+  const next = await copySiteSnapshot({
+    ...order,
+    openSnapshot: async () => ({ ...source(), files: knowing() }),
+    root: join(root, 'next'),
+  });
+  expect(read).toEqual(['b.jpg', 'database.sql']);
+  expect(next.files).toEqual(former.files);
+  writeFileSync(join(next.workingDirectory, 'website/a.jpg'), 'BREAD');
+  expect(readFileSync(inFormer('a.jpg'), 'utf8')).toBe('bread');
+});
+
 test('whoever looks at a copy in the Finder leaves it as good as it was', async () => {
   const files = { 'index.php': '<?php', 'wp-content/.DS_Store': 'of the maker' };
   const { order } = websiteOf({ files });

@@ -139,6 +139,7 @@ export function cloneOperations({ store, proof, native, forChat }: Options) {
     delete record.checkpoints['local-ready'];
     await store.save(record);
     delete live.receipt;
+    delete live.checked;
     live.verifying = proof.verify(structuredClone(record), source).finally(() => {
       delete live.verifying;
     });

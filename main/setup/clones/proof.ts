@@ -7,6 +7,7 @@ import { localRoute } from '../../../shared/cloud/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import type { SiteCopyNative } from '../../copies/jobs/index.ts';
 import {
+  type CopyJobStatus,
   type CopySnapshotSource,
   databaseRestoreRecovery,
   type SiteCopyReceipt,
@@ -203,7 +204,9 @@ export class CloneProof {
         this.#native.verifyDatabase(path, runtime, own, undefined, wanted),
     });
     let { job, receipt } = await jobs.inspect(scope);
+    const live = this.#store.live(record.key);
     while (job?.state === 'running') {
+      live.checked = shareOf(job);
       await pause(LOOK_EVERY, undefined, { signal });
       ({ job, receipt } = await jobs.inspect(scope));
     }
@@ -279,6 +282,12 @@ export class CloneProof {
       },
     );
   }
+}
+
+/** The download was compared, is copied and then checked, which takes most of the time. */
+function shareOf({ bytesCopied, expectedBytes, checked }: CopyJobStatus): number {
+  const copied = checked === undefined ? bytesCopied / (expectedBytes || 1) : 1;
+  return 0.1 + 0.2 * copied + 0.7 * (checked ?? 0);
 }
 
 const restoreDetails = (restoreFailure: Parameters<typeof databaseRestoreRecovery>[0]) => ({

@@ -3,12 +3,13 @@ import { hashOf } from '../../../shared/hash.ts';
 import type { Session } from '../../account/session/index.ts';
 import { keyedQueue, standingAt } from '../../base/files/index.ts';
 import type { CopySpace } from '../../copies/backups/index.ts';
-import type {
-  CopyDatabaseRuntime,
-  CopyPreview,
-  CopyScope,
-  SiteCopyJobs,
-  SiteCopyReceipt,
+import {
+  type CopyDatabaseRuntime,
+  type CopyPreview,
+  type CopyScope,
+  Pace,
+  type SiteCopyJobs,
+  type SiteCopyReceipt,
 } from '../../copies/jobs/index.ts';
 import { demandDownloadFolder, demandPrivateFolder, stagedTree } from './folders.ts';
 import type { CloneProblem } from './problems.ts';
@@ -27,8 +28,9 @@ export interface CloneStoreOptions {
 
 /** What is known of a clone only while the app runs. */
 export interface LiveClone {
-  /** How much was there at which moments, for the time that is left. */
-  samples: { at: number; files: number; database: number }[];
+  paces: Record<'files' | 'database' | 'check', Pace>;
+  /** How much of the running check is done, from 0 to 1. */
+  checked?: number;
   walk?: { at: number; website: Promise<WebsiteSize> };
   verifying?: Promise<void>;
   /** The saved copy as it was found the last time; proving it reads every byte. */
@@ -113,7 +115,9 @@ export class CloneStore {
   live(key: string): LiveClone {
     const known = this.#live.get(key);
     if (known) return known;
-    const live: LiveClone = { samples: [] };
+    const live: LiveClone = {
+      paces: { files: new Pace(), database: new Pace(), check: new Pace() },
+    };
     this.#live.set(key, live);
     return live;
   }

@@ -29,11 +29,6 @@ interface CloneFacts {
   now: number;
 }
 
-const SAMPLES_KEPT = 45_000;
-const MOST_SAMPLES = 60;
-/** Seconds after which a speed means something. */
-const FIRST_ESTIMATE = 4;
-
 const websiteOf = ({ website, environment, workflow }: CloneSource) => ({
   url: website.url,
   environment,
@@ -141,7 +136,7 @@ function stateOf(
 function tracksOf(
   { record, live, measured, isAnswering, now }: CloneFacts,
   hasPassed: boolean,
-): Pick<SiteCloneView, 'files' | 'database'> {
+): Pick<SiteCloneView, 'files' | 'database' | 'check'> {
   const { checkpoints, expected, transfer } = record;
   const details = record.verification.details ?? {};
   const proven = (name: string) => (typeof details[name] === 'number' ? details[name] : 0);
@@ -158,10 +153,6 @@ function tracksOf(
         expected: expected.databaseBytes,
       };
 
-  live.samples.push({ at: now, files: files.received, database: database.received });
-  while (live.samples.length > MOST_SAMPLES || now - (live.samples[0]?.at ?? now) > SAMPLES_KEPT)
-    live.samples.shift();
-
   const stageOf = (track: 'files' | 'database'): CloneTrack['state'] => {
     if (hasPassed) return 'verified';
     if (checkpoints[`${track}-received`]) return 'received';
@@ -170,15 +161,17 @@ function tracksOf(
   };
   const trackOf = (name: 'files' | 'database', size: typeof files): CloneTrack => {
     const state = stageOf(name);
-    const isMoving = state === 'transferring' && isAnswering;
+    const seconds = live.paces[name].timeLeft(size.received, size.expected, now);
     return {
       state,
       receivedBytes: size.received,
       expectedBytes: size.expected ?? null,
-      secondsRemaining: isMoving ? secondsLeft(live.samples, name, size, now) : null,
+      secondsRemaining: state === 'transferring' && isAnswering ? seconds : null,
     };
   };
   return {
+    ...(live.verifying &&
+      !hasPassed && { check: checkOf(live, files.received + database.received, now) }),
     files: {
       ...trackOf('files', files),
       receivedFiles: hasPassed ? proven('files') : measured.websiteFiles,
@@ -188,15 +181,12 @@ function tracksOf(
   };
 }
 
-function secondsLeft(
-  [first]: LiveClone['samples'],
-  track: 'files' | 'database',
-  { received, expected }: { received: number; expected?: number | undefined },
-  now: number,
-): number | null {
-  if (!first || expected === undefined || received >= expected) return null;
-  const elapsed = (now - first.at) / 1000;
-  const gained = received - first[track];
-  if (elapsed < FIRST_ESTIMATE || gained <= 0) return null;
-  return Math.max(1, Math.ceil((expected - received) / (gained / elapsed)));
+/** As much as if every byte were checked once. */
+function checkOf({ paces, checked = 0 }: LiveClone, bytes: number, now: number): CloneTrack {
+  return {
+    state: 'transferring',
+    receivedBytes: Math.floor(checked * bytes),
+    expectedBytes: bytes,
+    secondsRemaining: paces.check.timeLeft(checked, 1, now),
+  };
 }
