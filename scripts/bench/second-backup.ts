@@ -26,7 +26,6 @@ export async function measure() {
         attempt,
         signal: new AbortController().signal,
         onProgress: async () => {},
-        pollInterval: 100,
       }),
     );
   const first = await backUp('first');

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { closeSync, constants, fstatSync, open as openWithCallback, read } from 'node:fs';
+import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
 import { chmod, copyFile, lstat, mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { hasCode } from '../../base/errors/index.ts';
 import { isFinderFile } from '../../base/files/index.ts';
 import type { CopyBytes, CopyEntry } from './copy.ts';
@@ -79,36 +79,50 @@ export async function verifyFile(root: string, entry: CopyEntry, signal?: AbortS
   await verifyContent(root, entry, signal);
 }
 
-// A copy has thousands of small files, each of which is read several times. Only what may wait for the disk is worth the
-// way to another thread, and a handle of `fs/promises` costs more than the reading.
-const openToRead = promisify(openWithCallback);
-const readOn = promisify(read);
-
 async function verifyContent(root: string, entry: CopyEntry, signal?: AbortSignal) {
   if (isFinderFile(entry.path)) return;
   const changed = () => new Error(`Copied file changed: ${entry.path}`);
   signal?.throwIfAborted();
-  // Without waiting: a pipe in the file's place would never open.
-  const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
-  const file = await openToRead(join(root, entry.path), O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch(
-    (error) => {
-      throw hasCode(error, 'ELOOP', 'ENXIO') ? changed() : error;
-    },
-  );
+  const hash = createHash('sha256');
+  const file = openPlain(join(root, entry.path), changed);
   try {
     const found = fstatSync(file);
     if (!found.isFile() || found.nlink !== 1 || found.size !== entry.bytes) throw changed();
-    const hash = createHash('sha256');
     const buffer = Buffer.allocUnsafe(Math.min(entry.bytes + 1, CHUNK));
     for (let bytesRead = buffer.length; bytesRead === buffer.length; ) {
       signal?.throwIfAborted();
-      ({ bytesRead } = await readOn(file, buffer, 0, buffer.length, null));
+      bytesRead = readSync(file, buffer);
       hash.update(buffer.subarray(0, bytesRead));
+      await otherWork();
     }
-    if (hash.digest('hex') !== entry.sha256) throw changed();
   } finally {
     closeSync(file);
   }
+  if (hash.digest('hex') !== entry.sha256) throw changed();
+}
+
+function openPlain(path: string, changed: () => Error): number {
+  // Without waiting: a pipe in the file's place would never open.
+  const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
+  try {
+    return openSync(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  } catch (error) {
+    throw hasCode(error, 'ELOOP', 'ENXIO') ? changed() : error;
+  }
+}
+
+/** In milliseconds; nobody notices a wait of this length. */
+const AT_A_STRETCH = 5;
+let resumedAt = 0;
+
+/**
+ * A copy has thousands of small files, each of which is read several times. Handing every step of it to another thread
+ * takes this one longer than reading the file, so it reads here, and lets everything else have its turn in between.
+ */
+async function otherWork() {
+  if (performance.now() - resumedAt < AT_A_STRETCH) return;
+  await nextTurn();
+  resumedAt = performance.now();
 }
 
 /** Fails unless a folder holds these files and folders, each unchanged, and nothing else. */
