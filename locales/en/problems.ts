@@ -315,6 +315,7 @@ export default {
   cloneLaunch: 'The clone conversation could not start. Check your connection, then try again.',
   cloneVerification:
     'The downloaded copy did not pass verification. Your AI can repair it: open the conversation or try again.',
+  cloneDiffers: 'Files of the copy are missing or differ: {names}.',
   cloneInterrupted:
     'The copy was interrupted. Everything downloaded so far is kept, and it goes on from there.',
   cloneLocalRuntime:

@@ -6,7 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { hasCode } from '../../base/errors/index.ts';
 import { isFinderFile } from '../../base/files/index.ts';
 import type { CopyBytes, CopyEntry } from './copy.ts';
-import { LINKED_FOLDER, plainDirectory, prefixes, safePath } from './paths.ts';
+import { plainDirectory, prefixes, safePath } from './paths.ts';
 
 export const JOURNAL = '.job.json';
 export const RECEIPT = '.trellane-copy-receipt.json';
@@ -161,7 +161,8 @@ export async function verifyTree(
       }
     }
   }
-  if (directories.some((path) => !found.has(path))) throw new Error(LINKED_FOLDER);
+  const missing = directories.find((path) => !found.has(path));
+  if (missing) throw new Error(`Copied directory changed: ${missing}`);
   await forAll(entries, async (entry) => {
     await verifyContent(root, entry, signal);
     onFile?.();

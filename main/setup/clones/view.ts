@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import type { CloneTrack, SiteCloneView } from '../../../shared/bridge/index.ts';
 import { localRoute } from '../../../shared/cloud/index.ts';
 import {
@@ -28,6 +29,11 @@ interface CloneFacts {
   refusal?: CloneProblem | undefined;
   now: number;
 }
+
+const paths = z.array(z.string());
+const differing = z
+  .object({ missing: paths, different: paths, extra: paths })
+  .transform(({ missing, different, extra }) => [...missing, ...different, ...extra]);
 
 const websiteOf = ({ website, environment, workflow }: CloneSource) => ({
   url: website.url,
@@ -108,8 +114,15 @@ function problemIn(
     return problemOf('interrupted');
   if (!isFailed) return;
   const failure = databaseRestoreFailure(record.verification.details?.restoreFailure);
-  const message = failure && databaseRestoreRecovery(failure);
-  return { ...problemOf('verification'), ...(message && { message }) };
+  if (failure) return { ...problemOf('verification'), message: databaseRestoreRecovery(failure) };
+  const { category, message } = problemOf('verification');
+  const { data: names } = differing.safeParse(record.verification.details?.examples);
+  return {
+    category,
+    message: names?.length
+      ? `Files of the copy are missing or differ: ${names.join(', ')}. ${message}`
+      : message,
+  };
 }
 
 function stateOf(
