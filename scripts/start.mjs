@@ -27,7 +27,10 @@ const runningFile = join(workFolder, 'running');
 const appSwitches = process.argv.slice(2);
 
 installPackages();
-const electron = electronProgram();
+const hasDisplay =
+  process.platform !== 'linux' || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+// Electron itself needs a display on Linux.
+const electron = hasDisplay ? electronProgram() : undefined;
 const browser = electron ? undefined : chromium();
 if (!electron && !browser) {
   console.error(
@@ -83,9 +86,7 @@ if (process.platform !== 'win32' && !environment.TRELLANE_BROWSER_FOLDER) {
   environment.TRELLANE_BROWSER_FOLDER = browserFolder;
   environment.TRELLANE_OPENER = join(root, 'stand-ins/browser/open.mjs');
 }
-const headless =
-  appSwitches.includes('--headless') ||
-  (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY);
+const headless = appSwitches.includes('--headless') || !hasDisplay;
 if (headless && !appSwitches.includes('--headless')) appSwitches.push('--headless');
 if (headless && !appSwitches.some((value) => value.startsWith('--remote-debugging-port=')))
   appSwitches.push(`--remote-debugging-port=${DEBUGGING_PORT}`);
