@@ -1,4 +1,4 @@
-// `npm run package`: builds the program and packs it for this system. Everything after `--` is handed to the packer.
+// Gets everything ready that `npm run package` packs for this system.
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -14,4 +14,3 @@ if (process.platform === 'darwin') {
   run('npm', 'install', '--no-save', '--force', ...wanted);
 }
 run(process.execPath, 'scripts/build.mjs');
-run(process.execPath, 'node_modules/electron-builder/cli.js', ...process.argv.slice(2));
