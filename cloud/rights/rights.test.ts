@@ -767,6 +767,12 @@ const CASES: readonly Case[] = [
     operation: entry,
     body: { binding: '0'.repeat(64), request: { action: 'status' } },
   }),
+  refusal(copyRequests.links, ownerOnly, { org, site: otherSite }),
+  refusal(copyRequests.acceptLinks, editorsOfSite, {
+    org,
+    site,
+    body: { links: [{ path: 'media', place: '/mnt/media' }] },
+  }),
   refusal(contextTemplateRequests.status, ownerOnly, { org, site: otherSite }),
   refusal(contextTemplateRequests.plan, ownerOnly, { org, site: otherSite }),
   refusal(contextTemplateRequests.apply, ownerOnly, {
