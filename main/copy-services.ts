@@ -36,6 +36,7 @@ interface Options extends Pick<Place, 'platform' | 'profileFile'> {
   isAnswering: (orgId: string, chatId: string) => boolean;
   /** Answers a message in the window. */
   startRun: (run: RunInput) => Promise<unknown>;
+  stopReply: (orgId: string, chatId: string) => Promise<void>;
   sources: WebsiteSources;
   /** Known later: they work with the copies that are kept here. */
   setups: () => Pick<WorkflowSetups, 'folder' | 'handle'>;
@@ -107,6 +108,7 @@ export function createCopyServices(options: Options) {
           if (!state.window) throw new Error('Open the Trellane window to continue this work.');
           await options.startRun(run);
         },
+        stopReply: options.stopReply,
         chooseFolder: (action, orgId, _siteId, { website, workflow: { mode } }, selection) =>
           folders(action, orgId, website, mode, selection),
       }),

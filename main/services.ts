@@ -154,6 +154,10 @@ export function createServices(place: Place) {
     processes: aiProcesses,
     isAnswering,
     startRun: (run) => chatRuns.run(run, tellWindow),
+    async stopReply(orgId, chatId) {
+      const reply = state.activeChatRuns.get(`${orgId}:${chatId}`);
+      if (reply) await stopReply(reply.runId);
+    },
     sources: websiteSources,
     setups: () => workflowSetups,
   });

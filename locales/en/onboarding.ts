@@ -202,6 +202,7 @@ export default {
   changeFolder: 'Change folder',
   folderDefault: 'Selected automatically for this workflow. You can choose another folder.',
   copyNotStarted: 'Choose where to work, then prepare this computer.',
+  copyStop: 'Stop',
   copyCheck: 'Check of the copy and its backup',
   checkingCopy: 'Checking this computer…',
   pagesStatus: 'Pages and navigation',

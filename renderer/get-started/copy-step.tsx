@@ -34,7 +34,7 @@ const HEADLINES: Readonly<Record<SiteCloneView['state'], LabelKey>> = {
 export function CopyStep({ siteId, showConversation = true, ...report }: CopyStepProps) {
   const t = useT();
   const shows = useStepChats() !== undefined || showConversation;
-  const { view, isBusy, failure, goOn, changeFolder } = useClone(siteId, report);
+  const { view, isBusy, failure, goOn, stop, changeFolder } = useClone(siteId, report);
   if (!view)
     return failure ? (
       <Failure text={errorText(failure)} />
@@ -68,9 +68,16 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
           <p className="text-muted text-small">{t('onboarding.folderDefault')}</p>
         </div>
       )}
-      <div role="status">
-        <p className="text-strong">{headline(view)}</p>
-        <p className="text-muted">{timeLeft(view)}</p>
+      <div className="flex items-start justify-between gap-4">
+        <div role="status">
+          <p className="text-strong">{headline(view)}</p>
+          <p className="text-muted">{timeLeft(view)}</p>
+        </div>
+        {(view.running || view.check) && (
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={stop}>
+            {t('onboarding.copyStop')}
+          </Button>
+        )}
       </div>
       <Track label={filesLabel(view)} track={files} detail={fileCount(view)} />
       <Track label={t('onboarding.OnboardingCopyDatabaseBackup')} track={database} />

@@ -82,6 +82,8 @@ export function useClone(siteId: string, callbacks: Callbacks) {
         setView(await ask(view?.operationId ? 'resume' : 'start'));
         setRound(round + 1);
       }, unreadable),
+    /** Everything that has arrived stays. */
+    stop: () => operate(async () => setView(await ask('stop')), unreadable),
     changeFolder: () => operate(async () => setView(await ask('choose-folder')), unreadable),
   };
 }

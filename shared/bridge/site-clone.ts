@@ -5,7 +5,7 @@ import { providerId } from '../runs/index.ts';
 export const siteCloneRequest = z.strictObject({
   orgId: z.uuid(),
   siteId: z.uuid(),
-  action: z.enum(['status', 'start', 'resume', 'choose-folder']),
+  action: z.enum(['status', 'start', 'resume', 'stop', 'choose-folder']),
   /** Reads the website’s source and the saved copy anew. */
   fresh: z.boolean().optional(),
   selection: z

@@ -216,6 +216,7 @@ export class CloneProof {
         examples: { missing: [], different: examplesOf([changed]), extra: [] },
         changedDuringVerification: true,
       });
+    if (job?.state === 'cancelled') throw new Unproven('interrupted');
     if (!receipt)
       throw new Unproven('recovery-failed', job?.failure && restoreDetails(job.failure));
     const details = {

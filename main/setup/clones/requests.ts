@@ -37,6 +37,8 @@ export interface CloneRequestOptions {
   isAnswering: (orgId: string, chatId: string) => boolean;
   /** Answers a message in the window. Completes when the AI tool has started. */
   startRun: (run: RunInput) => Promise<unknown>;
+  /** Ends a reply as the person's own Stop does. */
+  stopReply: (orgId: string, chatId: string) => Promise<void>;
   chooseFolder?: FolderChooser | undefined;
 }
 
@@ -190,14 +192,29 @@ export function cloneRequests(options: CloneRequestOptions) {
     return viewOf(work, process);
   }
 
+  /** Ends the AI's work and the app's check. Neither could end in the clone's turn, which they wait for themselves. */
+  async function stop(key: string) {
+    const record = await store.load(key);
+    if (!record) return;
+    const process = await processOf(record);
+    if (process?.chatId) await options.stopReply(process.orgId, process.chatId);
+    if (store.live(key).verifying) await store.options.jobs.stopOperation(store.scope(record));
+    await store.live(key).verifying;
+  }
+
   return async function handle(raw: unknown): Promise<SiteCloneView> {
-    const request = siteCloneRequest.parse(raw);
+    const asked = siteCloneRequest.parse(raw);
+    const request = {
+      ...asked,
+      action: asked.action === 'stop' ? 'status' : asked.action,
+    } as const;
     const { orgId, siteId, action, selection } = request;
     const isCurrent = store.watch();
     const check = () => {
       if (!isCurrent()) throw new Error(CONTEXT_CHANGED);
     };
     const key = store.keyOf(store.person().userId, orgId, siteId);
+    if (asked.action === 'stop') await stop(key);
     const view = await store.inTurn(key, () => carryOut(request, key, check));
     check();
     if (!chooseFolder || action === 'choose-folder') return view;

@@ -110,6 +110,7 @@ function problemIn(
   const outcome = process?.turns.at(-1)?.outcome;
   if (outcome === 'failed') return problemOf('ai-provider');
   const isFailed = verification === 'failed';
+  if (outcome === 'canceled') return;
   if (outcome === 'interrupted' || (isFailed && record.verification.reason === 'interrupted'))
     return problemOf('interrupted');
   if (!isFailed) return;

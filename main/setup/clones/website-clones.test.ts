@@ -40,7 +40,7 @@ async function clone() {
   };
   const app = {
     isAnswering: false,
-    restores: async () => 'restored',
+    restores: async (_signal?: AbortSignal): Promise<string> => 'restored',
     room: 2 ** 40,
     hasPhp: false,
     /** The websites that show copies here, by whether they still run. */
@@ -77,11 +77,16 @@ async function clone() {
       processes,
       isAnswering: () => app.isAnswering,
       startRun: unavailable,
+      async stopReply() {
+        app.isAnswering = false;
+        for (const turn of process?.turns ?? [])
+          Object.assign(turn, { state: 'settled', outcome: 'canceled' });
+      },
       closePreview() {},
       native: {
         assertAvailable() {},
         runtime: async () => ({ server: 'server', client: 'client' }),
-        verifyDatabase: () => app.restores(),
+        verifyDatabase: (_path, _runtime, signal) => app.restores(signal),
         prepareRuntime: unavailable,
         php: async () => (app.hasPhp ? 'php' : null),
         async startPreview() {
@@ -273,6 +278,24 @@ test('a check that ends with the app was interrupted, and is no fault of the cop
   // Its AI had just said its last word.
   endReply();
   expect(await ask('status')).toMatchObject(interrupted);
+});
+
+test('whoever stops a copy ends its AI and its check, and keeps what has arrived', async () => {
+  const { ask, tool, download, destination, app } = await clone();
+  download();
+  let isChecking = false;
+  app.restores = (signal) =>
+    new Promise((_, reject) => {
+      isChecking = true;
+      signal?.addEventListener('abort', () => reject(signal.reason));
+    });
+  tool({ operation: 'verify' }).catch(() => {});
+  await expect.poll(() => isChecking).toBe(true);
+  expect(await ask('status')).toMatchObject({ state: 'verifying', check: { expectedBytes: 31 } });
+  const stopped = await ask('stop');
+  expect(stopped).toMatchObject({ state: 'stopped', running: false });
+  expect(stopped.problem).toBeUndefined();
+  expect(existsSync(destination.database)).toBe(true);
 });
 
 test('a website that finds no room here is not downloaded', async () => {
