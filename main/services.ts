@@ -193,6 +193,11 @@ export function createServices(place: Place) {
     if (reply) aiProcesses.stopRequested(reply.orgId, reply.chatId, runId).catch(() => {});
     await run?.settled;
   }
+  async function stopTask(taskId: string): Promise<boolean> {
+    const [runId] = [...state.runs].find(([, run]) => run.taskId === taskId) ?? [];
+    if (runId) await stopReply(runId);
+    return runId !== undefined;
+  }
   const hostingBrowser = createHostingBrowser(platform.browserBridge);
   const chatRuns = createChatRuns({
     state,
@@ -425,6 +430,7 @@ export function createServices(place: Place) {
     actionNotices,
     setAside,
     stopReply,
+    stopTask,
     workflowSetups,
     websiteStudies,
     copies,

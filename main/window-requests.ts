@@ -125,6 +125,7 @@ export function serveWindow({ platform, developmentPage }: Place, services: Serv
         if (action === 'tick') return services.taskTick(scope);
         return { deviceId: await studyDevice(services.workingRoot()) };
       },
+      stopTask: services.stopTask,
       run: (input) => chatRuns.run(input, services.tellWindow),
       async cancel(runId) {
         await services.stopReply(runId);

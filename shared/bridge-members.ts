@@ -16,6 +16,7 @@ export const TRELLANE_MEMBERS = {
   runAttach: { kind: 'request', channel: 'trellane:run-attach' },
   serviceConnector: { kind: 'request', channel: 'trellane:service-connector' },
   workflow: { kind: 'request', channel: 'trellane:workflow' },
+  stopTask: { kind: 'request', channel: 'trellane:stop-task' },
   supportDiagnostics: { kind: 'request', channel: 'trellane:support-diagnostics' },
   repository: { kind: 'request', channel: 'trellane:repository' },
   websiteSource: { kind: 'request', channel: 'trellane:website-source' },

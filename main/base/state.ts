@@ -6,6 +6,8 @@ import type { LiveRun } from '../../shared/runs/index.ts';
 export interface RegisteredRun {
   cancel(): void;
   settled: Promise<void>;
+  /** The Action that it carries out. */
+  taskId?: string;
 }
 
 /** What the main process knows right now. One instance; the composition root hands out what others need. */

@@ -2,7 +2,7 @@ import { ArrowUp } from 'lucide-react';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Alert, AlertDescription, IconButton } from '../kit/index.ts';
+import { Alert, AlertDescription, Button, IconButton } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
@@ -201,6 +201,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   const { goToEnd } = useStayAtEnd(viewport, content);
   useComposerSlot();
   const [isSending, setSending] = useState(false);
+  const [isStopping, setStopping] = useState(false);
   const [error, setError] = useState('');
   const pending = useRef<{ id: string; text: string; attempt: string; revision: number }>(
     undefined,
@@ -231,6 +232,18 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     goToEnd();
   }
 
+  async function stop() {
+    setStopping(true);
+    setError('');
+    try {
+      if (!(await window.trellane?.stopTask(feed.taskId))) setError(t('chat.taskElsewhere'));
+      await reload();
+    } catch (failure) {
+      setError((failure as Error).message);
+    }
+    setStopping(false);
+  }
+
   const actions = { canSend: accepts, isRunning: feed.running, send };
   const note = !feed.canSend
     ? 'chat.ChatPanelReadOnlyConversation'
@@ -241,10 +254,17 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
         : 'chat.ChatPanelWaitingForTheAssignedWorker2';
   return (
     <div className="conversation">
-      <p role="status" className="border-line border-b px-4 py-2 text-muted text-small">
-        {t(stage(feed))}
-        {feed.working && t('common.liveConversation')}
-      </p>
+      <div className="flex items-center justify-between gap-2 border-line border-b px-4 py-2 text-muted text-small">
+        <p role="status">
+          {t(stage(feed))}
+          {feed.working && t('common.liveConversation')}
+        </p>
+        {feed.running && window.trellane && (
+          <Button variant="outline" size="sm" disabled={isStopping} onClick={stop}>
+            {t('chat.taskStop')}
+          </Button>
+        )}
+      </div>
       <div className="conversation-body">
         <div ref={viewport} className="conversation-messages">
           <div ref={content} className="conversation-column">

@@ -106,6 +106,8 @@ export const REQUESTS = {
   workflow: row<{ deviceId: string } | { busy: true } | unknown>().takes(
     z.strictObject({ orgId: id, siteId: id.optional(), action: z.enum(['device', 'tick']) }),
   ),
+  /** Answers whether this computer has carried out the Action, which it does no longer. */
+  stopTask: row<boolean>().takes(id),
   supportDiagnostics: row<unknown>().takes(none),
   repository: row<unknown>().takesRaw(),
   websiteSource: row<unknown>().takes(websiteSourceRequest),

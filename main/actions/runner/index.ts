@@ -42,7 +42,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
       task.source.requireApproval !== true)
   )
     throw new Error('The admitted assessment does not match this conversation.');
-  options.claimed?.();
+  options.claimed?.(task.id);
   const error = await runAttempt(options, task);
   return error === undefined ? { id: task.id, finished: true } : { id: task.id, error };
 }

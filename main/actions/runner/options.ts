@@ -44,7 +44,7 @@ export interface TaskRunnerOptions extends TaskRunnerParts {
   /** Stops the attempt. */
   signal: AbortSignal;
   /** Called once there is something to do. */
-  claimed?: () => void;
+  claimed?: (taskId: string) => void;
   /** Shows the person what the AI tool asks; null withdraws it. Without it the tool can't ask. */
   interaction?: (request: ProviderRequest | null) => void;
   /** In milliseconds. */

@@ -104,6 +104,7 @@ test('brings a question to the person, and again to a window that was loaded ane
   const work = tick({ orgId });
   await vi.waitFor(() => expect(pushed).toHaveLength(1));
   expect([state.runs.size, state.pollingRuns.size]).toEqual([1, 0]);
+  expect([...state.runs.values()].map(({ taskId }) => taskId)).toEqual([task.id]);
   expect(await tick({ orgId })).toEqual({ busy: true });
   const [runId] = state.runs.keys();
   const asker = { website: 'Shop', title: 'Menu' };

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { RunEvent } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import type { OpenQuestions } from '../../ai/open-questions/index.ts';
-import type { AppState } from '../../base/state.ts';
+import type { AppState, RegisteredRun } from '../../base/state.ts';
 import { runNextTask } from './index.ts';
 import type { TaskRunnerParts } from './options.ts';
 
@@ -63,7 +63,8 @@ export function createTaskTick(options: TaskTickOptions) {
     const settled = new Promise<void>((resolve) => {
       settle = resolve;
     });
-    runs.set(runId, { cancel: () => ending.abort(), settled });
+    const run: RegisteredRun = { cancel: () => ending.abort(), settled };
+    runs.set(runId, run);
     pollingRuns.add(runId);
     const tell = (event: RunEvent) => {
       questions.remember(event);
@@ -80,7 +81,10 @@ export function createTaskTick(options: TaskTickOptions) {
         source: (site, signal) => source(orgId, site, signal),
         local: { ...local, prepare: (...site) => local.prepare(orgId, ...site) },
         verifyCopy: (...copy) => verifyCopy(orgId, ...copy),
-        claimed: () => pollingRuns.delete(runId),
+        claimed(taskId) {
+          pollingRuns.delete(runId);
+          run.taskId = taskId;
+        },
         interaction(request) {
           tell({ runId, type: 'provider-request', request });
           if (request) showWindow();
