@@ -11,6 +11,8 @@ export class ProviderTab {
   /** What the run was announced with. */
   readonly begun: Readonly<Record<string, unknown>>;
   private id: number | undefined;
+  /** A page of the account was seen: whoever was sent to another one is signed in by now. */
+  private hasArrived = false;
 
   constructor(provider: Provider, begun: Record<string, unknown>) {
     this.provider = provider;
@@ -50,10 +52,17 @@ export class ProviderTab {
   count = <Name extends string>(marks: Record<Name, Mark>) =>
     this.act('count', marks) as Promise<Record<Name, number>>;
 
-  /** Whether the person has to sign in, which only the address of the page tells. */
+  /**
+   * Whether the person has to sign in, which only the address of the page tells. Providers lead there by addresses that
+   * nobody has listed: until a page of the account was seen, every other one is taken for a part of the sign-in.
+   */
   async asksToSignIn(): Promise<boolean> {
     const url = await this.address();
-    return this.provider.signIn?.some((page) => new URLPattern(page).test(url)) ?? false;
+    const isOneOf = (pages: readonly string[] = []) =>
+      pages.some((page) => new URLPattern(page).test(url));
+    if (isOneOf(this.provider.signIn)) return true;
+    this.hasArrived ||= isOneOf(this.provider.pages);
+    return !this.hasArrived;
   }
 
   async isAt(origin: string): Promise<boolean> {

@@ -47,7 +47,6 @@ async function pack() {
     sha256: digest(archive),
     bytes: archive.length,
     files: digests(sorted),
-    compatibleVersions: [],
   };
   return { files: sorted, archive, release };
 }

@@ -12,8 +12,6 @@ export interface ExtensionRelease {
   bytes: number;
   /** The digest of each file. */
   files: Readonly<Record<string, string>>;
-  /** Other versions with which the app works as well. */
-  compatibleVersions: readonly string[];
 }
 
 /** The id follows from the key in the extension's manifest. */

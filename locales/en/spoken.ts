@@ -199,8 +199,6 @@ export default {
     'The browser helper uses an incompatible protocol. Update Trellane and Browser Bridge together.',
   bridgeOther:
     'A different Browser Bridge tried to connect. Open the matching extension in your intended Chrome profile.',
-  bridgeVersion:
-    'Browser Bridge responded with a different version. Update it to {version}; then retry.',
   bridgeStopped:
     'The browser connection stopped or could not verify the hosting step. Return to Trellane and retry.',
   bridgeClosed: 'Browser connection closed. Start again in Trellane.',

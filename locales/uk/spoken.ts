@@ -203,7 +203,6 @@ export default {
   bridgeProtocol: 'Допоміжна програма браузера несумісна. Оновіть Trellane і Browser Bridge разом.',
   bridgeOther:
     'Спробував підключитися інший Browser Bridge. Відкрийте відповідне розширення в потрібному профілі Chrome.',
-  bridgeVersion: 'Browser Bridge має іншу версію. Оновіть його до {version} і спробуйте ще раз.',
   bridgeStopped:
     'Підключення браузера зупинилося або не змогло підтвердити крок хостингу. Поверніться до Trellane і спробуйте ще раз.',
   bridgeClosed: 'Підключення браузера закрито. Почніть ще раз у Trellane.',

@@ -124,12 +124,11 @@ test.each([
   ['0.1.11', true],
   ['0.2.0', true],
 ])('an agent leads through GoDaddy with extension %s: %s', async (extensionVersion, leads) => {
-  const release = { ...extension.release, compatibleVersions: [extensionVersion] };
   bridge = createBrowserBridge({
     packaged: false,
     executable: '',
     hostScript: '',
-    extension: { ...extension, release },
+    extension,
     home,
   });
   await bridge.start();

@@ -12,8 +12,11 @@ export type ProviderChoice =
 /** The extension in the person's own Chrome, as the rest of the app sees it. */
 export interface BrowserBridge {
   available: boolean;
-  /** Begins to listen, once; `ready` goes on telling whether an extension is connected. */
-  start(): Promise<{ readonly ready: boolean }>;
+  /**
+   * Begins to listen, once; `ready` goes on telling whether an extension is connected, and `problem` why one that has
+   * tried is not.
+   */
+  start(): Promise<{ readonly ready: boolean; readonly problem?: string | undefined }>;
   close(): void;
   /** Helps the person to add the extension, for a run that waits for it. Otherwise it does nothing. */
   showSetup(runId: string): Promise<void>;

@@ -12,8 +12,7 @@ const hello = { version: 1, type: 'hello', extensionId: STORE, extensionVersion:
 
 let broker: BrowserBroker;
 let path: string;
-const brokerAt = (place: string) =>
-  new BrowserBroker(place, STORE, '0.1.11', 300, ['0.1.10'], [STORE, PREVIEW]);
+const brokerAt = (place: string) => new BrowserBroker(place, STORE, 300, [STORE, PREVIEW]);
 beforeEach(async () => {
   path = join(mkdtempSync(join(tmpdir(), 'bridge-')), 'inner/trellane.sock');
   broker = brokerAt(path);
@@ -35,11 +34,11 @@ test.each([
   ['protocol-mismatch', { ...hello, version: 2 }],
   ['protocol-mismatch', { ...hello, type: 'reply' }],
   ['extension-mismatch', { ...hello, extensionId: 'c'.repeat(32) }],
-  ['version-mismatch', { ...hello, extensionVersion: '0.2.0' }],
 ])('%s: no proper greeting, no connection', async (code, greeting) => {
   const stranger = program(greeting, { version: 1, id: '1', scope, ok: true });
   await stranger.closed;
   expect([stranger.seen, broker.ready, broker.diagnostic]).toEqual([[], false, code]);
+  expect(broker.problem).toBeDefined();
   await admitted({ ...hello, extensionId: PREVIEW, extensionVersion: '0.1.10' });
   expect([broker.diagnostic, broker.connectedExtensionVersion]).toEqual(['ready', '0.1.10']);
 });

@@ -33,7 +33,7 @@ interface PendingRequest {
 }
 
 interface HandshakeFailure {
-  code: 'hello-timeout' | 'protocol-mismatch' | 'extension-mismatch' | 'version-mismatch';
+  code: 'hello-timeout' | 'protocol-mismatch' | 'extension-mismatch';
   message: string;
 }
 
@@ -45,9 +45,7 @@ export class BrowserBroker {
   readonly path: string;
   /** The extension of the store; it may take over from a preview between two runs. */
   readonly extensionId: string;
-  readonly extensionVersion: string;
   readonly waitMs: number;
-  readonly compatibleVersions: readonly string[];
   readonly compatibleExtensionIds: readonly string[];
   private server: Server | undefined;
   private peer: Socket | undefined;
@@ -63,18 +61,14 @@ export class BrowserBroker {
   constructor(
     path: string,
     extensionId: string,
-    extensionVersion: string,
     waitMs: number,
-    compatibleVersions: readonly string[],
     compatibleExtensionIds: readonly string[],
   ) {
     if (![extensionId, ...compatibleExtensionIds].every(isExtensionId))
       throw new Error('Invalid extension identity');
     this.path = path;
     this.extensionId = extensionId;
-    this.extensionVersion = extensionVersion;
     this.waitMs = waitMs;
-    this.compatibleVersions = compatibleVersions;
     this.compatibleExtensionIds = compatibleExtensionIds;
     // One listener for each open session.
     this.events.setMaxListeners(0);
@@ -98,6 +92,11 @@ export class BrowserBroker {
 
   get diagnostic(): 'ready' | 'awaiting-extension' | HandshakeFailure['code'] {
     return this.ready ? 'ready' : (this.failure?.code ?? 'awaiting-extension');
+  }
+
+  /** Why no extension is connected, where one has tried. */
+  get problem(): string | undefined {
+    return this.ready ? undefined : this.failure?.message;
   }
 
   get connectedExtensionVersion(): string {
@@ -205,7 +204,7 @@ export class BrowserBroker {
   }
 
   private admits(socket: Socket, hello: JsonObject): boolean {
-    const { extensionId, extensionVersion } = hello;
+    const { extensionId } = hello;
     if (this.peer && !this.mayReplacePeer(extensionId)) {
       socket.destroy();
       return false;
@@ -221,12 +220,6 @@ export class BrowserBroker {
         socket,
         'extension-mismatch',
         'A different Browser Bridge tried to connect. Open the matching extension in your intended Chrome profile.',
-      );
-    if (![this.extensionVersion, ...this.compatibleVersions].some((v) => v === extensionVersion))
-      return this.refuse(
-        socket,
-        'version-mismatch',
-        `Browser Bridge responded with a different version. Update it to ${this.extensionVersion}; then retry.`,
       );
     return true;
   }

@@ -38,9 +38,7 @@ export async function initialize(options: ListenerOptions): Promise<BrowserBroke
   const broker = new BrowserBroker(
     socketPath,
     identity.storeExtensionId,
-    release.version,
     WAIT_FOR_BROWSER,
-    release.compatibleVersions,
     extensionIds,
   );
   await broker.start();

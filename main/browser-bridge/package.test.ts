@@ -73,7 +73,6 @@ function releaseOf(version: string, files = packageOf(version), entries: Zippabl
     sha256: hashOf(served),
     bytes: served.length,
     files: digests(files),
-    compatibleVersions: [],
   };
 }
 

@@ -22,7 +22,7 @@ interface CloudCallOptions {
   /** The session cookie at this moment; empty when nobody is signed in. */
   cookie: () => string;
   /** Tells whether a browser extension is connected, without which no website can be connected. */
-  startBrowserBridge: () => Promise<{ ready: boolean }>;
+  startBrowserBridge: () => Promise<{ ready: boolean; problem?: string | undefined }>;
 }
 
 export const EXTENSION_REQUIRED =
@@ -34,8 +34,8 @@ export function createCloudCall(options: CloudCallOptions): CloudCall {
   const { apiOrigin, cookie, startBrowserBridge } = options;
   return async (path, method = 'GET', body, timeout, signal) => {
     if (method === 'POST' && connectsWebsite.test(path)) {
-      const { ready } = await startBrowserBridge();
-      if (!ready) throw new Error(EXTENSION_REQUIRED);
+      const { ready, problem = EXTENSION_REQUIRED } = await startBrowserBridge();
+      if (!ready) throw new Error(problem);
     }
     const text = body === undefined ? undefined : JSON.stringify(body);
     const limit = timeout ?? routeLimit(path, method, body) + transferTime(text?.length ?? 0);

@@ -73,8 +73,8 @@ export function createHostingConnectors(options: HostingConnectorOptions) {
   }
 
   async function start(input: ConnectorInput) {
-    const { ready } = await browserBridge.start();
-    if (!ready) throw new Error(EXTENSION_REQUIRED);
+    const { ready, problem = EXTENSION_REQUIRED } = await browserBridge.start();
+    if (!ready) throw new Error(problem);
     if (state.signingOut || state.changingProviderAccount)
       throw new Error('Wait for sign-out to finish.');
     if (state.runs.has(input.runId)) throw new Error('This task is already running.');

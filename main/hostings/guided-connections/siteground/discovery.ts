@@ -52,11 +52,17 @@ class NavigationClock {
   }
 }
 
+interface Found {
+  websites: string[];
+  /** Every list had websites. An empty one may also be a page that is built in another way by now. */
+  isWhole: boolean;
+}
+
 /**
  * Reads an account's own websites page by page, and then those that others share with it. Every step fits the page
  * that is seen, the person's AI names it, and the page must be the same when it is taken.
  */
-export async function discoverWebsites(options: Discovery): Promise<string[]> {
+export async function discoverWebsites(options: Discovery): Promise<Found> {
   const { browser, signal, tell, checkpoint, choose } = options;
   const websites = new Set<string>();
   const counted = new Set<string>();
@@ -68,6 +74,7 @@ export async function discoverWebsites(options: Discovery): Promise<string[]> {
   let isAwaited = false;
   let stable = { text: '', since: Date.now() };
   let left = '';
+  let isWhole = true;
 
   const unsettled = () => {
     stable = { text: '', since: Date.now() };
@@ -98,6 +105,7 @@ export async function discoverWebsites(options: Discovery): Promise<string[]> {
       );
     counted.add(key);
     for (const domain of domains) websites.add(domain);
+    isWhole &&= domains.length > 0;
     if (websites.size > MOST_WEBSITES)
       throw new Error('This account exceeds the current discovery limit. Nothing was saved.');
     if (actions.includes('next-page')) return 'next-page';
@@ -169,7 +177,7 @@ export async function discoverWebsites(options: Discovery): Promise<string[]> {
       continue;
     }
     await checkpoint();
-    if (isEnd) return [...websites].sort();
+    if (isEnd) return { websites: [...websites].sort(), isWhole };
     left = keyOf(page);
     if (action === 'collaborations') {
       expected = 'collaborations';

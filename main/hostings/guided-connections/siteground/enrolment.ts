@@ -19,6 +19,8 @@ import { pause } from '../limits.ts';
 const toolsPage = z.object({
   page: z.enum(['account', 'tools']),
   actions: z.array(z.string().max(40)).max(20),
+  /** By which one page of the list differs from the next. */
+  domains: z.array(z.string().max(253)).max(1000).optional(),
   view: z.enum(['owned', 'collaborations', 'unknown']).optional(),
   signedIn: z.boolean().optional(),
   exactSite: z.boolean().optional(),
@@ -149,6 +151,10 @@ class Enrolment {
       const page = await this.#observe();
       if (page === 'sign-in') {
         this.#progressAt = Date.now();
+        // It ends on the account's first page, from which the way to the tools is taken anew.
+        this.#hasOpenedOwned = false;
+        this.#hasOpenedTools = false;
+        this.#lastAction = undefined;
         update('SiteGround asked you to sign in again. Sign in in Chrome; Trellane continues.');
         await pause(1.5 * SECOND, signal);
         continue;
@@ -167,8 +173,7 @@ class Enrolment {
       const page = toolsPage.parse(
         await browser.request('inspect', { target, ...this.#keyName() }),
       );
-      const isBack = page.page === 'account' && this.#hasOpenedTools && page.signedIn === false;
-      return isBack ? 'sign-in' : page;
+      return page.signedIn === false ? 'sign-in' : page;
     } catch (error) {
       signal.throwIfAborted();
       const plain = await browser.request('inspect').catch(() => undefined);
@@ -218,6 +223,7 @@ class Enrolment {
         : browser.request('siteground-act', { target, action, ...this.#keyName() });
       // What came of a press that met a moving page is seen on the next one.
       if (!(await wasDone(press))) return false;
+      if (action === 'websites') this.#hasOpenedOwned = true;
       if (action === 'site-tools') this.#hasOpenedTools = true;
       if (isInstall) this.phase = 'read-key';
     }
@@ -232,10 +238,7 @@ class Enrolment {
     if (page === 'account') {
       const found = first(['site-tools', 'next-page']);
       if (found) return found;
-      if (!this.#hasOpenedOwned && first(['websites'])) {
-        this.#hasOpenedOwned = true;
-        return 'websites';
-      }
+      if (!this.#hasOpenedOwned && actions.includes('websites')) return 'websites';
       return this.#hasOpenedOwned && view === 'owned' ? first(['collaborations']) : undefined;
     }
     if (!exactSite) return;

@@ -191,7 +191,8 @@ async function discovered(parts: Limited, browser: BrowserBridgeSession): Promis
   const { run, ai, place, signal, tell, reach } = parts;
   const { selection } = run.input;
   if (!selection) throw new Error('Choose an AI for hosting setup.');
-  const websites = await discoverWebsites({
+  const known = await checkpoint(parts);
+  const found = await discoverWebsites({
     browser,
     signal,
     tell,
@@ -205,6 +206,9 @@ async function discovered(parts: Limited, browser: BrowserBridgeSession): Promis
         actions: [action, 'stop'],
       }),
   });
+  const websites = found.isWhole
+    ? found.websites
+    : [...new Set([...found.websites, ...known])].sort();
   reach('inventory');
   await ask(run.api, siteGroundRequests.saveInventory, { ...place, body: { websites } });
   const saved = await checkpoint(parts);
