@@ -30,7 +30,9 @@ export async function conversationFolder(
   const { root, orgId, workingFolders, waitingEdits } = options;
   const session = access.granted;
   const siteId = targetOf(task);
-  const identity = { userId: session.userId, orgId, chatId: session.chatId };
+  // Two websites in one folder would each take the other's documents for edits of its own.
+  const chatId = siteId === task.site_id ? session.chatId : `${session.chatId}:${siteId}`;
+  const identity = { userId: session.userId, orgId, chatId };
   owns(waitingEdits.leaveToAction(session.chatId));
   const connection = await access.connection();
   // What doesn't come in time the agent does without.
@@ -48,7 +50,7 @@ export async function conversationFolder(
     repositories: { siteId, api },
     signal,
   });
-  const edited = { orgId, chatId: session.chatId, siteId, savesContext: true };
+  const edited = { orgId, chatId, siteId, savesContext: true };
   const editsArrived = await waitingEdits.begin(session.userId, edited, folder);
 
   /** Only who holds the attempt may save while it runs. */
