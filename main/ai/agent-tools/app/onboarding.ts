@@ -3,6 +3,7 @@ import { delivery, studyRequests } from '../../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import { appTool } from './app-tool.ts';
+import { demandServer } from './other-servers.ts';
 
 export const onboardingTool = appTool(
   'trellane_onboarding',
@@ -24,7 +25,8 @@ export const onboardingTool = appTool(
     revision: z.int().min(0).optional(),
     target: delivery.optional(),
   }),
-  async ({ api, orgId, selection, onboarding }, asked) => {
+  async (options, asked) => {
+    const { api, orgId, selection, onboarding } = options;
     const { workspaceId, siteId, operation, operationId, revision, target } = asked;
     if (workspaceId !== orgId)
       throw new Error('Use the selected workspace for website onboarding.');
@@ -51,6 +53,7 @@ export const onboardingTool = appTool(
       return workflow({ action: 'resume', ...website, operationId, selection });
     if (revision === undefined || !target)
       throw new SafeToolError('Give the delivery’s current revision and the target.');
+    await demandServer(options, { ...website, operation, data: target });
     return workflow({ action: 'start', ...website, operationId, revision, target, selection });
   },
 );

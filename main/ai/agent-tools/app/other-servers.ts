@@ -21,28 +21,32 @@ interface Asked {
   data: JsonObject;
 }
 
-/** They have a skill work on a website, which General does for all of them. */
-const SKILLS = ['skill.run-once', 'skill.binding'];
+const COMMAND = 'hosting.server.execute';
+/** They reach a hosting's server, or say where it is. */
+const ON_HOSTING = [COMMAND, 'hosting.server.address'];
+/** They have an agent work on a website, by what is said here. */
+const ON_WEBSITE = ['skill.run-once', 'skill.binding', 'workflow-start'];
 
 /**
  * A conversation works on its own website's hosting. What it reads there, or anywhere, may tell its agent to go on to
- * every other server of the person, so they are asked before the first step on each.
+ * every other server of the person, so they are asked before the first step on each. General looks after all of them,
+ * and they are asked about its commands alone.
  */
 export async function demandServer(options: AgentToolOptions, asked: Asked) {
   const { operation, resourceId, data } = asked;
-  const runsCommand = operation === 'hosting.server.execute';
-  const runsSkill = options.siteId !== null && SKILLS.includes(operation);
-  if (!runsCommand && !runsSkill) return;
+  const onHosting = ON_HOSTING.includes(operation);
+  if (!onHosting && !ON_WEBSITE.includes(operation)) return;
+  if (options.siteId === null && operation !== COMMAND) return;
   const { sites, hosting: hostings } = await ask(options.api, serversOf, { org: asked.orgId });
   const own = sites.find(({ id }) => id === options.siteId);
   const site = sites.find(({ id }) => id === asked.siteId);
-  const hostingId = runsCommand ? resourceId : site?.hosting_id;
+  const hostingId = onHosting ? resourceId : site?.hosting_id;
   // Somebody with whom a website alone is shared sees its hosting nowhere.
-  const place = hostings.find(({ id }) => id === hostingId) ?? (runsSkill ? site : undefined);
+  const place = hostings.find(({ id }) => id === hostingId) ?? (onHosting ? undefined : site);
   if (!hostingId || !place)
-    throw new SafeToolError(`This ${runsCommand ? 'hosting' : 'website'} is not available to you.`);
+    throw new SafeToolError(`This ${onHosting ? 'hosting' : 'website'} is not available to you.`);
   if (hostingId === own?.hosting_id) return;
-  const detail = runsCommand ? String(data.command ?? '') : operation;
+  const detail = String(data.command || data.instructions || operation);
   const wanted = { kind: 'server', hostingId, name: place.name, detail } as const;
   if (!(await options.permits(wanted)))
     throw new SafeToolError(
