@@ -116,8 +116,11 @@ test('a page that the extension does not know is neither read nor pressed', asyn
     document.addEventListener('click', () => Object(window).pressed(location.pathname));
     history.pushState(null, '', '/account');
   });
-  for (const request of [observe(), check()])
-    await expect(request).rejects.toMatchObject({ failure: 'refused', retryable: true });
+  await Promise.all(
+    [observe(), check()].map((request) =>
+      expect(request).rejects.toMatchObject({ failure: 'refused', retryable: true }),
+    ),
+  );
 
   await tab().evaluate(() => history.pushState(null, '', '/browser-extension'));
   await check();

@@ -199,6 +199,8 @@ export default {
     'The browser helper uses an incompatible protocol. Update Trellane and Browser Bridge together.',
   bridgeOther:
     'A different Browser Bridge tried to connect. Open the matching extension in your intended Chrome profile.',
+  admToolsNobody:
+    'Nobody has signed in to ADM Tools. Start the connection again, and sign in in Chrome.',
   bridgeStopped:
     'The browser connection stopped or could not verify the hosting step. Return to Trellane and retry.',
   bridgeClosed: 'Browser connection closed. Start again in Trellane.',

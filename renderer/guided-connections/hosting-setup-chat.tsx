@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { cloudwaysRequests, type Hosting } from '../../shared/cloud/index.ts';
 import { providerOf, startsInConversation } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, classes, Failure } from '../kit/index.ts';
 import { ownedCopy, useLocale } from '../language/index.ts';
 import { consumeHostingSetupStart } from '../setup-chats/index.ts';
 import { useAi, useOperation, useWorkspace } from '../window/index.ts';
@@ -53,7 +53,11 @@ export function HostingSetupChat(props: HostingSetupChatProps) {
   return (
     <section
       aria-label={ownedCopy('Connection checkpoints')}
-      className="flex max-h-[45%] shrink-0 flex-col items-start gap-3 overflow-auto border-line border-b p-4"
+      className={classes(
+        'flex shrink-0 flex-col items-start gap-3 overflow-auto border-line border-b p-4',
+        // Whoever has to choose sees all that they can choose from.
+        state?.choices?.length ? 'max-h-[85%]' : 'max-h-[45%]',
+      )}
     >
       <h2 className="font-semibold text-strong">
         {brand} · {hosting.name}
@@ -68,10 +72,10 @@ export function HostingSetupChat(props: HostingSetupChatProps) {
       {isLedByChat && (
         <BrowserControls hostingId={hosting.id} chatId={chatId} onOpenDetails={onOpenDetails} />
       )}
-      {(!isGuided || !state || state.purpose === 'website') && steps}
-      {isGuided && (
+      {(isGuided || connectionActive(state)) && (
         <HostingConnector hostingId={hosting.id} provider={provider} busy={false} inChat />
       )}
+      {(!isGuided || !state || state.purpose === 'website') && steps}
       {!isGuided && !isLedByChat && !isCloudways && (
         <Button variant="outline" onClick={onOpenDetails}>
           {ownedCopy('Open secure connection settings')}

@@ -1,4 +1,5 @@
 import { Check } from 'lucide-react';
+import { useState } from 'react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import { type HostingProvider, providerOf } from '../../shared/hosting-providers.ts';
 import { Alert, AlertDescription, AlertTitle, Button } from '../kit/index.ts';
@@ -34,7 +35,7 @@ export function RunDetails({ state, provider, websites, onError }: RunDetailsPro
           {t('websites.HostingConnectorBrowserBridgeConnected')}
         </p>
       )}
-      {isActive && <Choices state={state} provider={provider} onError={onError} />}
+      {isActive && <Choices key={runId} state={state} provider={provider} onError={onError} />}
       {browserWaiting && <BrowserConnection state={state} onError={onError} />}
       <ConnectionStepList steps={runProgress(state, provider, websites)} />
       {/* In view also where the steps are scrolled, unless there is a choice to look through. */}
@@ -65,12 +66,16 @@ export function RunDetails({ state, provider, websites, onError }: RunDetailsPro
 function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>) {
   const t = useT();
   const { runId, choices = [], choiceLabels } = state;
+  const [hasChosen, setChosen] = useState(false);
   if (!choices.length) return null;
 
-  const choose = (domain: string) =>
-    window.trellane
-      ?.hostingConnector({ action: 'select', runId, domain })
-      .catch(() => onError(t('websites.HostingConnectorTheWebsiteCouldNotBeSelected')));
+  function choose(domain: string) {
+    setChosen(true);
+    window.trellane?.hostingConnector({ action: 'select', runId, domain }).catch(() => {
+      setChosen(false);
+      onError(t('websites.HostingConnectorTheWebsiteCouldNotBeSelected'));
+    });
+  }
 
   return (
     <Alert aria-label={t('websites.HostingConnectorConnectionWaitingForYourChoice')}>
@@ -84,7 +89,12 @@ function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>
       <AlertDescription className="flex flex-col items-start gap-2">
         {t('websites.HostingConnectorSetupIsPausedUntilYouChoose')}
         {choices.map((choice) => (
-          <Button key={choice} variant="outline" onClick={() => choose(choice)}>
+          <Button
+            key={choice}
+            variant="outline"
+            disabled={hasChosen}
+            onClick={() => choose(choice)}
+          >
             {choiceLabels?.[choice] ?? choice}
           </Button>
         ))}

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
 import type { ConnectorInput, HostingConnectorState } from '../../shared/bridge/index.ts';
-import { isLedByAi } from '../../shared/hosting-providers.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 import { useStore, useWindowStore, useWorkspace } from '../window/index.ts';
 import { FailureNotice } from './failure-notice.tsx';
 import { RunStore } from './run-store.ts';
@@ -23,9 +23,8 @@ export function HostingRunsProvider({ onOpen, otherwise, children }: HostingRuns
   const { orgId, data } = useWorkspace();
   const runs = useMemo(() => new RunStore(), []);
   const hostings = WATCHERS.includes(data.role) && !data.shared ? data.hosting : [];
-  // The others tell of their last run with its next step.
   const asked = hostings
-    .filter(({ provider }) => isLedByAi(provider))
+    .filter(({ provider }) => providerOf(provider).connects !== 'by-hand')
     .map(({ id }) => id)
     .sort()
     .join();

@@ -1,5 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
+import { startsInConversation } from '../../shared/hosting-providers.ts';
+import { connectionActive, HostingConnector, useHostingRun } from '../guided-connections/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useLocale } from '../language/index.ts';
 import {
@@ -41,6 +43,7 @@ export function ConnectionChat({ hosting, isWanted, isShown }: ConnectionChatPro
   useLocale();
   const { orgId, data } = useWorkspace();
   const { id: userId } = usePerson();
+  const { state: run } = useHostingRun(hosting.id);
   const store = useWindowStore();
   const own = useOperation();
   const person = { userId, orgId };
@@ -65,6 +68,9 @@ export function ConnectionChat({ hosting, isWanted, isShown }: ConnectionChatPro
 
   return (
     <>
+      {startsInConversation(hosting.provider) && connectionActive(run) && (
+        <HostingConnector hostingId={hosting.id} provider={hosting.provider} busy={false} inChat />
+      )}
       <Button variant="outline" className="self-start" disabled={own.isBusy} onClick={open}>
         <BusyText
           busy={own.isBusy}

@@ -71,11 +71,18 @@ export function useConnection(hostingId: string, tab: string, showExploration: (
     await store.refresh();
   }
 
-  const load = useEffectEvent(() =>
-    read()
-      .then(prepareKey)
-      .catch(() => setError(t('websites.HostingConnectionConnectionDetailsCouldNotBeLoaded'))),
-  );
+  const load = useEffectEvent(async () => {
+    const own = reading.current + 1;
+    const answer = await read().catch(() => {
+      // What was read before, or meanwhile, is still shown.
+      if (!context && reading.current === own)
+        setError(t('websites.HostingConnectionConnectionDetailsCouldNotBeLoaded'));
+    });
+    if (answer)
+      await prepareKey(answer).catch((failure) =>
+        setError(cloudErrorMessage(failure, 'The connection could not be completed.')),
+      );
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each tab shows what is so by now
   useEffect(() => {
     load();

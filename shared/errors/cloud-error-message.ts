@@ -22,6 +22,8 @@ export const runtime: readonly {
   { name: 'TypeError', matches: (text) => noAnswer.has(text), sentence: notReached },
   // An answer that is no JSON. Each engine words that differently, so only the class counts.
   { name: 'SyntaxError', matches: () => true },
+  // What a validator says is for developers.
+  { name: 'ZodError', matches: () => true },
   { name: 'TimeoutError', matches: (text) => text !== '', sentence: didNotAnswer },
 ];
 

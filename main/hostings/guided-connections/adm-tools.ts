@@ -25,6 +25,7 @@ const STANDSTILL = 45_000;
 const FAILURES = {
   context: 'This workspace could not authorize ADM Tools.',
   browser: 'ADM Tools requires a matching Browser Bridge update. Connection is not ready yet.',
+  signIn: 'Nobody has signed in to ADM Tools. Start the connection again, and sign in in Chrome.',
   pages: 'ADM Tools could not authorize this account. Retry the connection.',
   token: 'ADM Tools did not provide a usable token. Retry authorization.',
   saving: 'Authorization could not be confirmed. Check the connection before retrying.',
@@ -86,9 +87,12 @@ export async function connectAdmTools(run: ConnectorRun): Promise<void> {
             : { status: 'running', browserWaiting: false, message: 'Opening ADM Tools…' },
         ),
       );
-      phase = 'pages';
+      const atSignIn = (isThere: boolean) => {
+        phase = isThere ? 'signIn' : 'pages';
+      };
+      atSignIn(false);
       try {
-        await reachToken({ browser, signal, tell, mayAct: () => context(signal) });
+        await reachToken({ browser, signal, tell, atSignIn, mayAct: () => context(signal) });
         await saveToken(browser, signal);
       } finally {
         await browser.close();
@@ -124,11 +128,13 @@ interface Search {
   browser: BrowserBridgeSession;
   signal: AbortSignal;
   tell: ReturnType<typeof progressOf>;
+  /** Told with every page whether it waits for the person to sign in. */
+  atSignIn: (isThere: boolean) => void;
   mayAct: () => Promise<unknown>;
 }
 
 /** Presses its way to the page on which the token is shown, and waits wherever the person has to do something. */
-async function reachToken({ browser, signal, tell, mayAct }: Search) {
+async function reachToken({ browser, signal, tell, atSignIn, mayAct }: Search) {
   let seen = '';
   let changedAt = Date.now();
   let isPressed = false;
@@ -143,6 +149,7 @@ async function reachToken({ browser, signal, tell, mayAct }: Search) {
     });
     if (answer === undefined) continue;
     const page = observation.parse(answer);
+    atSignIn(page.stage === 'sign-in');
     const text = JSON.stringify(page);
     if (text !== seen) {
       seen = text;

@@ -1,4 +1,5 @@
 import { hostingRequests, siteGroundRequests } from '../../../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../../../shared/errors/index.ts';
 import type { AiTools } from '../../../ai/providers/index.ts';
 import type { BrowserBridgeSession } from '../../../browser-bridge/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
@@ -56,12 +57,14 @@ export const siteGroundConnector =
         return connectWebsite({ ...parts, signal, lost }, targetDomain);
       });
     } catch (error) {
-      const { message } = error as Error;
       tell({
         choices: [],
         ...(isEnded
           ? { status: 'stopped', message: STOPPED[reached] }
-          : { status: 'failed', message: message || 'Account discovery could not finish.' }),
+          : {
+              status: 'failed',
+              message: cloudErrorMessage(error, 'Account discovery could not finish.'),
+            }),
       });
     }
   };
