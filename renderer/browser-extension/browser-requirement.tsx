@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Button } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { errorText, useT } from '../language/index.ts';
 import { registrationExtensionUrl } from './address.ts';
 
 const ASK_EVERY = 2000;
@@ -10,7 +10,11 @@ type BrowserRequirementProps = { children: ReactNode; required?: boolean };
 /** Holds its content back for as long as the browser extension is not connected to the app. */
 export function BrowserRequirement({ children, required = true }: BrowserRequirementProps) {
   const t = useT();
-  const [{ ready, failed }, setConnection] = useState({ ready: false, failed: false });
+  const [{ ready, failed, problem }, setConnection] = useState({
+    ready: false,
+    failed: false,
+    problem: '',
+  });
 
   useEffect(() => {
     if (!required || !window.trellane) return;
@@ -18,11 +22,11 @@ export function BrowserRequirement({ children, required = true }: BrowserRequire
     let shown = true;
     const ask = async () => {
       const connection = await registration('extension').then(
-        (answer) => ({
-          ready: (answer as { ready?: unknown } | null)?.ready === true,
-          failed: false,
-        }),
-        () => ({ ready: false, failed: true }),
+        (answer) => {
+          const { ready, problem } = Object(answer) as { ready?: unknown; problem?: unknown };
+          return { ready: ready === true, failed: false, problem: String(problem ?? '') };
+        },
+        () => ({ ready: false, failed: true, problem: '' }),
       );
       if (shown) setConnection(connection);
     };
@@ -47,11 +51,12 @@ export function BrowserRequirement({ children, required = true }: BrowserRequire
         </a>
       </Button>
       <p role="status" className="text-muted">
-        {t(
-          failed
-            ? 'onboarding.BrowserRequirementCouldNotCheckTheBrowserConnection'
-            : 'onboarding.BrowserRequirementAlreadyInstalledEnableTheExtensionIn',
-        )}
+        {errorText(problem) ||
+          t(
+            failed
+              ? 'onboarding.BrowserRequirementCouldNotCheckTheBrowserConnection'
+              : 'onboarding.BrowserRequirementAlreadyInstalledEnableTheExtensionIn',
+          )}
       </p>
     </section>
   );

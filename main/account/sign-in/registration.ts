@@ -18,7 +18,7 @@ export function registrationIntent(link: string): string | undefined {
 export function createRegistration(options: {
   state: Pick<IdentityState, 'registrationHandoff' | 'signingOut'>;
   api: CloudCall;
-  startBrowserBridge: () => Promise<{ ready: boolean }>;
+  startBrowserBridge: () => Promise<{ ready: boolean; problem?: string | undefined }>;
   /** Waits until the app is ready, then brings its window to the front. */
   showMainWindow: () => Promise<void>;
   beginSignIn: () => Promise<void>;
@@ -35,7 +35,10 @@ export function createRegistration(options: {
     },
 
     async registration(action: 'extension' | 'landing' | 'acknowledge'): Promise<unknown> {
-      if (action === 'extension') return { ready: (await startBrowserBridge()).ready };
+      if (action === 'extension') {
+        const { ready, problem } = await startBrowserBridge();
+        return { ready, ...(problem && { problem }) };
+      }
       const handoff = state.registrationHandoff;
       if (!handoff) return null;
       if (action === 'landing') return ask(api, asSent(registrationRequests.handoff), { handoff });

@@ -30,10 +30,11 @@ export const hostingCheckTool = appTool(
       operation === 'recheck-adm'
         ? await ask(api, admToolsRequests.recheck, place)
         : await ask(api, explorationRequests.begin, { ...place, body: {} });
+    // A token that was refused is forgotten, which the window shows, too.
+    appAction({ kind: 'refresh', orgId });
     if (begun.ok === false) return begun;
     const found = begun.runId ? await ask(api, explorationRequests.read, place) : undefined;
     const { hosting } = await workspaceOf(options, orgId);
-    appAction({ kind: 'refresh', orgId });
     const { current, lastSuccess, stale } = found ?? {};
     const status = current?.status;
     return {

@@ -115,12 +115,12 @@ export const studyStartTool = appTool(
   async (options, { workspaceId, siteId, resume }) => {
     const { api, orgId, chatId, userId, incidentId, selection, appAction } = options;
     const key = JSON.stringify([workspaceId, siteId, resume]);
+    const { sites } = await ask(api, seenWebsites, { org: workspaceId });
+    if (!sites.some(({ id }) => id === siteId)) throw new Error('Website unavailable.');
     const before = requested.get(options);
     if (before && before !== key)
       throw new Error('Only one website Study can be requested in this response.');
-    const { sites } = await ask(api, seenWebsites, { org: workspaceId });
-    if (!sites.some(({ id }) => id === siteId)) throw new Error('Website unavailable.');
-    if (!requested.has(options)) {
+    if (!before) {
       requested.set(options, key);
       appAction({
         kind: 'study-start',

@@ -1,0 +1,44 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useRepository } from './use-repository.ts';
+
+const cloud = vi.hoisted(() => ({ isSilent: false }));
+vi.mock('../cloud/index.ts', () => ({
+  ask: async ({ path }: { path: string }) => {
+    if (cloud.isSilent) throw new Error('The service does not answer.');
+    const repositories = [{ id: 1, name: 'ann/bakery' }];
+    return path.includes('/github/') ? { repositories } : { repository: 'ann/bakery' };
+  },
+}));
+vi.mock('../window/index.ts', async () => ({
+  ...(await vi.importActual('../window/use-load.ts')),
+  useWindowEvent: () => {},
+  useWorkspace: () => ({ orgId: 'o' }),
+}));
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+let latest: ReturnType<typeof useRepository> | undefined;
+function Reader() {
+  latest = useRepository('s', true);
+  return null;
+}
+
+test('a website’s repository stays known while the service is silent, and is read as soon as it is not', async () => {
+  cloud.isSilent = true;
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Reader />));
+  expect(latest).toMatchObject({ bound: undefined, failure: 'The service does not answer.' });
+
+  cloud.isSilent = false;
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(latest).toMatchObject({ bound: 'ann/bakery', failure: '' });
+
+  cloud.isSilent = true;
+  await act(async () => latest?.refresh());
+  expect(latest).toMatchObject({ bound: 'ann/bakery', failure: 'The service does not answer.' });
+  await act(() => root.unmount());
+});
