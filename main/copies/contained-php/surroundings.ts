@@ -13,6 +13,8 @@ export const phpSettings = (settings: Record<string, string | number>): string[]
 export const disabledPhpFunctions = [
   ...['exec', 'passthru', 'shell_exec', 'system', 'proc_open', 'popen', 'pcntl_exec', 'pcntl_fork'],
   ...['mail', 'fsockopen', 'pfsockopen', 'stream_socket_client', 'stream_socket_server'],
-  ...['curl_exec', 'curl_multi_exec', 'socket_create', 'socket_connect'],
+  ...['curl_exec', 'curl_multi_exec', 'ftp_connect', 'ftp_ssl_connect'],
+  ...['socket_create', 'socket_create_listen', 'socket_connect'],
+  ...['socket_addrinfo_bind', 'socket_addrinfo_connect'],
   ...['dl', 'link', 'symlink', 'posix_kill'],
 ].join(',');
