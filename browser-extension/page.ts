@@ -36,7 +36,7 @@ interface Control {
 }
 
 const LONGEST_TEXT = 20_000;
-const LONGEST_LABEL = 50;
+const LONGEST_LABEL = 200;
 const MOST_CONTROLS = 999;
 const CONTROLS =
   'a[href], button, input:not([type=hidden]), select, textarea, summary, [role=button], [role=link], [role=menuitem], [role=tab]';
@@ -192,7 +192,9 @@ function labelOf(element: HTMLElement) {
     element.querySelector('img')?.alt ||
     (element.matches('input[type=submit], input[type=button]') && element.getAttribute('value')) ||
     '';
-  return plain(named).slice(0, LONGEST_LABEL);
+  const words = plain(named);
+  // By its beginning alone nobody can tell what a control does.
+  return words.length > LONGEST_LABEL ? `${words.slice(0, LONGEST_LABEL - 1)}…` : words;
 }
 
 function textOf(root: HTMLElement) {

@@ -208,18 +208,24 @@ test.skipIf(!hasSshServer)(
       await say(message);
       return message;
     };
-    const { content } = await savedReply(await use('start'));
-    const { observation } = JSON.parse(/\{.*\}/.exec(content)?.[0] ?? '');
-    const { snapshot, controls } = observation;
-    const { reference } = controls.find(({ label }: { label: string }) => label === 'Renew all');
-    const asked = started.app.page.getByRole('dialog', { name: 'Permission requested' });
+    await savedReply(await use('start'));
     const tab = await tabAt(/account\.godaddy\.com\/products/);
-    for (const [answer, path] of [
-      ['Deny', '/products'],
-      ['Allow', '/renew'],
+    const longName = 'Manage the-bakery-at-the-old-harbor-of-lisbon.example and cancel it';
+    await tab.evaluate((name) => {
+      const link = Object.assign(document.createElement('a'), { href: '/cancel', text: name });
+      document.body.append(link);
+    }, longName);
+    const { content } = await savedReply(await use('observe'));
+    const { snapshot, controls } = JSON.parse(/\{.*\}/.exec(content)?.[0] ?? '');
+    const asked = started.app.page.getByRole('dialog', { name: 'Permission requested' });
+    for (const [name, answer, path] of [
+      [longName, 'Deny', '/products'],
+      ['Renew all', 'Deny', '/products'],
+      ['Renew all', 'Allow', '/renew'],
     ] as const) {
+      const { reference } = controls.find(({ label }: { label: string }) => label === name);
       const message = await use('click', { snapshot, reference });
-      await asked.getByText('press “Renew all” in your hosting account').waitFor();
+      await asked.getByText(`press “${name}” in your hosting account`).waitFor();
       expect(new URL(tab.url()).pathname).toBe('/products');
       await asked.getByRole('button', { name: answer, exact: true }).click();
       await savedReply(message);
