@@ -99,11 +99,13 @@ const snapshot = {
     { id: org, name: 'Harbor' },
     { id: other, name: 'Orchard' },
   ],
+  skills: [{ id: run, site_id: other }],
 };
 
 test.each([
   ['another server', { operation: 'hosting.server.execute', resourceId: other }, site, 'Orchard'],
   ['its address', { operation: 'hosting.server.address', resourceId: other }, site, 'Orchard'],
+  ['its own skill', { operation: 'skill.source.connect', resourceId: run }, site, 'Orchard'],
   ['a skill on it', { operation: 'skill.run-once', siteId: other }, site, 'Orchard'],
   ['a server in General', { operation: 'hosting.server.execute', resourceId: org }, null, 'Harbor'],
   ['the own server', { operation: 'hosting.server.execute', resourceId: org }, site, undefined],

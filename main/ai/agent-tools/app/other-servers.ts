@@ -10,6 +10,7 @@ const serversOf = reading(
   z.object({
     sites: z.array(z.object({ id: z.string(), name: z.string(), hosting_id: z.string() })),
     hosting: z.array(z.object({ id: z.string(), name: z.string() })),
+    skills: z.array(z.object({ id: z.string(), site_id: z.string().nullable() })),
   }),
 );
 
@@ -24,8 +25,8 @@ interface Asked {
 const COMMAND = 'hosting.server.execute';
 /** They reach a hosting's server, or say where it is. */
 const ON_HOSTING = [COMMAND, 'hosting.server.address'];
-/** They have an agent work on a website, by what is said here. */
-const ON_WEBSITE = ['skill.run-once', 'skill.binding', 'workflow-start'];
+/** They have an agent work on a website, by what is said here or lies in a repository. */
+const ON_WEBSITE = ['skill.run-once', 'skill.binding', 'skill.source.connect', 'workflow-start'];
 
 /**
  * A conversation works on its own website's hosting. What it reads there, or anywhere, may tell its agent to go on to
@@ -37,9 +38,16 @@ export async function demandServer(options: AgentToolOptions, asked: Asked) {
   const onHosting = ON_HOSTING.includes(operation);
   if (!onHosting && !ON_WEBSITE.includes(operation)) return;
   if (options.siteId === null && operation !== COMMAND) return;
-  const { sites, hosting: hostings } = await ask(options.api, serversOf, { org: asked.orgId });
+  const {
+    sites,
+    skills,
+    hosting: hostings,
+  } = await ask(options.api, serversOf, { org: asked.orgId });
   const own = sites.find(({ id }) => id === options.siteId);
-  const site = sites.find(({ id }) => id === asked.siteId);
+  const siteId = asked.siteId ?? skills.find(({ id }) => id === resourceId)?.site_id;
+  // The service itself refuses what names no place.
+  if (!onHosting && !siteId) return;
+  const site = sites.find(({ id }) => id === siteId);
   const hostingId = onHosting ? resourceId : site?.hosting_id;
   // Somebody with whom a website alone is shared sees its hosting nowhere.
   const place = hostings.find(({ id }) => id === hostingId) ?? (onHosting ? undefined : site);
