@@ -10,7 +10,11 @@ import type { LabelKey } from '../../shared/texts/index.ts';
 import { BrowserRequirement } from '../browser-extension/index.ts';
 import { ask } from '../cloud/index.ts';
 import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
-import { ConnectionPanel, CustomServerDiscovery } from '../hostings/index.tsx';
+import {
+  addsWebsitesByAddress,
+  ConnectionPanel,
+  CustomServerDiscovery,
+} from '../hostings/index.tsx';
 import { BusyText, Button, Failure, SelectField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
@@ -50,6 +54,12 @@ export function HostingStep(props: HostingStepProps) {
   const hostings = data.hosting.filter(({ status }) => status !== 'revoked');
   const isUnverified =
     hosting?.connection.ssh && !hosting.connection.ssh.verifiedAt && hosting.status !== 'verified';
+  /** There is still something to see to: an identity, a connection that runs, or websites that are added by hand. */
+  const isOpen =
+    isReviewing ||
+    isUnverified ||
+    connectionActive(run) ||
+    (hosting?.connection.ssh && addsWebsitesByAddress(hosting));
   return (
     <>
       {hostings.length > 0 && (
@@ -86,8 +96,7 @@ export function HostingStep(props: HostingStepProps) {
               )}
             </p>
           )}
-          {/* Its key and the server's identity are still to be seen to here. */}
-          {isReady && !isUnverified && !isReviewing && !connectionActive(run) ? (
+          {isReady && !isOpen ? (
             <CustomServerDiscovery
               hosting={hosting}
               isBusy={isDiscovering}

@@ -13,7 +13,7 @@ export { ConnectionPanel } from './connection-panel.tsx';
 export { CustomServerDiscovery } from './custom-server-discovery.tsx';
 export { HostingPage } from './hosting-page.tsx';
 export { hostingInventory } from './inventory.ts';
-export { isAdmTools, isExploring, isHostingConnected } from './kinds.ts';
+export { addsWebsitesByAddress, isAdmTools, isExploring, isHostingConnected } from './kinds.ts';
 
 /** The page "hostings": where the workspace's websites live. */
 export function Hostings() {
