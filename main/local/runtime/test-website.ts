@@ -31,8 +31,7 @@ $reached = array_filter( array(
   @file_get_contents( '${home}/diary' ),
   @file_put_contents( __DIR__ . '/new.php', '<?php' ),
   @file_put_contents( get_included_files()[0], '<?php' ),
-  @stream_socket_server( 'tcp://127.0.0.1:0' ),
-  function_exists( 'exec' ) || function_exists( 'proc_open' ) || function_exists( 'mail' ),
+  array_filter( array( 'exec', 'proc_open', 'mail', 'stream_socket_server' ), 'function_exists' ),
 ) );
 $works = file_put_contents( sys_get_temp_dir() . '/new', 'text' );
 if ( $reached || ! $works ) { http_response_code( 500 + count( $reached ) ); }
