@@ -1,4 +1,6 @@
 export default {
+  draftLeft: 'This is what you typed earlier. It is not saved yet.',
+  draftDiscard: 'Discard it',
   AppOpeningYourWorkspace: 'Opening your workspace…',
   AppSigningOut: 'Signing out…',
   AppTryAgain: 'Try again',

@@ -2,6 +2,8 @@ import type en from '../en/common.ts';
 import type { Translation } from '../messages.ts';
 
 export default {
+  draftLeft: 'Це те, що ви ввели раніше. Воно ще не збережене.',
+  draftDiscard: 'Відкинути',
   AppOpeningYourWorkspace: 'Відкриваємо ваш робочий простір…',
   AppSigningOut: 'Виходимо…',
   AppTryAgain: 'Спробувати ще раз',

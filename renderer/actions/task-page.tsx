@@ -25,7 +25,7 @@ import {
 } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
-import { useAi, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
+import { useAi, useDraft, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
 import { LiveWork } from './live-work.tsx';
 import { assigned, editableTask, fields, isHuman, nextAction } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
@@ -47,7 +47,8 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const isWindowBusy = useWindowState(({ busy }) => busy);
   const remote = useRemote(actionRequests.read, { org: orgId, task: taskId }, asActionsChange);
   const { task, events = [] } = remote.value ?? {};
-  const [draft, setDraft] = useState<Draft>();
+  const kept = useDraft<Partial<Draft>>(`action:${orgId}:${taskId}`, () => ({}));
+  const draft = kept.fields.revision === undefined ? undefined : (kept.fields as Draft);
   const [isPending, setPending] = useState(false);
   const [failure, setFailure] = useState('');
   const [notice, setNotice] = useState('');
@@ -75,7 +76,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       };
       await ask(actionRequests.decide, { org: orgId, task: taskId, body });
       const answer = await remote.reload();
-      setDraft(undefined);
+      kept.discard();
       discussion.dropProposal();
       setNotice(
         text(
@@ -107,11 +108,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   }
 
   const edit = (changes: Partial<ActionFields>) =>
-    task &&
-    setDraft((latest) => ({
-      ...(latest ?? { ...fields(task), revision: task.revision }),
-      ...changes,
-    }));
+    task && kept.edit({ ...(!draft && { ...fields(task), revision: task.revision }), ...changes });
 
   if (showsSkill && task?.source.skill)
     return (
@@ -233,7 +230,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 isLocked={isLocked}
                 onEdit={edit}
                 onSave={() => draft && act('update', draft)}
-                onDiscard={() => setDraft(undefined)}
+                onDiscard={kept.discard}
                 onApply={(proposal) => act('update', proposal, true)}
               />
             </TabsContent>

@@ -8,10 +8,9 @@ import {
   useState,
 } from 'react';
 import type { Chat } from '../../shared/cloud/index.ts';
-import { usePerson } from '../window/index.ts';
+import { forgetAllKeptWords, usePerson } from '../window/index.ts';
 import { Conversation } from './conversation.ts';
 import type { ThreadMessage } from './thread/messages.ts';
-import { forgetAllUnsentWords } from './unsent-words.ts';
 
 /** Conversations by scope, workspace and chat; a new one is found under its own name as well. */
 const kept = new Map<string, Conversation>();
@@ -83,7 +82,7 @@ export function useKeptConversation(wanted: Wanted) {
 /** The person has signed out: nothing that they wrote stays behind. */
 export function forgetConversations() {
   endConversations();
-  forgetAllUnsentWords();
+  forgetAllKeptWords();
 }
 
 function endConversations(identity?: string) {

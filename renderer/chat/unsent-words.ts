@@ -1,6 +1,6 @@
 import type { ChatImage } from '../../shared/cloud/index.ts';
+import { keepWords, keptName, keptWords } from '../window/index.ts';
 
-const PREFIX = 'trellane:unsent:';
 /** Typing must not wait for the storage. */
 const PAUSE = 300;
 
@@ -29,10 +29,10 @@ export function keepUnsentWords({ key, read, sources }: UnsentWords): () => void
     if (stored?.name === name && stored.text === text && stored.pictures === pictures) return;
     if (stored && stored.name !== name) remove(stored.name);
     // Pictures may be too large to be kept. Words come first.
-    if (stored?.pictures !== pictures) localStorage.removeItem(picturesOf(name));
-    put(name, text);
+    if (stored?.pictures !== pictures) keepWords(picturesOf(name), '');
+    keepWords(name, text);
     if (stored?.name !== name || stored.pictures !== pictures)
-      put(picturesOf(name), images.length ? JSON.stringify(images) : '');
+      keepWords(picturesOf(name), images.length ? JSON.stringify(images) : '');
     stored = { name, text, pictures };
   }
   const storeSoon = () => {
@@ -48,34 +48,17 @@ export function keepUnsentWords({ key, read, sources }: UnsentWords): () => void
 }
 
 export function unsentWords(name: string): Unsent {
-  const text = localStorage.getItem(name) ?? '';
-  const pictures = localStorage.getItem(picturesOf(name));
-  return { text, images: pictures ? JSON.parse(pictures) : [] };
+  const pictures = keptWords(picturesOf(name));
+  return { text: keptWords(name), images: pictures ? JSON.parse(pictures) : [] };
 }
 
-/** The name under which a conversation's words are kept. They are shown to their person alone. */
+/** The name under which a conversation's words are kept. */
 export const unsentKey = (personId: string, orgId: string, conversation: string) =>
-  `${PREFIX}${personId}:${orgId}:${conversation}`;
-
-/** Also those of conversations that nobody has opened since the app was started. */
-export function forgetAllUnsentWords() {
-  for (const name of Object.keys(localStorage))
-    if (name.startsWith(PREFIX)) localStorage.removeItem(name);
-}
+  keptName(personId, `${orgId}:${conversation}`);
 
 const picturesOf = (name: string) => `${name}:pictures`;
 
 function remove(name: string) {
-  localStorage.removeItem(name);
-  localStorage.removeItem(picturesOf(name));
-}
-
-function put(name: string, value: string) {
-  try {
-    if (value) localStorage.setItem(name, value);
-    else localStorage.removeItem(name);
-  } catch {
-    // Too long to be kept: it is only on the screen.
-    localStorage.removeItem(name);
-  }
+  keepWords(name, '');
+  keepWords(picturesOf(name), '');
 }

@@ -1,9 +1,14 @@
-import { useState } from 'react';
 import { scheduleRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Checkbox, FormDialog, Label, SelectField, TextField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import {
+  LeftDraft,
+  useDraft,
+  useOperation,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
 
 type Skill = ReturnType<typeof useWorkspace>['data']['skills'][number];
 const CADENCES = ['daily', 'weekly', 'monthly'] as const;
@@ -20,10 +25,13 @@ export function PlanReview({
   const { orgId, data } = useWorkspace();
   const store = useWindowStore();
   const { isBusy, failure, operate } = useOperation();
-  const [skillId, setSkill] = useState(skills[0]?.id ?? '');
-  const [chosen, setChosen] = useState<readonly string[]>([]);
-  const [cadence, setCadence] = useState<(typeof CADENCES)[number]>('daily');
-  const [timezone, setTimezone] = useState(() => Intl.DateTimeFormat().resolvedOptions().timeZone);
+  const draft = useDraft(`review:${orgId}`, () => ({
+    skillId: skills[0]?.id ?? '',
+    chosen: [] as readonly string[],
+    cadence: 'daily' as (typeof CADENCES)[number],
+    timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+  }));
+  const { skillId, chosen, cadence, timezone } = draft.fields;
 
   const save = () =>
     operate(async () => {
@@ -31,6 +39,7 @@ export function PlanReview({
       const body = { skillId, siteIds, cadence, timezone };
       const { ok, error } = await ask(scheduleRequests.plan, { org: orgId, body });
       if (!ok) throw new Error(error || t('common.WorkspacePanelsTheWebsiteCouldNotBeConnected'));
+      draft.discard();
       await store.refresh();
       onClose('');
     }, t('common.WorkspacePanelsCouldNotSaveThisRecord'));
@@ -45,9 +54,13 @@ export function PlanReview({
       isBusy={isBusy}
       failure={failure}
       onSubmit={save}
-      onCancel={() => onClose(failure)}
+      onCancel={() => {
+        draft.discard();
+        onClose(failure);
+      }}
       onClose={() => onClose('')}
     >
+      <LeftDraft draft={draft} />
       <SelectField
         label={t('common.WorkspacePanelsReviewSkill')}
         required
@@ -56,7 +69,7 @@ export function PlanReview({
           value: id,
           label: `${name} · v${version}`,
         }))}
-        onValueChange={setSkill}
+        onValueChange={(next) => draft.edit({ skillId: next })}
       />
       <fieldset className="form-field">
         <legend>{t('common.WorkspacePanelsWebsites')}</legend>
@@ -66,7 +79,9 @@ export function PlanReview({
               <Checkbox
                 checked={chosen.includes(id)}
                 onCheckedChange={(isChosen) =>
-                  setChosen(isChosen ? [...chosen, id] : chosen.filter((other) => other !== id))
+                  draft.edit({
+                    chosen: isChosen ? [...chosen, id] : chosen.filter((other) => other !== id),
+                  })
                 }
               />
               {name}
@@ -78,13 +93,13 @@ export function PlanReview({
         label={t('common.WorkspacePanelsCadence')}
         value={cadence}
         options={CADENCES.map((value) => ({ value, label: t(CADENCE_LABELS[value]) }))}
-        onValueChange={(next) => setCadence(next as typeof cadence)}
+        onValueChange={(next) => draft.edit({ cadence: next as typeof cadence })}
       />
       <TextField
         label={t('common.WorkspacePanelsTimezone')}
         required
         value={timezone}
-        onChange={({ target }) => setTimezone(target.value)}
+        onChange={({ target }) => draft.edit({ timezone: target.value })}
       />
       <p className="text-muted text-small">
         {t('common.WorkspacePanelsThisScheduleWillBeSavedPaused')}

@@ -3,11 +3,12 @@ import { preparedWorkspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure, TextField } from '../kit/index.ts';
 import { errorText } from '../language/index.ts';
+import { useDraft } from '../window/index.ts';
 
 /** Where the support account begins a workspace for a client, in the language of our support. */
 export function PrepareClientWorkspace() {
-  const [name, setName] = useState('');
-  const [ownerEmail, setOwnerEmail] = useState('');
+  const draft = useDraft('client workspace', () => ({ name: '', ownerEmail: '' }));
+  const { name, ownerEmail } = draft.fields;
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState('');
 
@@ -20,6 +21,7 @@ export function PrepareClientWorkspace() {
       const { workspaceId } = await ask(preparedWorkspaceRequests.prepare, {
         body: { operationId, name, ownerEmail },
       });
+      draft.discard();
       // The form stays busy until the page has gone.
       window.location.assign(`/account?workspace=${encodeURIComponent(workspaceId)}`);
     } catch (reason) {
@@ -36,14 +38,14 @@ export function PrepareClientWorkspace() {
         required
         maxLength={100}
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => draft.edit({ name: target.value })}
       />
       <TextField
         label="Client owner email"
         type="email"
         required
         value={ownerEmail}
-        onChange={({ target }) => setOwnerEmail(target.value)}
+        onChange={({ target }) => draft.edit({ ownerEmail: target.value })}
       />
       <Button type="submit" disabled={isBusy}>
         Create draft workspace

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import {
   type HostingProvider,
   isLedByAi,
@@ -8,6 +7,7 @@ import {
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { FormDialog, SelectField, TextField } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
+import { useDraft, useWorkspace } from '../window/index.ts';
 
 export type NewHosting = { name: string; provider: HostingProvider };
 
@@ -39,7 +39,7 @@ function helpOf(provider: HostingProvider): string {
 type AddHostingProps = {
   isBusy: boolean;
   failure: string;
-  onAdd: (hosting: NewHosting) => void;
+  onAdd: (hosting: NewHosting, onAdded: () => void) => void;
   onCancel: () => void;
   onClose: () => void;
 };
@@ -47,8 +47,12 @@ type AddHostingProps = {
 /** Names a hosting; how it is connected comes after that. */
 export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
   const t = useT();
-  const [provider, setProvider] = useState<HostingProvider>('adm-tools');
-  const [name, setName] = useState('');
+  const { orgId } = useWorkspace();
+  const draft = useDraft<NewHosting>(`hosting:${orgId}`, () => ({
+    name: '',
+    provider: 'adm-tools',
+  }));
+  const { name, provider } = draft.fields;
   return (
     <FormDialog
       {...dialog}
@@ -56,7 +60,11 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
       submit={t('common.WorkspacePanelsContinue')}
       working={t('common.WorkspacePanelsSaving')}
       cancel={t('common.WorkspacePanelsCancel')}
-      onSubmit={() => onAdd({ name, provider })}
+      onSubmit={() => onAdd({ name, provider }, draft.discard)}
+      onCancel={() => {
+        draft.discard();
+        dialog.onCancel();
+      }}
     >
       <SelectField
         label={t('common.WorkspacePanelsProvider')}
@@ -70,7 +78,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
               group: ownedCopy(group),
             })),
         )}
-        onValueChange={(next) => setProvider(next as HostingProvider)}
+        onValueChange={(next) => draft.edit({ provider: next as HostingProvider })}
       />
       <TextField
         label={t('common.WorkspacePanelsHostingName')}
@@ -78,7 +86,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
         required
         maxLength={100}
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => draft.edit({ name: target.value })}
       />
       {!window.trellane && <p className="text-muted text-small">{helpOf(provider)}</p>}
     </FormDialog>

@@ -7,7 +7,13 @@ import { ask } from '../cloud/index.ts';
 import { useHostingRun } from '../guided-connections/index.ts';
 import { Button, Failure, formatAge, IconButton, Input } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
-import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import {
+  useDraft,
+  useNavigation,
+  useOperation,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
 import { hasHostingInventory, isSiteGround, siteGroundChecks } from './kinds.ts';
 
 const DAY = 24 * 3_600_000;
@@ -79,7 +85,12 @@ function RenameForm({ hosting, onEnd }: { hosting: Hosting; onEnd: () => void })
   const { orgId } = useWorkspace();
   const store = useWindowStore();
   const { isBusy, failure, operate } = useOperation();
-  const [name, setName] = useState(hosting.name);
+  const draft = useDraft(`hosting name:${hosting.id}`, () => ({ name: hosting.name }));
+  const { name } = draft.fields;
+  const cancel = () => {
+    draft.discard();
+    onEnd();
+  };
 
   function submit(event: FormEvent) {
     event.preventDefault();
@@ -87,6 +98,7 @@ function RenameForm({ hosting, onEnd }: { hosting: Hosting; onEnd: () => void })
     operate(async () => {
       const place = { org: orgId, hosting: hosting.id };
       await ask(hostingRequests.rename, { ...place, body: { name: name.trim() } });
+      draft.saved();
       await store.refresh();
       onEnd();
     }, t('websites.HostingRowCouldNotRenameHosting'));
@@ -102,13 +114,13 @@ function RenameForm({ hosting, onEnd }: { hosting: Hosting; onEnd: () => void })
           maxLength={100}
           value={name}
           onFocus={({ target }) => target.select()}
-          onChange={({ target }) => setName(target.value)}
-          onKeyDown={({ key }) => key === 'Escape' && onEnd()}
+          onChange={({ target }) => draft.edit({ name: target.value })}
+          onKeyDown={({ key }) => key === 'Escape' && cancel()}
         />
         <IconButton type="submit" label={t('websites.HostingRowSaveName')} disabled={!name.trim()}>
           <Check />
         </IconButton>
-        <IconButton type="button" label={t('websites.HostingRowCancelRename')} onClick={onEnd}>
+        <IconButton type="button" label={t('websites.HostingRowCancelRename')} onClick={cancel}>
           <X />
         </IconButton>
       </fieldset>

@@ -30,9 +30,10 @@ function HostingList() {
   const [isAdding, setAdding] = useState(false);
   const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
 
-  const add = (hosting: NewHosting) =>
+  const add = (hosting: NewHosting, onAdded: () => void) =>
     operate(async () => {
       const { id } = await ask(hostingRequests.create, { org: orgId, body: hosting });
+      onAdded();
       setAdding(false);
       await store.refresh();
       start(id);

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useRef } from 'react';
 import { useT } from '../language/index.ts';
 import { Button } from './button.tsx';
 import { part } from './part.ts';
@@ -14,6 +14,7 @@ export function DialogOverlay({ className, ...props }: ComponentProps<typeof Pri
   return <Primitive.Overlay {...part('dialog-overlay', className)} {...props} />;
 }
 
+/** Once something was typed into it, a click beside it closes it no more. */
 export function DialogContent({
   showCloseButton = true,
   className,
@@ -24,10 +25,24 @@ export function DialogContent({
 }: ComponentProps<typeof Primitive.Content> & { showCloseButton?: boolean }) {
   const t = useT();
   const focus = useReturnFocus({ onOpenAutoFocus, onCloseAutoFocus });
+  const isChanged = useRef(false);
   return (
     <DialogPortal>
       <DialogOverlay />
-      <Primitive.Content {...part('dialog-content', className)} {...focus} {...props}>
+      <Primitive.Content
+        {...part('dialog-content', className)}
+        {...focus}
+        onOpenAutoFocus={(event) => {
+          isChanged.current = false;
+          focus.onOpenAutoFocus(event);
+        }}
+        onInput={({ target }) => {
+          // Nobody misses what they searched for.
+          isChanged.current ||= !(target as Element).matches('[type=search], [role=combobox]');
+        }}
+        onPointerDownOutside={(event) => isChanged.current && event.preventDefault()}
+        {...props}
+      >
         {children}
         {showCloseButton && <CloseButton label={t('common.dialogClose')} />}
       </Primitive.Content>

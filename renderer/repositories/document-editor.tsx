@@ -3,6 +3,7 @@ import { type CloudDocument, documentRequests } from '../../shared/cloud/index.t
 import { ask } from '../cloud/index.ts';
 import { Button, Modal, TextareaField, TextField } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
+import { LeftDraft, useDraft } from '../window/index.ts';
 import { tellDocumentsChanged } from './access.ts';
 
 type DocumentEditorProps = {
@@ -21,9 +22,13 @@ type DocumentEditorProps = {
 export function DocumentEditor(props: DocumentEditorProps) {
   const { open, orgId, siteId, document, onSaved, onReturnFocus } = props;
   const t = useT();
-  const [path, setPath] = useState(document?.path ?? 'notes/new-document.md');
-  const [title, setTitle] = useState(document?.title ?? t('common.InspectorNewDocument'));
-  const [content, setContent] = useState(document?.content ?? '');
+  const draft = useDraft(`document:${orgId}:${siteId}:${document?.id ?? 'new'}`, () => ({
+    path: document?.path ?? 'notes/new-document.md',
+    title: document?.title ?? t('common.InspectorNewDocument'),
+    content: document?.content ?? '',
+    ...(document && { id: document.id, revision: document.revision }),
+  }));
+  const { path, title, content } = draft.fields;
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
 
@@ -31,12 +36,12 @@ export function DocumentEditor(props: DocumentEditorProps) {
     setBusy(true);
     setError('');
     try {
-      const known = document && { id: document.id, revision: document.revision };
       const saved = await ask(documentRequests.save, {
         org: orgId,
         site: siteId,
-        body: { ...known, path, title, content },
+        body: draft.fields,
       });
+      draft.saved();
       await tellDocumentsChanged({ orgId, siteId });
       onSaved(saved);
     } catch (failure) {
@@ -65,23 +70,24 @@ export function DocumentEditor(props: DocumentEditorProps) {
           save();
         }}
       >
+        <LeftDraft draft={draft} />
         <TextField
           label={t('common.InspectorFolderAndFilename')}
           required
           value={path}
-          onChange={(event) => setPath(event.target.value)}
+          onChange={(event) => draft.edit({ path: event.target.value })}
         />
         <TextField
           label={t('common.InspectorTitle')}
           required
           value={title}
-          onChange={(event) => setTitle(event.target.value)}
+          onChange={(event) => draft.edit({ title: event.target.value })}
         />
         <TextareaField
           label={t('common.InspectorContent')}
           rows={12}
           value={content}
-          onChange={(event) => setContent(event.target.value)}
+          onChange={(event) => draft.edit({ content: event.target.value })}
         />
         {error && (
           <p role="alert" className="text-danger">

@@ -1,8 +1,7 @@
-import { type FormEvent, useRef, useState } from 'react';
+import { type FormEvent, useRef } from 'react';
 import {
   actionRequests,
   CADENCES,
-  type Cadence,
   scheduleRequests,
   skillRequests,
   type WorkflowSchedule,
@@ -10,7 +9,7 @@ import {
 import { asActionsChange, ask, retryRequest, thisDevice, useRemote } from '../cloud/index.ts';
 import { Button, Failure, Label, Modal, SelectField, Switch, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useAi, useOperation, useWorkspace } from '../window/index.ts';
+import { LeftDraft, useAi, useDraft, useOperation, useWorkspace } from '../window/index.ts';
 import { localClock } from './schedule-dates.ts';
 import { CADENCE_LABELS } from './schedule-row.tsx';
 
@@ -32,13 +31,21 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
   const t = useT();
   const { orgId, data } = useWorkspace();
   const ai = useAi();
-  const [site, setSite] = useState(schedule?.site_id ?? siteId ?? '');
-  const [target, setTarget] = useState(schedule?.target_id ?? '');
-  const [cadence, setCadence] = useState<Cadence>(schedule?.cadence ?? 'weekly');
-  const [hours, setHours] = useState(String(schedule?.interval_hours ?? 24));
-  const [opened] = useState(schedule?.next_due ? localClock(new Date(schedule.next_due)) : '');
-  const [start, setStart] = useState(opened);
-  const [enabled, setEnabled] = useState(schedule?.status !== 'paused');
+  const thing = schedule?.id ?? `new ${kind} ${siteId ?? ''}`;
+  const draft = useDraft(`schedule:${orgId}:${thing}`, () => {
+    const opened = schedule?.next_due ? localClock(new Date(schedule.next_due)) : '';
+    return {
+      revision: schedule?.revision ?? 0,
+      site: schedule?.site_id ?? siteId ?? '',
+      target: schedule?.target_id ?? '',
+      cadence: schedule?.cadence ?? ('weekly' as const),
+      hours: String(schedule?.interval_hours ?? 24),
+      opened,
+      start: opened,
+      enabled: schedule?.status !== 'paused',
+    };
+  });
+  const { revision, site, target, cadence, hours, opened, start, enabled } = draft.fields;
   const { isBusy, failure, operate } = useOperation();
   const sent = useRef({});
   const choices = useChoices(kind, orgId, site);
@@ -52,7 +59,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
       const startAt = start && (!schedule || start !== opened) ? readClock(start) : undefined;
       const fields = {
         ...(schedule && { id: schedule.id }),
-        revision: schedule?.revision ?? 0,
+        revision,
         siteId: site,
         target: { kind, id: target },
         cadence,
@@ -64,7 +71,9 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
         enabled,
       };
       const body = { ...fields, requestId: retryRequest(sent.current, fields) };
-      onSaved((await ask(scheduleRequests.save, { org: orgId, body })).schedule);
+      const saved = await ask(scheduleRequests.save, { org: orgId, body });
+      draft.saved();
+      onSaved(saved.schedule);
     });
   }
 
@@ -81,22 +90,20 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
   return (
     <Modal title={title} busy={isBusy} onClose={onClose}>
       <form className="flex flex-col gap-3" onSubmit={submit}>
+        <LeftDraft draft={draft} />
         <SelectField
           label={t('actions.projectSchedules22')}
           value={site}
           disabled={isBusy || !isNew || siteId !== undefined}
           options={websites.map(({ id, name }) => ({ value: id, label: name }))}
-          onValueChange={(next) => {
-            setSite(next);
-            setTarget('');
-          }}
+          onValueChange={(next) => draft.edit({ site: next, target: '' })}
         />
         <SelectField
           label={t(kind === 'skill' ? 'actions.projectSchedules6' : 'actions.projectSchedules7')}
           value={target}
           disabled={isBusy || !isNew || !site}
           options={targets}
-          onValueChange={setTarget}
+          onValueChange={(next) => draft.edit({ target: next })}
         />
         <Failure text={choices.error} />
         {isEmpty && (
@@ -111,7 +118,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           value={cadence}
           disabled={isBusy}
           options={CADENCES.map((value) => ({ value, label: t(CADENCE_LABELS[value]) }))}
-          onValueChange={(next) => setCadence(next as Cadence)}
+          onValueChange={(next) => draft.edit({ cadence: next as typeof cadence })}
         />
         {cadence === 'custom' && (
           <TextField
@@ -122,7 +129,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
             required
             disabled={isBusy}
             value={hours}
-            onChange={(event) => setHours(event.target.value)}
+            onChange={(event) => draft.edit({ hours: event.target.value })}
           />
         )}
         <TextField
@@ -131,7 +138,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           required={cadence === 'once'}
           disabled={isBusy}
           value={start}
-          onChange={(event) => setStart(event.target.value)}
+          onChange={(event) => draft.edit({ start: event.target.value })}
         />
         <p className="text-muted text-small">
           {t(cadence === 'once' ? 'actions.projectSchedules40' : 'actions.projectSchedules41')}
@@ -141,12 +148,24 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           {selection?.model ?? t('actions.projectSchedules30')}. {t('actions.projectSchedules65')}
         </p>
         <Label className="flex items-center gap-2">
-          <Switch checked={enabled} disabled={isBusy} onCheckedChange={setEnabled} />
+          <Switch
+            checked={enabled}
+            disabled={isBusy}
+            onCheckedChange={(next) => draft.edit({ enabled: next })}
+          />
           {t('actions.projectSchedules31')}
         </Label>
         <Failure text={failure} />
         <div className="flex justify-end gap-2">
-          <Button type="button" variant="outline" disabled={isBusy} onClick={onClose}>
+          <Button
+            type="button"
+            variant="outline"
+            disabled={isBusy}
+            onClick={() => {
+              draft.discard();
+              onClose();
+            }}
+          >
             {t('actions.projectSchedules34')}
           </Button>
           <Button

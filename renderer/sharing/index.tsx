@@ -3,7 +3,7 @@ import { type SharingList, teamRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { BusyText, Button, Failure, formatDate, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useLoad, useOperation, useWorkspace } from '../window/index.ts';
+import { useDraft, useLoad, useOperation, useWorkspace } from '../window/index.ts';
 
 type Resource = { kind: 'site' | 'hosting'; id: string; name: string };
 
@@ -46,11 +46,12 @@ export function ResourceSharing(props: ResourceSharingProps) {
 function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingProps) {
   const t = useT();
   const { orgId } = useWorkspace();
-  const { kind, name } = resource;
+  const { kind, id, name } = resource;
   const requests = requestsOf(orgId, resource);
   const [list, setList] = useState<SharingList>();
   const [reading, setReading] = useState(0);
-  const [email, setEmail] = useState('');
+  const draft = useDraft(`sharing:${kind}:${id}`, () => ({ email: '' }));
+  const { email } = draft.fields;
   const [notice, setNotice] = useState('');
   const { isBusy, failure, setFailure, operate } = useOperation();
 
@@ -73,7 +74,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
       if (invited.delivery !== 'sent')
         throw new Error(t('common.ResourceSharingTheInvitationWasSavedButEmail'));
       setNotice(t('common.ResourceSharingInvitationSentToTemplate20', { value1: invited.email }));
-      setEmail('');
+      draft.discard();
     }, t('common.ResourceSharingCouldNotShareAccess'));
   }
 
@@ -124,7 +125,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
               required
               maxLength={254}
               value={email}
-              onChange={({ target }) => setEmail(target.value)}
+              onChange={({ target }) => draft.edit({ email: target.value })}
             />
             <Button type="submit">
               <BusyText

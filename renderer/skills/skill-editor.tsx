@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import {
   readableText,
   SUGGESTED_CADENCES,
@@ -9,7 +8,7 @@ import { parsed } from '../../shared/parsed.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure, Modal, SelectField, TextareaField, TextField } from '../kit/index.ts';
 import { t, uiLabel, useT } from '../language/index.ts';
-import { useOperation } from '../window/index.ts';
+import { LeftDraft, useDraft, useOperation } from '../window/index.ts';
 import { type SkillPackage, skillPackage } from './skill-package.ts';
 
 type SkillEditorProps = {
@@ -35,16 +34,16 @@ const formOf = (content: Partial<SkillPackage>) => ({
 /** Writes a whole version of a skill: typed, uploaded, or as an agent has drafted it. */
 export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEditorProps) {
   const label = useT();
-  const [form, setForm] = useState(() => ({
+  const written = useDraft(`skill:${orgId}:${skill?.id ?? draft?.name ?? 'new'}`, () => ({
     ...formOf(skill ?? draft ?? {}),
     changeNote: skill ? '' : 'Initial version',
     suggestedCadence: skill?.suggested_cadence ?? ('weekly' as const),
+    // A newer one by somebody else must not be replaced unread.
+    expectedVersion: skill?.version ?? 0,
   }));
-  // A newer one by somebody else must not be replaced unread.
-  const [expectedVersion] = useState(skill?.version ?? 0);
+  const { fields: form, edit } = written;
   const { isBusy, failure, setFailure, operate: run } = useOperation();
-  const edit = (changes: Partial<typeof form>) => setForm((latest) => ({ ...latest, ...changes }));
-  const field = (name: Exclude<keyof typeof form, 'suggestedCadence'>) => ({
+  const field = (name: Exclude<keyof typeof form, 'suggestedCadence' | 'expectedVersion'>) => ({
     value: form[name],
     onChange: (event: { target: { value: string } }) => edit({ [name]: event.target.value }),
   });
@@ -61,8 +60,9 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
 
   const save = () =>
     run(async () => {
+      const { expectedVersion, ...content } = form;
       const body = {
-        ...form,
+        ...content,
         defaults: JSON.parse(form.defaults),
         files: JSON.parse(form.files),
         siteId: skill?.site_id ?? null,
@@ -74,6 +74,7 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
             body: { ...body, expectedVersion },
           })
         : await ask(skillRequests.create, { org: orgId, body });
+      written.saved();
       onSaved(id);
     });
 
@@ -92,6 +93,7 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
           save();
         }}
       >
+        <LeftDraft draft={written} />
         <TextField
           label={label('actions.SkillLibraryUploadMarkdownOrJSONPackage')}
           type="file"

@@ -8,7 +8,7 @@ import {
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, formatDateTime, Label, SelectField, Switch, TextField } from '../kit/index.ts';
 import { ownedCopy, useLocale } from '../language/index.ts';
-import { useOperation } from '../window/index.ts';
+import { useDraft, useOperation } from '../window/index.ts';
 
 type SkillSourceProps = { orgId: string; skill: WorkflowSkill; onChanged: () => void };
 
@@ -32,9 +32,10 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
       setRepositories([]);
       setRepositories((await ask(gitHubRequests.repositories, { org: orgId })).repositories);
     });
-  const connect = (connection: Connection) =>
+  const connect = (connection: Connection, onConnected: () => void) =>
     run(async () => {
       await ask(skillRequests.connectSource, { ...place, body: { revision: 0, ...connection } });
+      onConnected();
       setRepositories(undefined);
       await refresh();
     });
@@ -63,6 +64,7 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
         />
       ) : repositories ? (
         <ConnectForm
+          skillId={skill.id}
           repositories={repositories}
           folder={folderOf(skill.name)}
           isBusy={isBusy}
@@ -158,29 +160,34 @@ type Connection = {
 };
 
 type ConnectFormProps = {
+  skillId: string;
   repositories: readonly Repository[];
   folder: string;
   isBusy: boolean;
-  onConnect: (connection: Connection) => void;
+  onConnect: (connection: Connection, onConnected: () => void) => void;
   onCancel: () => void;
 };
 
 const MODES = { publish: 'Publish to an empty folder', import: 'Import from GitHub' } as const;
 
-function ConnectForm({ repositories, folder, isBusy, onConnect, onCancel }: ConnectFormProps) {
-  const [form, setForm] = useState<Connection>({
+function ConnectForm(props: ConnectFormProps) {
+  const { skillId, repositories, folder, isBusy, onConnect, onCancel } = props;
+  const {
+    fields: form,
+    edit,
+    ...draft
+  } = useDraft<Connection>(`skill source:${skillId}`, () => ({
     repository: '',
     branch: 'main',
     path: folder,
     mode: 'publish',
-  });
-  const edit = (changes: Partial<Connection>) => setForm((latest) => ({ ...latest, ...changes }));
+  }));
   return (
     <form
       className="flex flex-col gap-3"
       onSubmit={(event) => {
         event.preventDefault();
-        onConnect(form);
+        onConnect(form, draft.discard);
       }}
     >
       <SelectField
@@ -232,7 +239,14 @@ function ConnectForm({ repositories, folder, isBusy, onConnect, onCancel }: Conn
         <Button type="submit" disabled={isBusy || !form.repository}>
           {ownedCopy('Connect source')}
         </Button>
-        <Button variant="ghost" disabled={isBusy} onClick={onCancel}>
+        <Button
+          variant="ghost"
+          disabled={isBusy}
+          onClick={() => {
+            draft.discard();
+            onCancel();
+          }}
+        >
           {ownedCopy('Cancel')}
         </Button>
       </div>

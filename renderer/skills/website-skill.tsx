@@ -23,7 +23,7 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { t, uiLabel, useT } from '../language/index.ts';
-import { useAi, useOperation } from '../window/index.ts';
+import { LeftDraft, useAi, useDraft, useOperation } from '../window/index.ts';
 import { cadenceWord } from './cadence-word.ts';
 import { ParameterFields } from './parameter-fields.tsx';
 
@@ -52,16 +52,19 @@ const initialForm = ({ skill, binding, selection }: WebsiteSkillProps) => ({
   hours: String(binding.interval_hours ?? 168),
   timezone: binding.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
   choice: binding.selection ?? selection,
+  revision: binding.revision,
 });
 
 /** How one website uses a skill, and when it runs by itself. */
 export function WebsiteSkill(props: WebsiteSkillProps) {
   const { orgId, skill, binding, releases, onClose, onSaved } = props;
   const text = useT();
-  const [form, setForm] = useState(() => initialForm(props));
-  const edit = (changes: Partial<typeof form>) => setForm((latest) => ({ ...latest, ...changes }));
-  // A run that was refused leaves the form open, on top of the settings that it has saved.
-  const [revision, setRevision] = useState(binding.revision);
+  const draft = useDraft(`website skill:${orgId}:${binding.id}:${skill.id}`, () =>
+    initialForm(props),
+  );
+  const { fields: form, edit } = draft;
+  /** A run that was refused leaves the form open, on top of the settings that it has saved. */
+  const [hasSaved, setSaved] = useState(false);
   const { isBusy, failure, operate: run } = useOperation();
   const { providers } = useAi();
   const enabledId = useId();
@@ -79,7 +82,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
       const saved = await ask(skillRequests.configure, {
         ...place,
         body: {
-          revision,
+          revision: form.revision,
           enabled: form.enabled,
           version: form.version,
           parameters: JSON.parse(form.overrides),
@@ -93,7 +96,8 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
           },
         },
       });
-      setRevision(saved.revision);
+      setSaved(true);
+      draft.saved({ revision: saved.revision });
       if (andRun && runner)
         await ask(skillRequests.run, {
           ...place,
@@ -106,9 +110,10 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
     <Modal
       title={`${binding.name} · ${skill.name}`}
       busy={isBusy}
-      onClose={revision === binding.revision ? onClose : onSaved}
+      onClose={hasSaved ? onSaved : onClose}
     >
       <fieldset className="flex min-w-0 flex-col gap-3" disabled={isBusy}>
+        <LeftDraft draft={draft} />
         <div className="flex items-center gap-2">
           <Switch
             id={enabledId}

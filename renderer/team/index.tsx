@@ -73,9 +73,10 @@ function TeamPage() {
       />
     );
 
-  const invite = (email: string, role: InvitedRole) =>
+  const invite = (email: string, role: InvitedRole, onInvited?: () => void) =>
     operate(async () => {
       const answer = await ask(teamRequests.invite, { org: orgId, body: { email, role } });
+      onInvited?.();
       setDialog({ email, role, delivery: answer.delivery, replaced: answer.replaced });
       await store.refresh();
     }, t('common.WorkspacePanelsCouldNotSendInvitation'));

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { InputOf, teamRequests } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import {
@@ -11,6 +10,7 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useDraft, useWorkspace } from '../window/index.ts';
 
 export type InvitedRole = InputOf<typeof teamRequests.invite>['body']['role'];
 /** How an invitation went out. */
@@ -20,7 +20,7 @@ type InviteDialogProps = {
   outcome: Invited | undefined;
   isBusy: boolean;
   failure: string;
-  onInvite: (email: string, role: InvitedRole) => void;
+  onInvite: (email: string, role: InvitedRole, onInvited?: () => void) => void;
   onCancel: () => void;
   onClose: () => void;
 };
@@ -33,8 +33,12 @@ type PartProps = Omit<InviteDialogProps, 'outcome'>;
 
 function Entry({ isBusy, failure, onInvite, onCancel, onClose }: PartProps) {
   const t = useT();
-  const [email, setEmail] = useState('');
-  const [role, setRole] = useState<InvitedRole>('editor');
+  const { orgId } = useWorkspace();
+  const draft = useDraft(`invitation:${orgId}`, () => ({
+    email: '',
+    role: 'editor' as InvitedRole,
+  }));
+  const { email, role } = draft.fields;
   return (
     <FormDialog
       title={t('common.WorkspacePanelsInviteATeammate')}
@@ -44,8 +48,11 @@ function Entry({ isBusy, failure, onInvite, onCancel, onClose }: PartProps) {
       cancel={t('common.WorkspacePanelsCancel')}
       isBusy={isBusy}
       failure={failure}
-      onSubmit={() => onInvite(email, role)}
-      onCancel={onCancel}
+      onSubmit={() => onInvite(email, role, draft.discard)}
+      onCancel={() => {
+        draft.discard();
+        onCancel();
+      }}
       onClose={onClose}
     >
       <TextField
@@ -55,7 +62,7 @@ function Entry({ isBusy, failure, onInvite, onCancel, onClose }: PartProps) {
         required
         maxLength={254}
         value={email}
-        onChange={({ target }) => setEmail(target.value)}
+        onChange={({ target }) => draft.edit({ email: target.value })}
       />
       <SelectField
         label={t('common.WorkspacePanelsRole')}
@@ -65,7 +72,7 @@ function Entry({ isBusy, failure, onInvite, onCancel, onClose }: PartProps) {
           { value: 'reviewer', label: t('common.WorkspacePanelsReviewer') },
           { value: 'admin', label: t('common.WorkspacePanelsAdmin') },
         ]}
-        onValueChange={(next) => setRole(next as InvitedRole)}
+        onValueChange={(next) => draft.edit({ role: next as InvitedRole })}
       />
       <p className="text-muted text-small">
         {t('common.WorkspacePanelsAdminsManageTheWholeWorkspaceAnd')}

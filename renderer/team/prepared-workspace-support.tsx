@@ -3,6 +3,7 @@ import { preparedWorkspaceRequests, type WorkspaceSnapshot } from '../../shared/
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, TextField } from '../kit/index.ts';
+import { useDraft } from '../window/index.ts';
 
 const SHORTEST_REASON = 3;
 /** Every noted word begins with it. */
@@ -30,7 +31,8 @@ export function PreparedWorkspaceSupport({
   const [isBusy, setBusy] = useState(false);
   const [message, setMessage] = useState('');
   const [link, setLink] = useState('');
-  const [reason, setReason] = useState('');
+  const draft = useDraft(`support case:${orgId}`, () => ({ reason: '' }));
+  const { reason } = draft.fields;
   const { unclaimed, reviewed, invited, ownerEmail, supportUntil, activity } = state;
   if (role !== (unclaimed ? 'support' : 'owner')) return null;
 
@@ -72,6 +74,7 @@ export function PreparedWorkspaceSupport({
     change(async () => {
       setLink('');
       await ask(preparedWorkspaceRequests.supportCase, { org: orgId, body: { reason } });
+      draft.discard();
       await refresh();
       return undefined;
     });
@@ -111,7 +114,7 @@ export function PreparedWorkspaceSupport({
               label="What needs attention?"
               maxLength={300}
               value={reason}
-              onChange={({ target }) => setReason(target.value)}
+              onChange={({ target }) => draft.edit({ reason: target.value })}
             />
           )}
           <Button

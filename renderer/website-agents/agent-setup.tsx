@@ -1,9 +1,8 @@
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import {
   type AgentCatalog,
   type AgentField,
   type AgentInstance,
-  type RunnerPolicy,
   type SkillParameters,
   type WebsiteAgent,
   websiteAgentRequests,
@@ -19,7 +18,7 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useAi, useOperation, useWorkspace } from '../window/index.ts';
+import { LeftDraft, useAi, useDraft, useOperation, useWorkspace } from '../window/index.ts';
 import { RunnerFields } from './runner-fields.tsx';
 
 type AgentSetupProps = {
@@ -31,51 +30,43 @@ type AgentSetupProps = {
   onSaved: () => void;
 };
 
-type Setup = {
-  cadence: WebsiteAgent['cadence'];
-  hours: string;
-  timezone: string;
-};
-
 /** What a website wants of an agent, who runs it, and how often. */
 export function AgentSetup(props: AgentSetupProps) {
   const { agent, instance, devices, siteId, readOnly, onSaved } = props;
   const t = useT();
   const { orgId } = useWorkspace();
   const { selection } = useAi();
-  const [parameters, setParameters] = useState<SkillParameters>(() => ({
-    ...Object.fromEntries(agent.fields.map((field) => [field.key, field.default])),
-    ...instance?.parameters,
-  }));
-  const [context, setContext] = useState(instance?.additional_context ?? '');
   const saved = instance?.execution_setup;
-  const [setup, setSetup] = useState<Setup>({
+  const draft = useDraft(`agent:${orgId}:${siteId}:${agent.id}`, () => ({
+    // What somebody else saves meanwhile must not be replaced unread.
+    revision: instance?.revision ?? 0,
+    parameters: {
+      ...Object.fromEntries(agent.fields.map((field) => [field.key, field.default])),
+      ...instance?.parameters,
+    } as SkillParameters,
+    context: instance?.additional_context ?? '',
     cadence: saved?.cadence ?? agent.cadence,
     hours: String(saved?.hours ?? 168),
     timezone: saved?.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
-  });
-  const [policy, setPolicy] = useState<RunnerPolicy>(
-    instance?.runner_policy ?? { runners: [], excludedUserIds: [] },
-  );
-  const [hasNewRunners, setNewRunners] = useState(false);
+    policy: instance?.runner_policy ?? { runners: [], excludedUserIds: [] },
+    hasNewRunners: false,
+  }));
+  const { revision, parameters, context, cadence, hours, timezone, policy, hasNewRunners } =
+    draft.fields;
   const { isBusy, failure, operate } = useOperation();
-
-  function changeSetup(changes: Partial<Setup>) {
-    setSetup({ ...setup, ...changes });
-    setNewRunners(true);
-  }
+  const changeSetup = (changes: Partial<typeof draft.fields>) =>
+    draft.edit({ ...changes, hasNewRunners: true });
 
   function save(connected: boolean) {
     const isConfigured = hasNewRunners || instance?.runner_policy || !saved;
     const [primary] = policy.runners;
-    const { cadence, hours, timezone } = setup;
     return operate(async () => {
       await ask(websiteAgentRequests.save, {
         org: orgId,
         site: siteId,
         agent: agent.id,
         body: {
-          revision: instance?.revision ?? 0,
+          revision,
           connected,
           parameters,
           additionalContext: context,
@@ -93,6 +84,7 @@ export function AgentSetup(props: AgentSetupProps) {
             }),
         },
       });
+      draft.saved();
       onSaved();
     });
   }
@@ -106,12 +98,13 @@ export function AgentSetup(props: AgentSetupProps) {
     <form onSubmit={submit}>
       <fieldset disabled={readOnly || isBusy} className="flex flex-col gap-3">
         <h3 className="text-strong">{t('actions.ScheduledAgents25')}</h3>
+        <LeftDraft draft={draft} />
         {agent.fields.map((field) => (
           <ParameterField
             key={field.key}
             field={field}
             value={parameters[field.key]}
-            onChange={(value) => setParameters({ ...parameters, [field.key]: value })}
+            onChange={(value) => draft.edit({ parameters: { ...parameters, [field.key]: value } })}
           />
         ))}
         <TextareaField
@@ -119,44 +112,41 @@ export function AgentSetup(props: AgentSetupProps) {
           rows={3}
           maxLength={12_000}
           value={context}
-          onChange={({ target }) => setContext(target.value)}
+          onChange={({ target }) => draft.edit({ context: target.value })}
         />
         <RunnerFields
           policy={policy}
           devices={devices}
           selection={selection}
-          onChange={(next) => {
-            setPolicy(next);
-            setNewRunners(true);
-          }}
+          onChange={(next) => changeSetup({ policy: next })}
         />
         <h3 className="text-strong">{t('actions.ScheduledAgents27')}</h3>
         <SelectField
           label={t('actions.ScheduledAgents28')}
-          value={setup.cadence}
+          value={cadence}
           options={[
             { value: 'daily', label: t('actions.ScheduledAgents43') },
             { value: 'weekly', label: t('actions.ScheduledAgents44') },
             { value: 'monthly', label: t('actions.ScheduledAgents45') },
             { value: 'custom', label: t('actions.ScheduledAgents46') },
           ]}
-          onValueChange={(cadence) => changeSetup({ cadence: cadence as Setup['cadence'] })}
+          onValueChange={(next) => changeSetup({ cadence: next as typeof cadence })}
         />
-        {setup.cadence === 'custom' && (
+        {cadence === 'custom' && (
           <TextField
             label={t('actions.ScheduledAgents29')}
             type="number"
             min={1}
             max={8760}
             required
-            value={setup.hours}
+            value={hours}
             onChange={({ target }) => changeSetup({ hours: target.value })}
           />
         )}
         <TextField
           label={t('actions.ScheduledAgents30')}
           required
-          value={setup.timezone}
+          value={timezone}
           onChange={({ target }) => changeSetup({ timezone: target.value })}
         />
         <p className="text-muted text-small">{t('actions.ScheduledAgents42')}</p>

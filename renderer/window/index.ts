@@ -15,6 +15,8 @@ export {
   useWorkspace,
   WindowContexts,
 } from './contexts.tsx';
+export { forgetAllKeptWords, keepWords, keptName, keptWords } from './kept-words.ts';
+export { LeftDraft } from './left-draft.tsx';
 export { openChat } from './open-chat.ts';
 export {
   type AttachOnboardingChat,
@@ -27,6 +29,7 @@ export {
 export { PrimaryAction, PrimaryActionPlace } from './primary-action.tsx';
 export { type SetupVisit, SetupVisitContext, useSetupVisit } from './setup-visit.ts';
 export { skillsChangedEvent, tellSkillsChanged } from './skills-changed.ts';
+export { type Draft, useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
 export { useLoad } from './use-load.ts';
 export { useOperation } from './use-operation.ts';

@@ -10,10 +10,10 @@ import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cl
 export async function openWindow(
   browser: Browser,
   cloud: Pick<TestCloud, 'origin'>,
-  { size = { width: 1240, height: 840 }, account, prepare }: WindowOptions = {},
+  { size = { width: 1240, height: 840 }, account, prepare, isWeb }: WindowOptions = {},
 ): Promise<{ context: BrowserContext; page: Page }> {
   const context = await browser.newContext({ viewport: size });
-  await context.addInitScript(installBridge);
+  if (!isWeb) await context.addInitScript(installBridge);
   if (account) await addSession(context, cloud, account);
   const page = await context.newPage();
   await prepare?.(page);
@@ -25,6 +25,8 @@ interface WindowOptions {
   size?: { width: number; height: number };
   /** Whose window it is from before; nobody's otherwise. */
   account?: string;
+  /** The web console, which has no bridge. */
+  isWeb?: boolean;
   /** Runs before the window's page is loaded. */
   prepare?: (page: Page) => Promise<unknown>;
 }

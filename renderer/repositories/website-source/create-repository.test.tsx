@@ -1,12 +1,17 @@
 // @vitest-environment jsdom
-import { act } from 'react';
+import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { CreateWebsiteRepository } from './create-repository.tsx';
 
 const ask = vi.hoisted(() => vi.fn());
 vi.mock('../../cloud/index.ts', () => ({ ask }));
-vi.mock('../../window/index.ts', () => ({}));
+vi.mock('../../window/index.ts', () => ({
+  useDraft(_thing: string, initial: () => object) {
+    const [fields, setFields] = useState(initial);
+    return { fields, edit: setFields, saved() {} };
+  },
+}));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 test('a repository that Trellane can’t reach is given access, or up for another name', async () => {

@@ -4,6 +4,7 @@ import { GITHUB_APP_PAGE } from '../../../shared/product.ts';
 import { ask } from '../../cloud/index.ts';
 import { Button, TextField } from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
+import { useDraft } from '../../window/index.ts';
 
 type RepositorySuggestionProps = {
   suggestion: { repository: string; reason: string };
@@ -47,7 +48,8 @@ type CreateWebsiteRepositoryProps = {
 export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
   const { orgId, siteId, login, onCreated } = props;
   const t = useT();
-  const [name, setName] = useState(login ? `${login}/` : '');
+  const draft = useDraft(`repository:${siteId}`, () => ({ name: login ? `${login}/` : '' }));
+  const { name } = draft.fields;
   /** Made, but the service does not reach it yet. */
   const [created, setCreated] = useState<{ repository: string; installUrl?: string }>();
   const [notice, setNotice] = useState('');
@@ -82,6 +84,7 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
     setError('');
     try {
       await (created ? checkAccess(created.repository) : create());
+      draft.saved();
     } catch (failure) {
       setError(
         (failure as Error).message ||
@@ -112,7 +115,7 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
         disabled={isBusy}
         value={name}
         onChange={(event) => {
-          setName(event.target.value);
+          draft.edit({ name: event.target.value });
           // Another name means another repository.
           setCreated(undefined);
           setNotice('');

@@ -16,7 +16,7 @@ import {
   Label,
 } from '../../kit/index.ts';
 import { errorText, useT } from '../../language/index.ts';
-import { useIsOpen } from '../../window/index.ts';
+import { LeftDraft, useDraft, useIsOpen } from '../../window/index.ts';
 
 type RenameConversationProps = {
   orgId: string;
@@ -28,8 +28,11 @@ type RenameConversationProps = {
 /** Renames a conversation, unless its title was changed elsewhere meanwhile. */
 export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConversationProps) {
   const t = useT();
-  const [title, setTitle] = useState(chat.title);
-  const [expectedTitle, setExpectedTitle] = useState(chat.title);
+  const draft = useDraft(`title:${chat.id}`, () => ({
+    title: chat.title,
+    expectedTitle: chat.title,
+  }));
+  const { title, expectedTitle } = draft.fields;
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState('');
   const field = useRef<HTMLInputElement>(null);
@@ -61,6 +64,7 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
     run(
       () => ask(chatRequests.rename, { org: orgId, chat: chat.id, body: { title, expectedTitle } }),
       (answer) => {
+        draft.saved();
         onSaved(answer.title);
         onClose();
       },
@@ -72,8 +76,8 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
     run(
       () => ask(chatRequests.messages, { org: orgId, chat: chat.id }),
       ({ chat: { title: stored } }) => {
-        setExpectedTitle(stored);
-        setTitle(stored);
+        draft.edit({ title: stored, expectedTitle: stored });
+        draft.saved({ title: stored, expectedTitle: stored });
         onSaved(stored);
         // The field is still locked in this moment.
         setTimeout(() => field.current?.focus());
@@ -102,6 +106,7 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
           </DialogDescription>
         </DialogHeader>
         <form className="flex flex-col gap-4" onSubmit={save}>
+          <LeftDraft draft={draft} />
           <div className="form-field">
             <Label htmlFor={fieldId}>{t('chat.RenameConversationConversationTitle')}</Label>
             <Input
@@ -110,7 +115,7 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
               value={title}
               disabled={saving}
               aria-invalid={!isValid}
-              onChange={(event) => setTitle(event.target.value)}
+              onChange={(event) => draft.edit({ title: event.target.value })}
             />
             {!isValid && (
               <p role="status" className="text-muted text-small">
@@ -129,7 +134,15 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
                 {t('chat.RenameConversationReloadTitle')}
               </Button>
             )}
-            <Button variant="outline" type="button" disabled={saving} onClick={onClose}>
+            <Button
+              variant="outline"
+              type="button"
+              disabled={saving}
+              onClick={() => {
+                draft.discard();
+                onClose();
+              }}
+            >
               {t('chat.RenameConversationCancel')}
             </Button>
             <Button type="submit" disabled={saving || !isValid}>

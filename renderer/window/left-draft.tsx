@@ -1,0 +1,19 @@
+import { Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import type { Draft } from './use-draft.ts';
+
+type LeftDraftProps = { draft: Pick<Draft<object>, 'isLeftOver' | 'discard'> };
+
+/** Says above a form that it holds what was typed earlier, and offers the way back. */
+export function LeftDraft({ draft }: LeftDraftProps) {
+  const t = useT();
+  if (!draft.isLeftOver) return null;
+  return (
+    <p role="status" className="flex flex-wrap items-center gap-2 text-muted text-small">
+      {t('common.draftLeft')}
+      <Button type="button" variant="link" size="sm" onClick={draft.discard}>
+        {t('common.draftDiscard')}
+      </Button>
+    </p>
+  );
+}

@@ -1,0 +1,77 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { forgetAllKeptWords } from './kept-words.ts';
+import { type Draft, useDraft } from './use-draft.ts';
+
+const person = vi.hoisted(() => ({ id: 'ada' }));
+vi.mock('./contexts.tsx', () => ({ usePerson: () => person }));
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+type Fields = { name: string; revision: number };
+let draft: Draft<Fields>;
+function Form({ thing, revision }: { thing: string; revision: number }) {
+  draft = useDraft(thing, () => ({ name: 'As it is', revision }));
+  return null;
+}
+
+const root = createRoot(document.createElement('div'));
+const show = (thing: string, revision = 1) =>
+  act(() => root.render(<Form thing={thing} revision={revision} />));
+const leave = () => act(() => root.render(null));
+const type = (name: string) => act(() => draft.edit({ name }));
+
+afterEach(async () => {
+  await leave();
+  forgetAllKeptWords();
+  person.id = 'ada';
+});
+
+test('what was typed is there again for its person and thing alone, on the version it was begun on', async () => {
+  await show('skill');
+  await type('Mine');
+  await show('other skill');
+  expect(draft).toMatchObject({ fields: { name: 'As it is' }, isLeftOver: false });
+  await leave();
+  person.id = 'bob';
+  await show('skill');
+  expect(draft.fields.name).toBe('As it is');
+  await leave();
+  person.id = 'ada';
+  await show('skill', 2);
+  expect(draft).toMatchObject({ fields: { name: 'Mine', revision: 1 }, isLeftOver: true });
+
+  await act(() => draft.discard());
+  expect(draft).toMatchObject({ fields: { name: 'As it is', revision: 2 }, isLeftOver: false });
+});
+
+test('words that were saved do not come back, those typed meanwhile do', async () => {
+  await show('skill');
+  await type('First');
+  const { saved } = draft;
+  await type('First and second');
+  await act(() => saved({ revision: 2 }));
+  await leave();
+  await show('skill', 2);
+  expect(draft.fields).toEqual({ name: 'First and second', revision: 2 });
+
+  const done = draft.saved;
+  await leave();
+  // The answer comes when the form has gone.
+  act(() => done());
+  await show('skill', 3);
+  expect(draft).toMatchObject({ fields: { name: 'As it is', revision: 3 }, isLeftOver: false });
+});
+
+test('what the disk has no room for stays as long as the window', async () => {
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError');
+  });
+  await show('skill');
+  await type('Long');
+  await leave();
+  await show('skill');
+  full.mockRestore();
+  expect(draft.fields.name).toBe('Long');
+});

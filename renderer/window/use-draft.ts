@@ -1,0 +1,79 @@
+import { useEffect, useState } from 'react';
+import { usePerson } from './contexts.tsx';
+import { keepWords, keptName, keptWords } from './kept-words.ts';
+
+export type Draft<Fields extends object> = {
+  fields: Fields;
+  edit: (changes: Partial<Fields> | ((latest: Fields) => Partial<Fields>)) => void;
+  /** They were typed at an earlier time, and are not saved yet. */
+  isLeftOver: boolean;
+  /** The fields as they are in this moment have been saved; with these that the service has given them. */
+  saved: (answered?: Partial<Fields>) => void;
+  /** Back to what the form begins with. */
+  discard: () => void;
+};
+
+type State<Fields> = { name: string; start: Fields; fields: Fields; isLeftOver: boolean };
+
+/**
+ * The fields of a form. What a person has changed in them is there again after a closed dialog, another page
+ * and a restart, until it is saved or discarded. Passwords, keys and tokens have no place in it.
+ * @param thing What the form is for, such as a skill with its workspace.
+ * @param options Without `onDisk`, the words end with the window.
+ */
+export function useDraft<Fields extends object>(
+  thing: string,
+  initial: () => Fields,
+  { onDisk = true } = {},
+): Draft<Fields> {
+  const { id } = usePerson();
+  const name = keptName(id, `form:${thing}`);
+  const [latest, setLatest] = useState(() => opened(name, initial));
+  const state = latest.name === name ? latest : opened(name, initial);
+  if (state !== latest) setLatest(state);
+  const { start, fields, isLeftOver } = state;
+
+  useEffect(() => {
+    const words = JSON.stringify(fields);
+    keepWords(name, words === JSON.stringify(start) ? '' : words, onDisk);
+  }, [name, start, fields, onDisk]);
+
+  /** The form may be gone, or be another thing's by now. */
+  function begin(next: (now: State<Fields>) => State<Fields>) {
+    keepWords(name, '');
+    setLatest((now) => (now.name === name ? next(now) : now));
+  }
+
+  return {
+    fields,
+    edit: (changes) =>
+      setLatest((now) => ({
+        ...now,
+        fields: {
+          ...now.fields,
+          ...(typeof changes === 'function' ? changes(now.fields) : changes),
+        },
+      })),
+    isLeftOver,
+    saved: (answered) =>
+      begin((now) => ({
+        name,
+        start: { ...fields, ...answered },
+        // The person may have typed on meanwhile.
+        fields: { ...now.fields, ...answered },
+        isLeftOver: false,
+      })),
+    discard: () => {
+      const first = initial();
+      begin(() => ({ name, start: first, fields: first, isLeftOver: false }));
+    },
+  };
+}
+
+function opened<Fields extends object>(name: string, initial: () => Fields): State<Fields> {
+  const start = initial();
+  const words = keptWords(name);
+  // A later version of the form may have fields that this one did not know.
+  const fields = words ? { ...start, ...JSON.parse(words) } : start;
+  return { name, start, fields, isLeftOver: words !== '' };
+}

@@ -1,0 +1,101 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Example, startExample } from './support/window.ts';
+
+let example: Example;
+let app: Page;
+let web: Page;
+beforeAll(async () => {
+  example = await startExample();
+  ({ page: app } = await example.open());
+  ({ page: web } = await example.open({ isWeb: true }));
+});
+afterAll(() => example?.close());
+
+const WORDS = 'written@example.com';
+const press = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).first().click();
+
+interface Form {
+  name: string;
+  /** In the app an address of its fragment, on the web a path. */
+  address: string;
+  open?: (page: Page) => Promise<unknown>;
+  field: string;
+}
+const mySkills = async (page: Page) => {
+  await page.getByRole('tab', { name: 'My skills' }).click();
+  await press(page, 'Create or upload skill');
+};
+const ofWebsite = (page: Page) => press(page, 'Harbor Bakery');
+
+const inApp: Form[] = [
+  { name: 'skill', address: '/library', open: mySkills, field: 'Instructions' },
+  {
+    name: 'context document',
+    address: '/',
+    async open(page) {
+      await ofWebsite(page);
+      await press(page, 'New context document');
+    },
+    field: 'Content',
+  },
+  {
+    name: 'teammate',
+    address: '/team',
+    open: (page) => press(page, 'Invite a teammate'),
+    field: 'Email',
+  },
+  {
+    name: 'hosting',
+    address: '/hostings',
+    open: (page) => press(page, 'Add hosting'),
+    field: 'Hosting name',
+  },
+];
+const onWeb: Form[] = [
+  {
+    name: 'teammate',
+    address: '/team',
+    open: (page) => press(page, 'Invite a teammate'),
+    field: 'Email',
+  },
+  {
+    name: 'hosting',
+    address: '/hostings',
+    open: (page) => press(page, 'Add hosting'),
+    field: 'Hosting name',
+  },
+  { name: 'skill', address: '/library', open: mySkills, field: 'Instructions' },
+];
+
+async function comesBack(
+  page: Page,
+  { address, open, field }: Form,
+  addressOf: (path: string) => string,
+) {
+  const shown = page.getByLabel(field, { exact: true });
+  const visit = async (path: string) => {
+    await page.goto(addressOf(path));
+    await page.reload();
+  };
+  await visit(address);
+  await open?.(page);
+  await shown.fill(WORDS);
+  await page.mouse.click(3, 400);
+  expect(await shown.inputValue()).toBe(WORDS);
+  await visit('/settings');
+  await visit(address);
+  await open?.(page);
+  await expect.poll(() => shown.inputValue()).toBe(WORDS);
+}
+
+test.each(inApp)(
+  'in the app, a new $name is there again after a click beside it and a reload',
+  (form) => comesBack(app, form, (path) => `${example.cloud.origin}/#${path}`),
+);
+
+test.each(onWeb)(
+  'on the web, a new $name is there again after a click beside it and a reload',
+  (form) => comesBack(web, form, (path) => `${example.cloud.origin}${path}`),
+);
