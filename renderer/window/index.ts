@@ -29,7 +29,7 @@ export {
 export { PrimaryAction, PrimaryActionPlace } from './primary-action.tsx';
 export { type SetupVisit, SetupVisitContext, useSetupVisit } from './setup-visit.ts';
 export { skillsChangedEvent, tellSkillsChanged } from './skills-changed.ts';
-export { type Draft, useDraft } from './use-draft.ts';
+export { useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
 export { useLoad } from './use-load.ts';
 export { useOperation } from './use-operation.ts';
