@@ -268,7 +268,7 @@ test('an Action that was cut off says what may be live, until its work is done',
   await decide('retry');
   await report(await claimed(), { summary: 'Updated' });
   await fail(await claimed());
-  expect((await read()).live).toMatchObject({ state: 'all' });
+  expect((await read()).live).toMatchObject({ state: 'all', backup: BACKUP });
   await decide('retry');
   const checks = [{ name: 'Version', passed: true, evidence: '2.4.1' }];
   await report(await claimed(), { summary: 'It is', checks });

@@ -133,7 +133,7 @@ export async function acceptReport(store: Store, attempt: Attempt, sent: unknown
         await changeTask(
           open,
           task,
-          { phase: 'qa', waiting: true, outcome, live: allLive(attempt) },
+          { phase: 'qa', waiting: true, outcome, live: await allLive(open, task, attempt) },
           { kind: 'implemented', note: summary },
         );
         return;

@@ -9,10 +9,10 @@ import type { Task } from './tasks.ts';
  */
 export async function liveAfter(
   open: Database,
-  { live }: Task,
+  task: Task,
   attempt: Attempt,
 ): Promise<Task['live']> {
-  const before = live?.siteId === attempt.site_id ? live : undefined;
+  const before = liveBefore(task, attempt);
   const command = await open
     .selectFrom('attempt_commands')
     .select('id')
@@ -26,11 +26,14 @@ export async function liveAfter(
 }
 
 /** The whole of it is there, whether or not it turns out right. */
-export const allLive = ({ site_id: siteId }: Attempt): Task['live'] => ({
-  state: 'all',
-  siteId,
-  at: new Date().toISOString(),
-});
+export async function allLive(open: Database, task: Task, attempt: Attempt): Promise<Task['live']> {
+  const backup = liveBefore(task, attempt)?.backup ?? (await backupOf(open, attempt));
+  const at = new Date().toISOString();
+  return { state: 'all', siteId: attempt.site_id, at, ...(backup && { backup }) };
+}
+
+const liveBefore = ({ live }: Task, { site_id }: Attempt) =>
+  live?.siteId === site_id ? live : undefined;
 
 async function backupOf(open: Database, { backup, user_id, device_id }: Attempt) {
   if (!backup) return;
