@@ -169,6 +169,28 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toEqual({ id, finished: true });
   });
 
+  test('leaves the files alone that the repository holds, once none of them was to change', async () => {
+    const theme = 'wp-content/themes/harbor';
+    const delivery = { mode: 'local-production', stage: 'production', sourcePlace: theme };
+    const desk = computer();
+    const work = async (command: string) => {
+      const action = await approved({ details: `\`\`\`\n${command}\n\`\`\`` });
+      await websites.cloud.database
+        .updateTable('tasks')
+        .set({ phase: 'execute', delivery: JSON.stringify(delivery) })
+        .where('id', '=', action.id)
+        .execute();
+      await desk.next();
+      return action.read();
+    };
+    expect(await work(`touch ${theme}/a-cache`)).toMatchObject({ phase: 'qa' });
+    await websites.cloud.database.deleteFrom('tasks').execute();
+    expect(await work(`echo >> ${theme}/style.css`)).toMatchObject({
+      error: expect.stringContaining('files on the website that its repository holds'),
+      live: { state: 'part' },
+    });
+  });
+
   test('goes on with what people write to it meanwhile, and leaves documents in the cloud', async () => {
     const command =
       "ssh -F .trellane/ssh-config trellane-site -- 'sleep 2; touch late' >/dev/null 2>&1 &";

@@ -379,9 +379,10 @@ test('where all work begins on a computer, what changes no source is carried out
   await decide('approve');
   const delivery = JSON.stringify({ mode: 'local-production', stage: 'production' });
   await cloud.database.updateTable('tasks').set({ phase: 'prepare', delivery }).execute();
-  const body = { attempt: await claimed(), error: UNCHANGED_SOURCE, canceled: false };
+  const sourcePlace = 'wp-content/themes/harbor';
+  const body = { attempt: await claimed(), error: UNCHANGED_SOURCE, canceled: false, sourcePlace };
   await owner.ask(attemptRequests.fail, { org, task, body });
-  expect(await claim()).toMatchObject({ phase: 'execute' });
+  expect(await claim()).toMatchObject({ phase: 'execute', delivery: { sourcePlace } });
 });
 
 test('an Action between two phases does not depend on a computer that is gone for good', async () => {

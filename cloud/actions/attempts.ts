@@ -213,13 +213,26 @@ async function propose(
 export const failAttempt = (
   database: Database,
   attempt: Attempt,
-  { error, canceled }: { error: string; canceled: boolean },
+  {
+    error,
+    canceled,
+    sourcePlace,
+  }: { error: string; canceled: boolean; sourcePlace?: string | undefined },
 ) =>
   transaction(database, async (open) => {
     const task = await endAttempt(open, attempt);
     const { artifact, mode } = task.delivery ?? {};
     if (error === UNCHANGED_SOURCE && (artifact || mode?.startsWith('local-'))) {
-      await changeTask(open, task, { phase: 'execute', waiting: true }, { kind: 'unchanged' });
+      const delivery = task.delivery && {
+        ...task.delivery,
+        ...(sourcePlace !== undefined && { sourcePlace }),
+      };
+      await changeTask(
+        open,
+        task,
+        { phase: 'execute', waiting: true, delivery },
+        { kind: 'unchanged' },
+      );
       return;
     }
     if (error === MODEL_UNAVAILABLE && task.phase === 'generate' && task.source.kind === 'agent') {

@@ -18,6 +18,7 @@ export {
 } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
+export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { runsOn } from './live.ts';
 export { assess, carryOut, repeat } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';

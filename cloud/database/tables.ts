@@ -414,7 +414,12 @@ export interface Tables {
     seen_at: Time;
     sealed: Generated<boolean>;
     sequence: Generated<number>;
-    source: Json<{ repository: string; revision: string } | null>;
+    source: Json<{
+      repository: string;
+      revision: string;
+      /** Where its files lie in the WordPress, and how they stood there before the work. */
+      held?: { place: string; mark: string };
+    } | null>;
     run_id: string | null;
     message_id: string | null;
     backup: Json<AttemptBackup | null>;

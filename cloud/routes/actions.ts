@@ -6,6 +6,7 @@ import {
   chatOf,
   claim,
   decide,
+  demandHeldFilesKept,
   endLapsedAttempts,
   failAttempt,
   isDelivered,
@@ -14,6 +15,7 @@ import {
   noteComputer,
   readInputs,
   readToolDefinitions,
+  rememberHeldFiles,
   reviewedSource,
   runsOn,
   setExecution,
@@ -185,6 +187,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       .set({ run_id: id, ...(backup && { backup: JSON.stringify(backup) }) })
       .where('id', '=', attempt.id)
       .execute();
+    await rememberHeldFiles(request as Services, attempt, task);
     await openRepository(request, { ...place, kind: 'context' });
     const documents = await database
       .selectFrom('documents')
@@ -256,6 +259,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const { database, parts, user, body } = request;
     if (await isDelivered(database, held(parts, user, body))) return {};
     const attempt = await liveAttempt(database, held(parts, user, body));
+    await demandHeldFilesKept(request as Services, attempt);
     await acceptReport(request, attempt, body.report);
     return {};
   }),

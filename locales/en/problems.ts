@@ -112,6 +112,8 @@ export default {
   noSourceYet: 'The website’s repository holds no source yet.',
   sourceChanged: 'The website’s repository was changed meanwhile. Retry this Action.',
   sourceUnchanged: 'Local preparation produced no source changes.',
+  heldFilesChanged:
+    'This work changed files on the website that its repository holds. The next delivery would undo that: make the change in the repository.',
   modelUnavailable:
     'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.',
   reportUnfinished: 'Agent did not return a complete structured task report.',

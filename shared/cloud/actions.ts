@@ -127,6 +127,8 @@ export const workflowTask = z.object({
       mode: deliveryMode,
       stage: z.enum(['staging', 'production']),
       targetSiteId: id.optional(),
+      /** The folder of the repository's files in the WordPress, where the Action was found to change none of them. */
+      sourcePlace: z.string().optional(),
       /** The prepared files as they were committed. */
       artifact: z
         .object({ repository: z.string(), revision: objectId, files: z.array(preparedFile) })
@@ -392,6 +394,12 @@ export const attemptRequests = {
     maxBytes: MOST_FILE_BYTES,
   }),
   fail: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/failure', {
-    body: z.strictObject({ attempt, error: z.string().max(1000), canceled: z.boolean() }),
+    body: z.strictObject({
+      attempt,
+      error: z.string().max(1000),
+      canceled: z.boolean(),
+      /** The folder of the website's source in its WordPress, where the attempt has worked in one. */
+      sourcePlace: z.string().max(1000).optional(),
+    }),
   }),
 };

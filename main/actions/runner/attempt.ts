@@ -33,6 +33,8 @@ export interface Attempt {
   end(reason: Error): void;
   /** To the website, once there is one. */
   access: Pick<ActionAccess, 'close'> | undefined;
+  /** The folder of the website's source in the WordPress on this computer, once it is worked in. */
+  sourcePlace: string | undefined;
   /** Its work is done, and lies on this computer until the cloud has it. */
   isKept: boolean;
 }

@@ -93,7 +93,7 @@ const pinnedRuntime = ({
 }: LocalActionRuntime) => ({ provider, siteId, url, wordpressPath, sourcePath, checkedAt });
 
 const NO_SOURCE =
-  'The preparation found nothing to change in the connected customer repository, so this phase changes no file that the repository holds. If the Action needs such a change, stop and report it. ';
+  'The preparation found nothing to change in the connected customer repository, so this phase changes no file that the repository holds; they lie in the folder delivery.sourcePlace of the WordPress, and Trellane compares them. If the Action needs such a change, stop and report it. ';
 
 function policyOf({ task, localSource, localRuntime }: PromptFacts): string {
   switch (task.phase) {

@@ -52,6 +52,7 @@ export async function runAttempt(
     sessionKey: `task:${orgId}:${task.id}:${task.attempt}`,
     api: boundTo(lasting, signal),
     access: undefined,
+    sourcePlace: undefined,
     isKept: false,
     lease: keepLease({
       interval: options.heartbeatInterval ?? HEARTBEAT,
@@ -100,7 +101,16 @@ export async function runAttempt(
     );
     await lastly(attemptRequests.tell, { ...place, body: { ...body, ...shown } });
     const error = failure.slice(0, 1000);
-    await lastly(attemptRequests.fail, { ...place, body: { ...body, error, canceled: stopped } });
+    const { sourcePlace } = attempt;
+    await lastly(attemptRequests.fail, {
+      ...place,
+      body: {
+        ...body,
+        error,
+        canceled: stopped,
+        ...(sourcePlace !== undefined && { sourcePlace }),
+      },
+    });
   }
   await attempt.access?.close();
   return failure;

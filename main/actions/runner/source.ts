@@ -1,5 +1,5 @@
 import { rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { attemptRequests } from '../../../shared/cloud/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { ask } from '../../cloud/call/index.ts';
@@ -41,10 +41,11 @@ export async function layOutSource(attempt: Attempt, folder: string): Promise<Pr
 }
 
 async function inWorkingCopy(
-  { options, task, signal, stage }: Attempt,
+  attempt: Attempt,
   folder: string,
   reviewed: Parameters<typeof prepareBoundTaskSource>[2],
 ): Promise<PreparedSource> {
+  const { options, task, signal, stage } = attempt;
   const { source, local } = options;
   const { site_id: siteId, delivery } = task;
   if (!source)
@@ -69,6 +70,7 @@ async function inWorkingCopy(
     throw new Error(
       'The Action source and verified Local website differ. Existing files were preserved.',
     );
+  attempt.sourcePlace = relative(localRuntime.wordpressPath, localSource.root).split(sep).join('/');
   return {
     localSource,
     localRuntime,
