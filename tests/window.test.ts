@@ -255,7 +255,7 @@ test('a narrow window keeps its sides in drawers', async () => {
 
 test('an owner chooses which versions the workspace gets, and sees where the next one stands', async () => {
   const { page } = await opened();
-  const ready = { status: 'ready', version: '0.2.0', prepared: true };
+  const ready = { status: 'ready', version: '0.2.0', prepared: true, installsOnQuit: '0.2.0' };
   await page.evaluate((state) => {
     const { trellane } = window as never as { trellane: Record<string, unknown> };
     const asked: string[] = [];

@@ -96,6 +96,7 @@ export default {
   UpdatesPanelInstallUpdatesAutomatically: 'Install updates automatically',
   UpdatesPanelTrellaneDownloadsUpdatesInTheBackground:
     'Downloaded updates install when you quit. Turn this off to choose when to restart.',
+  updateStillInstalls: 'Version {version} is already prepared and still installs when you quit.',
   AccountHomeOverview: 'Overview',
   AccountHomeWebsites: 'Websites',
   AccountHomeHosting: 'Hosting',

@@ -100,6 +100,8 @@ export default {
   UpdatesPanelInstallUpdatesAutomatically: 'Установлювати оновлення автоматично',
   UpdatesPanelTrellaneDownloadsUpdatesInTheBackground:
     'Завантажені оновлення встановлюються, коли ви виходите із застосунку. Вимкніть, щоб самостійно вирішувати, коли перезапускати.',
+  updateStillInstalls:
+    'Версію {version} уже підготовлено, тож вона все одно встановиться, коли ви вийдете.',
   AccountHomeOverview: 'Огляд',
   AccountHomeWebsites: 'Сайти',
   AccountHomeHosting: 'Хостинг',

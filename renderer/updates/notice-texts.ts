@@ -40,7 +40,7 @@ export function noticeSentence(state: UpdateState): string {
       return t('common.UpdateToastIsAvailableToDownloadInstallIt');
     default:
       return t(
-        state.prepared
+        state.installsOnQuit === state.version
           ? 'common.UpdateToastIsReadyRestartToUpdateNow'
           : 'common.UpdateToastIsReadyRestartToUpdateWhen',
       );

@@ -33,7 +33,10 @@ export function updateStatusText(state: UpdateState): string {
     case 'verifying':
       return t('common.updatesPreparingTemplate70', { value1: thing });
     case 'ready':
-      return t(state.prepared ? 'common.updateOnQuit' : 'common.updateReady', { version });
+      return t(
+        state.installsOnQuit === state.version ? 'common.updateOnQuit' : 'common.updateReady',
+        { version },
+      );
     case 'manual':
       return t('common.updateManual', { version });
     case 'error':

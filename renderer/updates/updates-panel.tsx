@@ -128,6 +128,9 @@ function AutomaticInstall({ state }: { state: UpdateState }) {
         <Label htmlFor={id}>{t('settings.UpdatesPanelInstallUpdatesAutomatically')}</Label>
         <p id={`${id}-note`} className="text-muted text-small">
           {t('settings.UpdatesPanelTrellaneDownloadsUpdatesInTheBackground')}
+          {!state.autoInstall &&
+            state.installsOnQuit &&
+            ` ${t('settings.updateStillInstalls', { version: state.installsOnQuit })}`}
         </p>
         <Failure text={failure} />
       </div>

@@ -38,5 +38,7 @@ export interface UpdateState {
   downloadUrl?: string;
   error?: string;
   prepared?: boolean;
+  /** The version that the next quit installs. */
+  installsOnQuit?: string;
   lastCheckedAt?: string;
 }

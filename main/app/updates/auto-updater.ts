@@ -1,3 +1,4 @@
+import { autoUpdater } from 'electron';
 import type { OfferedRelease } from './release-policy.ts';
 
 export interface ReleaseInformation extends OfferedRelease {
@@ -15,6 +16,8 @@ export interface AutoUpdater {
   download(signed: boolean): Promise<unknown>;
   /** Ends a download whose release doesn't count any more; otherwise the next one would only wait for it. */
   cancelDownload(): void;
+  /** Gives a Mac the package that was downloaded last; it tells once it has verified it. */
+  handOver(): void;
   quitAndInstall(): void;
 }
 
@@ -87,6 +90,8 @@ export async function loadAutoUpdater(
       return updater.downloadUpdate(cancellation);
     },
     cancelDownload: () => cancelDownload(),
-    quitAndInstall: () => updater.quitAndInstall(false, true),
+    handOver: () => autoUpdater.checkForUpdates(),
+    // The updater hears of a verified package after us, and would have it verified again.
+    quitAndInstall: () => void setImmediate(() => updater.quitAndInstall(false, true)),
   };
 }

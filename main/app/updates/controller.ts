@@ -75,6 +75,9 @@ export class UpdateController {
   #downloaded = false;
   #installRequested = false;
   #installOnQuit = false;
+  /** On a Mac: the version whose package the system was given last, and the one that it has verified and installs. */
+  #handedOver?: string;
+  #held?: string;
   /** Versions whose signature or checksum was wrong. */
   readonly #rejected = new Set<string>();
 
@@ -98,6 +101,7 @@ export class UpdateController {
   }
 
   state(): UpdateState {
+    const installsOnQuit = this.#installsOnQuit();
     return {
       status: this.#status,
       appVersion: this.#options.appVersion,
@@ -106,6 +110,7 @@ export class UpdateController {
       override: null,
       autoInstall: this.#options.autoInstall(),
       ...this.#release,
+      ...(installsOnQuit && { installsOnQuit }),
       ...(this.#lastCheckedAt && { lastCheckedAt: this.#lastCheckedAt }),
     };
   }
@@ -125,9 +130,14 @@ export class UpdateController {
 
   /** The version that this quit hands to the system for installation. */
   pendingInstall(): string | undefined {
+    return this.#installRequested ? this.#release.version : this.#installsOnQuit();
+  }
+
+  /** A Mac takes back nothing that it has verified, whatever is switched or found afterwards. */
+  #installsOnQuit(): string | undefined {
+    if (this.#held) return this.#held;
     const { version, prepared } = this.#release;
-    const isReady = this.#status === 'ready' && prepared && this.#installOnQuit;
-    return this.#enabled && (this.#installRequested || isReady) ? version : undefined;
+    return this.#status === 'ready' && prepared && this.#installOnQuit ? version : undefined;
   }
 
   /** Nobody's ring counts any more, nor a release that only it had. */
@@ -286,13 +296,19 @@ export class UpdateController {
 
   /** The system has looked at the package, and holds it ready. */
   #verified() {
+    this.#held = this.#handedOver;
     if (!this.#downloaded || !['verifying', 'ready'].includes(this.#status)) return;
     clearTimeout(this.#preparation);
     this.#release = { ...this.#release, prepared: true };
     this.#show('ready', { checked: true });
+    if (!this.#installRequested) return;
+    // A response that has begun meanwhile isn't cut off: the person can ask again.
+    if (this.#options.isBusy()) this.#installRequested = false;
+    else this.#updater?.quitAndInstall();
   }
 
   #awaitPreparation() {
+    this.#handedOver = this.#release.version;
     clearTimeout(this.#preparation);
     this.#preparation = setTimeout(() => {
       if (this.#status === 'verifying')
@@ -358,12 +374,12 @@ export class UpdateController {
     if (this.#status !== 'ready') throw new Error('No downloaded update is ready to install.');
     if (this.#options.isBusy())
       throw new Error('Finish or stop the current response before updating.');
-    if (!this.#release.prepared) {
-      this.#awaitPreparation();
-      this.#show('verifying');
-    }
     this.#installRequested = true;
-    this.#updater?.quitAndInstall();
+    if (this.#release.prepared) return this.#updater?.quitAndInstall();
+    // The system may still hold an earlier version, and would install that one.
+    this.#awaitPreparation();
+    this.#show('verifying');
+    this.#updater?.handOver();
   }
 
   async #setAutoInstall(enabled: boolean): Promise<UpdateState> {
@@ -435,6 +451,7 @@ export class UpdateController {
   #clearRelease() {
     this.#release = {};
     this.#downloaded = false;
+    this.#installRequested = false;
     this.#installers = undefined;
     clearTimeout(this.#preparation);
     if (this.#options.windows) this.#setInstallOnQuit(false);

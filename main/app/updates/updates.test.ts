@@ -33,6 +33,7 @@ const updater = {
   configureFeed: vi.fn(),
   download: vi.fn(),
   cancelDownload: vi.fn(),
+  handOver: vi.fn(),
   quitAndInstall: vi.fn(),
 };
 
@@ -138,6 +139,36 @@ test('the next version comes by itself, and is installed when the app quits or a
   await expect(controller.handle({ action: 'install' })).rejects.toThrow(
     'Finish or stop the current response before updating.',
   );
+  expect(updater.quitAndInstall).not.toHaveBeenCalled();
+  busy = false;
+  await controller.handle({ action: 'install' });
+  expect(updater.quitAndInstall).toHaveBeenCalledOnce();
+});
+
+test('a Mac restarts into the version that it names, not into the one it was given before', async () => {
+  allow('1.1.0');
+  const controller = createController();
+  await controller.handle({ action: 'check' });
+  verified();
+  await controller.handle({ action: 'set-auto-install', enabled: false });
+  // It can't be taken back, and the person is told.
+  expect(controller.state()).toMatchObject({ autoInstall: false, installsOnQuit: '1.1.0' });
+  expect(controller.pendingInstall()).toBe('1.1.0');
+
+  allow('1.2.0');
+  await controller.handle({ action: 'check' });
+  expect(controller.state()).toMatchObject({
+    status: 'ready',
+    version: '1.2.0',
+    installsOnQuit: '1.1.0',
+  });
+  await controller.handle({ action: 'install' });
+  expect(updater.handOver).toHaveBeenCalledOnce();
+  expect(updater.quitAndInstall).not.toHaveBeenCalled();
+  // What has begun meanwhile goes on.
+  busy = true;
+  verified();
+  expect(controller.state()).toMatchObject({ status: 'ready', installsOnQuit: '1.2.0' });
   expect(updater.quitAndInstall).not.toHaveBeenCalled();
   busy = false;
   await controller.handle({ action: 'install' });
@@ -270,6 +301,10 @@ test('on Windows no earlier release is installed while the next one comes', asyn
   expect(updater.installOnQuit).toHaveBeenLastCalledWith(false);
   arrive();
   expect(updater.installOnQuit).toHaveBeenLastCalledWith(true);
+  expect(controller.state().installsOnQuit).toBe('1.2.0');
+  await controller.handle({ action: 'set-auto-install', enabled: false });
+  expect(controller.state()).toMatchObject({ status: 'ready', prepared: true });
+  expect(controller.state().installsOnQuit).toBeUndefined();
 });
 
 test('a sign-out ends the download of a release that only the former channel had', async () => {
