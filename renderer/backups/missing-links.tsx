@@ -1,5 +1,5 @@
 import { type CopyLink, copyRequests } from '../../shared/cloud/index.ts';
-import { ask, useRemote } from '../cloud/index.ts';
+import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
 import { Alert, AlertDescription, Button, Failure } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useOperation, useWorkspace } from '../window/index.ts';
@@ -17,7 +17,7 @@ export function MissingLinks({ siteId, links }: MissingLinksProps) {
   const t = useT();
   const { orgId } = useWorkspace();
   const place = { org: orgId, site: siteId };
-  const { value, reload } = useRemote(copyRequests.links, place);
+  const { value, reload } = useRemote(copyRequests.links, place, asActionsChange);
   const { isBusy, failure, operate } = useOperation();
   const isAccepted = (link: CopyLink) =>
     value?.links.some(

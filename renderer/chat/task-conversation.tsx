@@ -1,7 +1,7 @@
 import { ArrowUp } from 'lucide-react';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
+import { ask, taskChangedEvent } from '../cloud/index.ts';
 import { Alert, AlertDescription, Button, IconButton } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
@@ -237,6 +237,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     setError('');
     try {
       if (!(await window.trellane?.stopTask(feed.taskId))) setError(t('chat.taskElsewhere'));
+      window.dispatchEvent(new Event(taskChangedEvent));
       await reload();
     } catch (failure) {
       setError((failure as Error).message);
