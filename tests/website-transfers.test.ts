@@ -253,15 +253,25 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     expect(readdirSync(attempt).sort()).toEqual(['err', 'run.sh', 'ssh-config']);
   }, 120_000);
 
-  test('bring files over in one stream where there is no rsync', async () => {
+  test('bring files over in one stream where there is no rsync, and once more after it was cut off', async () => {
+    const shared = join(website.server.home, 'shared');
+    const place = join(website.siteFolder, 'wp-content/lone.txt');
+    writeFileSync(join(shared, 'lone.txt'), 'alone');
+    mkdirSync(join(shared, 'older'));
+    writeFileSync(join(shared, 'older/cake.jpg'), 'another');
+    symlinkSync(join(shared, 'lone.txt'), place);
+    symlinkSync('../older', join(shared, 'uploads/older'));
     await run(links);
-    expect(await run(tar.replace('-czf - .', '-czf - wp-content'))).toEqual({
-      code: 0,
-      output: '',
-    });
-    const content = join(destination, 'website/wp-content');
-    expect(readdirSync(content)).toContain('themes');
-    expect(readdirSync(join(content, 'uploads'))).toEqual(['bread.jpg']);
+    for (const _ of ['first', 'again']) {
+      expect(await run(tar)).toEqual({ code: 0, output: '' });
+      const content = join(destination, 'website/wp-content');
+      expect(readFileSync(join(content, 'lone.txt'), 'utf8')).toBe('alone');
+      expect(readdirSync(join(content, 'uploads')).sort()).toEqual(['bread.jpg', 'older']);
+      expect(readdirSync(join(content, 'uploads/older'))).toEqual(['cake.jpg']);
+    }
+    expect(await run(list)).toEqual({ code: 0, output: 'The list is complete.' });
+    expect(await differences()).toEqual(nothing);
+    for (const name of [place, join(shared, 'uploads/older')]) rmSync(name);
   });
 
   test('bring the database over, and take no broken export for it', async () => {
