@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import {
   existsSync,
@@ -5,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -12,7 +14,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import type { ActionSource } from '../../../shared/cloud/index.ts';
+import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
+import { type ActionSource, UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { createProviderSessions, type ProviderRunOptions } from '../../ai/providers/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
@@ -239,6 +242,38 @@ test('reviewed files lie in the folder of the checks, and of them only the paths
   expect(prompt).not.toContain('color: red');
   expect(prompt.match(/Cut off/g)).toHaveLength(1);
   expect(JSON.parse(readFileSync(join(folder, 'reviewed-source.json'), 'utf8'))).toEqual(artifact);
+});
+
+test('tells where the source lies in its WordPress when it found nothing to change there', async () => {
+  const wordpressPath = realpathSync(mkdtempSync(join(tmpdir(), 'wordpress-')));
+  const sourcePath = join(wordpressPath, 'wp-content/themes/shop');
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], {
+      encoding: 'utf8',
+    }).trim();
+  git('init', '-q', '-b', 'main', sourcePath);
+  git('-C', sourcePath, 'commit', '-q', '--allow-empty', '-m', 'First');
+  const revision = git('-C', sourcePath, 'rev-parse', 'HEAD');
+  const copy = { repository: 'robin/shop', revision, branch: 'main' };
+  const mode = 'local-production';
+  const runtime = {
+    mode,
+    wordpressPath,
+    sourcePath,
+    repository: copy.repository,
+    sourceRevision: revision,
+    sourceBranch: copy.branch,
+    recheck: async () => {},
+  };
+  const { sent } = await attempt({
+    task: { phase: 'prepare', delivery: { mode, stage: 'production' } },
+    answers: { source: () => ({ files: [], ...copy }) },
+    source: async () => ({ bound: true, path: sourcePath, ...copy }) as WebsiteSourceStatus,
+    local: { prepare: async () => runtime } as unknown as NonNullable<TaskRunnerOptions['local']>,
+  });
+  expect(sent('failure')).toMatchObject([
+    { error: UNCHANGED_SOURCE, sourcePlace: 'wp-content/themes/shop' },
+  ]);
 });
 
 test('a sign of life waits for a long request, and follows it', async () => {
