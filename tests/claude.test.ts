@@ -199,9 +199,14 @@ test('what Claude says by itself, once work in its background has ended, answers
   const refused = await latest(3);
   expect(refused.text).toBe('You refused the command.\n');
   expect(await ask('#say At ten.', refused.id, 'm5')).toBe('At ten.');
+  expect(said.map(({ isCut }) => isCut)).toEqual([false, false, false]);
 
+  // It is ended in the middle of what it says.
+  expect(await ask('#background 0 #time 60', 'm5', 'm6')).toBe(begun);
+  await pause(1_000);
   expect(running()).toEqual([process]);
   parts.sessions.clearProviderSessions();
+  expect(await latest(4)).toMatchObject({ text: expect.stringMatching(/^\d+/), isCut: true });
   await nothingLeft();
 });
 

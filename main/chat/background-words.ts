@@ -6,7 +6,7 @@ import type { Run } from './run.ts';
 /** What the AI says by itself, once work that a reply has left in the background ends, is a message of its own. */
 export async function saveBackgroundWords(
   { options, input, reservation, reporter }: Run,
-  { id, text }: BackgroundWords,
+  { id, text, isCut }: BackgroundWords,
 ) {
   const { orgId, chatId, selection } = input;
   const { provider, model } = selection;
@@ -28,10 +28,10 @@ export async function saveBackgroundWords(
       provider,
       model,
       images: [],
-      status: 'complete',
+      status: isCut ? 'canceled' : 'complete',
       toolActivity: activity,
     },
     {},
   );
-  reporter.addMessage({ id, text, activity });
+  reporter.addMessage({ id, text, isCut, activity });
 }

@@ -18,8 +18,6 @@ const FRAME = 16;
 /** The whole text goes there each time: the longer it is, the less often. */
 const CHARACTERS_PER_MILLISECOND = 10_000;
 
-/** Enough to recognise it by. */
-
 type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'runId'> : never;
 type Report = WithoutRun<RunEvent>;
 

@@ -208,13 +208,15 @@ export class Conversation {
       if (event.type !== 'started' && event.type !== 'message') return;
       if (event.chatId !== chatId || event.orgId !== orgId) return;
       if (event.type === 'started') join();
-      else
+      else {
+        const { isCut, ...message } = event.message;
         this.thread.add({
-          ...event.message,
+          ...message,
           role: 'assistant',
-          status: { kind: 'complete' },
+          status: { kind: isCut ? 'stopped' : 'complete' },
           savedImages: [],
         });
+      }
     });
     join();
   }

@@ -55,6 +55,8 @@ export type RunEvent = { runId: string } & (
 export interface UnaskedMessage {
   id: string;
   text: string;
+  /** It was stopped, or failed, before it had said everything. */
+  isCut: boolean;
   activity: ToolActivityStep[];
 }
 

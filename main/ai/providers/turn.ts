@@ -59,6 +59,8 @@ export interface BackgroundWords {
   /** To be saved under: the session goes on after this message, too. */
   id: string;
   text: string;
+  /** It was stopped, or failed, before it had said everything. */
+  isCut: boolean;
 }
 
 export type ProviderEvent =

@@ -3,7 +3,7 @@ import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
 import { jsonLineReader } from '../lines.ts';
 import { type ProcessLaunch, startProcess, type ToolProcess } from '../process.ts';
 import type { RetainedSession } from '../sessions.ts';
-import type { ProviderRunOptions, SessionDescriptor } from '../turn.ts';
+import type { BackgroundWords, ProviderRunOptions, SessionDescriptor } from '../turn.ts';
 import { controlAnswer, controlRefusal, ordinaryPermissions, userMessage } from './input.ts';
 import {
   automaticModeFails,
@@ -125,7 +125,7 @@ export class ClaudeSession implements RetainedSession {
   close() {
     if (this.#closed) return;
     this.#closed = true;
-    if (this.#speaksUnasked) this.#tellUnaskedWords();
+    if (this.#speaksUnasked) this.#tellUnaskedWords({ isCut: true });
     this.#parts.closed();
     this.#process.stop();
   }
@@ -167,13 +167,13 @@ export class ClaudeSession implements RetainedSession {
     this.#parts.started();
     const wasShown = turn && !this.#speaksUnasked;
     this.#speaksUnasked = false;
-    if (!turn || isObject(line.origin)) {
-      this.#tellUnaskedWords();
+    const failed = line.is_error === true && !automaticModeFails(line);
+    if (!wasShown || isObject(line.origin)) {
+      this.#tellUnaskedWords({ isCut: failed });
       if (wasShown) turn.options.onEvent({ type: 'text', text: this.#replyOf(turn) });
       return;
     }
     const text = this.#replyOf(turn);
-    const failed = line.is_error === true && !automaticModeFails(line);
     if (turn.refused && !turn.ranAgain && !failed) {
       turn.refused = false;
       turn.ranAgain = true;
@@ -185,13 +185,13 @@ export class ClaudeSession implements RetainedSession {
     this.#end(turn, failed ? { error: claudeResponseError(line, text) } : {});
   }
 
-  #tellUnaskedWords() {
+  #tellUnaskedWords({ isCut }: Pick<BackgroundWords, 'isCut'>) {
     const text = this.#words.whole();
     this.#words = claudeReply();
     if (!text) return;
     const id = randomUUID();
     this.#parts.goesOnAfter(id);
-    this.#onBackgroundWork?.({ id, text });
+    this.#onBackgroundWork?.({ id, text, isCut });
   }
 
   #replyOf({ earlier }: ClaudeTurn): string {
