@@ -133,6 +133,13 @@ test.skipIf(!hasSshServer)(
       add('https://www.second.example/'),
     ]);
     expect(again).toBe(second);
+    const correct = (url: string, id = second) =>
+      person.send(websiteRequests.setAddress, { org, site: id, body: { name: 'Second', url } });
+    expect(await correct('http://harborbakery.example')).toMatchObject({ ok: false });
+    expect(await correct('https://secnd.example')).toMatchObject({ ok: true });
+    // The server has confirmed this one.
+    expect(await correct('https://other.example', siteId)).toMatchObject({ status: 409 });
+    expect(await add('https://secnd.example')).toBe(second);
     const verify = (sitePath: string, id = siteId) =>
       person.ask(hostingRequests.verifyWordPress, {
         ...place,

@@ -36,6 +36,7 @@ export { forgetProviderToken, providerToken } from './provider-token.ts';
 export { lockHosting } from './saved-connection.ts';
 export { checkServer } from './server-check.ts';
 export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';
+export { setAddress } from './set-address.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
 export { connectSiteGroundWebsite, saveInventory } from './siteground-account.ts';
 export {

@@ -661,6 +661,11 @@ const CASES: readonly Case[] = [
     site: otherSite,
     body: { serverId: entry, environment: 'production', expectedRevision: 1 },
   }),
+  refusal(websiteRequests.setAddress, ownerOnly, {
+    org,
+    site: otherSite,
+    body: { name: 'Mine', url: 'https://mine.example' },
+  }),
   refusal(websiteRequests.setFolder, ownerOnly, {
     org,
     site: otherSite,

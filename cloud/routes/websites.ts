@@ -6,6 +6,7 @@ import {
   addWebsite,
   checkKey,
   keyToWithdraw,
+  setAddress,
   setEnvironment,
   setFolder,
 } from '../hostings/index.ts';
@@ -44,6 +45,10 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     await setEnvironment(request as Services, access, parts.site, body);
     return {};
   }),
+
+  setAddress: inWorkspace('edit', ({ database, parts, body }) =>
+    setAddress(database, parts.site, body),
+  ),
 
   setFolder: inWorkspace('edit', (request) =>
     setFolder(request as Services, request.parts.site, request.body.sitePath),

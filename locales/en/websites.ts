@@ -400,6 +400,7 @@ export default {
   HostingConnectionWebsiteAddress: 'Website address',
   HostingConnectionAddWebsite: 'Add website',
   HostingConnectionAddAnotherWebsite: 'Add another website',
+  HostingConnectionChangeWebsiteAddress: 'Change website address',
   HostingConnectionEnterWebsiteAddress: 'Enter the website address, for example www.example.com.',
   HostingConnectionAddAWebsiteToThisHosting:
     'Add a website to this hosting. Then verify its WordPress installation here.',

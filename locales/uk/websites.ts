@@ -410,6 +410,7 @@ export default {
   HostingConnectionWebsiteAddress: 'Адреса сайту',
   HostingConnectionAddWebsite: 'Додати сайт',
   HostingConnectionAddAnotherWebsite: 'Додати ще один сайт',
+  HostingConnectionChangeWebsiteAddress: 'Змінити адресу сайту',
   HostingConnectionEnterWebsiteAddress: 'Введіть адресу сайту, наприклад www.example.com.',
   HostingConnectionAddAWebsiteToThisHosting:
     'Додайте сайт до цього хостингу. Потім перевірте тут його інсталяцію WordPress.',

@@ -1,18 +1,14 @@
 import { Check } from 'lucide-react';
-import { type FormEvent, useId, useState } from 'react';
-import {
-  type Hosting,
-  hostingRequests,
-  type ServerAddress,
-  websiteRequests,
-} from '../../shared/cloud/index.ts';
+import { useId, useState } from 'react';
+import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
 import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Label, Textarea, TextField } from '../kit/index.ts';
+import { Button, Label, Textarea } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { AccessForm, AddressForm } from './access-form.tsx';
+import { AddressedWebsites } from './addressed-websites.tsx';
 import { copyPublicKey } from './copy-public-key.ts';
-import { addsWebsitesByAddress, isCustomServerHosting, manualWebsiteInput } from './kinds.ts';
+import { addsWebsitesByAddress, isCustomServerHosting } from './kinds.ts';
 import { ServerIdentity } from './server-identity.tsx';
 import type { ConnectionContext, useConnection } from './use-connection.ts';
 import { WordPressCheck } from './wordpress-check.tsx';
@@ -146,7 +142,9 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
             siteId={siteId}
             onSite={setSite}
           />
-          {addsWebsitesByAddress(hosting) && <AddressedWebsites {...props} onAdded={setSite} />}
+          {addsWebsitesByAddress(hosting) && (
+            <AddressedWebsites {...props} siteId={siteId} onAdded={setSite} />
+          )}
         </>
       )}
     </div>
@@ -191,68 +189,5 @@ function PublicKey({ publicKey, busy, setError }: StepProps & { publicKey: strin
         )}
       </Button>
     </div>
-  );
-}
-
-/** Where nothing lists the hosting's websites, a person types their addresses. */
-function AddressedWebsites({
-  hosting,
-  context,
-  place,
-  busy,
-  run,
-  setError,
-  onAdded,
-}: StepProps & { onAdded: (siteId: string) => void }) {
-  const t = useT();
-  const [isAdding, setAdding] = useState(false);
-  const [address, setAddress] = useState('');
-  const isFirst = !context.sites.length;
-  if (!isFirst && !isAdding)
-    return (
-      <Button variant="outline" disabled={busy !== ''} onClick={() => setAdding(true)}>
-        {t('websites.HostingConnectionAddAnotherWebsite')}
-      </Button>
-    );
-
-  async function submit(event: FormEvent) {
-    event.preventDefault();
-    const body = manualWebsiteInput(hosting.id, address);
-    if (!body) {
-      setError(t('websites.HostingConnectionEnterWebsiteAddress'));
-      return;
-    }
-    const answer = await run('Adding website', () =>
-      ask(websiteRequests.create, { org: place.org, body }),
-    );
-    if (!answer) return;
-    setAdding(false);
-    if (!answer.ok) return;
-    onAdded(answer.id);
-    setAddress('');
-  }
-
-  return (
-    <form className="w-full" onSubmit={submit}>
-      <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
-        <TextField
-          label={t('websites.HostingConnectionWebsiteAddress')}
-          placeholder="www.example.com"
-          autoComplete="off"
-          spellCheck={false}
-          required
-          value={address}
-          onChange={({ target }) => setAddress(target.value)}
-        />
-        <div className="flex gap-2">
-          <Button type="submit">{t('websites.HostingConnectionAddWebsite')}</Button>
-          {!isFirst && (
-            <Button type="button" variant="outline" onClick={() => setAdding(false)}>
-              {t('websites.HostingConnectionCancel')}
-            </Button>
-          )}
-        </div>
-      </fieldset>
-    </form>
   );
 }

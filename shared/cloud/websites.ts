@@ -105,6 +105,11 @@ export const websiteRequests = {
       expectedRevision,
     }),
   }),
+  /** Corrects what a person has typed, as long as no look at the website has confirmed it. */
+  setAddress: request('PATCH', '/api/workspaces/{org}/sites/{site}/address', {
+    body: z.strictObject({ name, url }),
+    answer: z.object({ ok: z.boolean(), error: z.string().optional() }),
+  }),
   /** The folder is looked into first. */
   setFolder: request('POST', '/api/workspaces/{org}/sites/{site}/folder', {
     body: z.strictObject({ sitePath }),
