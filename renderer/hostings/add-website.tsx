@@ -76,20 +76,24 @@ export function AddWebsite(props: AddWebsiteProps) {
   }
 
   return (
-    <form onSubmit={submit}>
+    <form className="flex flex-col gap-3" onSubmit={submit}>
+      {hosting && !hostingId && (
+        <SelectField
+          label={t('websites.AddWebsiteHosting')}
+          required
+          disabled={isBusy}
+          value={hosting.id}
+          options={hostings.map(({ id, name }) => ({ value: id, label: name }))}
+          onValueChange={(chosenId) => change({ hostingId: chosenId })}
+        />
+      )}
+      {/* An exploration can be cancelled also while a website is added. */}
+      {hosting && (
+        <CustomServerDiscovery hosting={hosting} isBusy={isBusy} onBusy={setDiscovering} />
+      )}
       <fieldset disabled={isBusy} className="flex flex-col gap-3">
         {hosting && source ? (
           <>
-            {!hostingId && (
-              <SelectField
-                label={t('websites.AddWebsiteHosting')}
-                required
-                value={hosting.id}
-                options={hostings.map(({ id, name }) => ({ value: id, label: name }))}
-                onValueChange={(chosenId) => change({ hostingId: chosenId })}
-              />
-            )}
-            <CustomServerDiscovery hosting={hosting} isBusy={isBusy} onBusy={setDiscovering} />
             {proposed && proposed === chosen && (
               <p role="status">
                 {t('common.AddWebsiteSuggestedWebsiteTemplate', { value1: proposed.hostname })}
