@@ -9,6 +9,7 @@ const MOST_TRIES = 3;
 export function cornerRoom(card: Element): number {
   const own = card.getBoundingClientRect();
   const rooms = [...document.querySelectorAll('.composer')]
+    .filter((composer) => composer.checkVisibility({ visibilityProperty: true }))
     .map((composer) => composer.getBoundingClientRect())
     .filter(
       (box) =>
@@ -57,10 +58,17 @@ export function usePlacement(options: Placement): boolean {
     again();
     const sizes = new ResizeObserver(again);
     for (const box of document.querySelectorAll('.composer, .workbench-centre')) sizes.observe(box);
+    // A hidden conversation keeps its size, and so does one that shows again.
+    const shown = new MutationObserver(again);
+    shown.observe(document.body, {
+      subtree: true,
+      attributeFilter: ['data-hidden', 'data-shown'],
+    });
     window.addEventListener('resize', again);
     element.addEventListener('animationend', again);
     return () => {
       sizes.disconnect();
+      shown.disconnect();
       window.removeEventListener('resize', again);
       element.removeEventListener('animationend', again);
     };
