@@ -1,5 +1,7 @@
 import { autoUpdater } from 'electron';
+import type { ElectronHttpExecutor } from 'electron-updater/out/electronHttpExecutor';
 import type { OfferedRelease } from './release-policy.ts';
+import { limitRequest } from './request-limits.ts';
 
 export interface ReleaseInformation extends OfferedRelease {
   releaseNotes?: string | { version: string; note: string | null }[] | null;
@@ -33,6 +35,7 @@ export interface AutoUpdaterEvents {
 }
 
 const TAG = '[updates]';
+const MOST_DESCRIPTION_BYTES = 2_000_000;
 const NO_CHANNEL = 'ERR_UPDATER_CHANNEL_FILE_NOT_FOUND';
 
 /** Loaded at the first check: the window's first paint has no time to spare for it. */
@@ -58,6 +61,16 @@ export async function loadAutoUpdater(
     updater = installer;
   } else updater = new MacUpdater();
 
+  let mostBytes = MOST_DESCRIPTION_BYTES;
+  // Its type hides the part that sends its requests.
+  const { httpExecutor } = updater as unknown as { httpExecutor: ElectronHttpExecutor };
+  const createRequest = httpExecutor.createRequest.bind(httpExecutor);
+  httpExecutor.createRequest = (options, callback) => {
+    const request = createRequest(options, callback);
+    limitRequest(request, mostBytes);
+    return request;
+  };
+
   updater.autoDownload = false;
   updater.autoInstallOnAppQuit = false;
   updater.allowDowngrade = false;
@@ -68,7 +81,10 @@ export async function loadAutoUpdater(
     error: (message) => console.error(TAG, message),
   };
   updater.on('checking-for-update', events.checking);
-  updater.on('update-available', events.available);
+  updater.on('update-available', (release) => {
+    mostBytes = Math.max(...release.files.map(({ size }) => size ?? Number.POSITIVE_INFINITY));
+    events.available(release);
+  });
   updater.on('update-not-available', events.notAvailable);
   updater.on('download-progress', ({ percent }) => events.progress(percent));
   updater.on('update-downloaded', events.downloaded);
@@ -82,7 +98,10 @@ export async function loadAutoUpdater(
     },
     configureFeed: (url, channel) =>
       updater.setFeedURL({ provider: 'generic', url, channel, useMultipleRangeRequest: false }),
-    check: () => updater.checkForUpdates(),
+    check() {
+      mostBytes = MOST_DESCRIPTION_BYTES;
+      return updater.checkForUpdates();
+    },
     download(signed) {
       isSigned = signed;
       const cancellation = new CancellationToken();
