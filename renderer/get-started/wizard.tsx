@@ -14,6 +14,7 @@ import {
   type AppActionDetail,
   appActionEvent,
   SetupPanelContext,
+  setupAccountsEvent,
   useAi,
   useOperation,
   usePerson,
@@ -171,6 +172,9 @@ export function SetupWizard() {
     if (needsHelp) openHelp();
   }, [needsHelp, data]);
 
+  useWindowEvent(setupAccountsEvent, () => {
+    if (!isBusy && !stepWork.isBusy) visit('ai');
+  });
   useWindowEvent(appActionEvent, (action: AppActionDetail) => {
     if (action.kind !== 'setup-suggestion') return;
     if (action.actorId !== person.id || action.orgId !== orgId) return;

@@ -27,7 +27,12 @@ export {
   useSelectedWebsite,
 } from './page-contexts.ts';
 export { PrimaryAction, PrimaryActionPlace } from './primary-action.tsx';
-export { type SetupVisit, SetupVisitContext, useSetupVisit } from './setup-visit.ts';
+export {
+  type SetupVisit,
+  SetupVisitContext,
+  setupAccountsEvent,
+  useSetupVisit,
+} from './setup-visit.ts';
 export { skillsChangedEvent, tellSkillsChanged } from './skills-changed.ts';
 export { useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';

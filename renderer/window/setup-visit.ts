@@ -19,3 +19,6 @@ export const SetupVisitContext = createContext<SetupVisit>({
   finishLater() {},
 });
 export const useSetupVisit = () => useContext(SetupVisitContext);
+
+/** Raised on the window when a person wants to see to their AI during the setup, which shows its step then. */
+export const setupAccountsEvent = 'trellane:setup-accounts';

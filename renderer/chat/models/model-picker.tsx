@@ -10,14 +10,15 @@ import {
   SelectValue,
 } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
-import { useAi, useNavigation, useWindowState } from '../../window/index.ts';
+import { pageEntry } from '../../pages/index.ts';
+import { setupAccountsEvent, useAi, useNavigation, useWindowState } from '../../window/index.ts';
 import { canWrite } from '../may-send.ts';
 
 /** Chooses the AI that writes the next replies, among those that are connected. */
 export function ModelPicker() {
   const t = useT();
   const { providers, selection, selectModel } = useAi();
-  const { navigate } = useNavigation();
+  const { route, navigate } = useNavigation();
   const busy = useWindowState((state) => state.busy);
   const desktop = Boolean(window.trellane);
   const offered = providers.filter(canWrite);
@@ -71,7 +72,11 @@ export function ModelPicker() {
         label={t('chat.AiConnectionsManageAIConnections')}
         size="icon-sm"
         disabled={busy}
-        onClick={() => navigate('settings')}
+        onClick={() =>
+          pageEntry(route.page).isSetup
+            ? window.dispatchEvent(new Event(setupAccountsEvent))
+            : navigate('settings')
+        }
       >
         <Settings2 />
       </IconButton>
