@@ -1,3 +1,4 @@
 export { EXTENSION_PAGE, registrationExtensionUrl } from './address.ts';
 export { BrowserRequirement } from './browser-requirement.tsx';
 export { detectRegistrationExtension } from './detect.ts';
+export { useExtension } from './use-extension.ts';

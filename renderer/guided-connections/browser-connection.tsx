@@ -2,8 +2,9 @@ import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import { storePage } from '../../shared/extension-release.ts';
-import { BusyText, Button } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { registrationExtensionUrl, useExtension } from '../browser-extension/index.ts';
+import { BusyText, Button, Failure } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
 import { connectionActive } from './runs.tsx';
 
 const isInStore = storePage !== '';
@@ -20,6 +21,7 @@ export function BrowserConnection({ state, onError }: BrowserConnectionProps) {
   /** The run for which Chrome was opened. */
   const [opened, setOpened] = useState('');
   const { runId, status } = state;
+  const { problem } = useExtension(status !== 'stopped');
 
   async function show(action: 'browser-setup' | 'browser-connection') {
     onError('');
@@ -58,6 +60,14 @@ export function BrowserConnection({ state, onError }: BrowserConnectionProps) {
           ? t('websites.HostingConnectorInstallBrowserBridgeInChromeTo')
           : `${t('websites.HostingConnectorSetUpTheVerifiedBrowserBridge')} ${t('websites.HostingConnectorChooseSetUpBrowserBridgeIn')}`}
       </p>
+      {connectionActive(state) && <Failure text={problem && errorText(problem)} />}
+      {problem && (
+        <Button asChild variant="outline">
+          <a href={registrationExtensionUrl} target="_blank" rel="noopener noreferrer">
+            {t('onboarding.BrowserRequirementAddExtension')}
+          </a>
+        </Button>
+      )}
       {connectionActive(state) && (
         <div className="flex flex-wrap gap-2">
           <Button disabled={isOpening} onClick={() => show('browser-setup')}>
