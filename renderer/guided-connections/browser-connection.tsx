@@ -4,7 +4,7 @@ import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import { storePage } from '../../shared/extension-release.ts';
 import { registrationExtensionUrl, useExtension } from '../browser-extension/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { useT } from '../language/index.ts';
 import { connectionActive } from './runs.tsx';
 
 const isInStore = storePage !== '';
@@ -60,7 +60,7 @@ export function BrowserConnection({ state, onError }: BrowserConnectionProps) {
           ? t('websites.HostingConnectorInstallBrowserBridgeInChromeTo')
           : `${t('websites.HostingConnectorSetUpTheVerifiedBrowserBridge')} ${t('websites.HostingConnectorChooseSetUpBrowserBridgeIn')}`}
       </p>
-      {connectionActive(state) && <Failure text={problem && errorText(problem)} />}
+      {connectionActive(state) && <Failure text={problem} />}
       {problem && (
         <Button asChild variant="outline">
           <a href={registrationExtensionUrl} target="_blank" rel="noopener noreferrer">

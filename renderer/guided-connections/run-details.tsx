@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import { type HostingProvider, providerOf } from '../../shared/hosting-providers.ts';
 import { Alert, AlertDescription, AlertTitle, Button } from '../kit/index.ts';
-import { ownedCopy, useT } from '../language/index.ts';
+import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { BrowserConnection } from './browser-connection.tsx';
 import { runProgress } from './run-steps.ts';
 import { connectionActive } from './runs.tsx';
@@ -44,7 +44,7 @@ export function RunDetails({ state, provider, websites, onError }: RunDetailsPro
       >
         {!(isActive && browserWaiting) && (
           <p role="status" aria-live="polite">
-            {ownedCopy(message)}
+            {state.status === 'failed' ? errorText(message) : ownedCopy(message)}
           </p>
         )}
         {isActive && (

@@ -5,6 +5,8 @@ const technicalDetail = [
   /\n\s*at\s/,
   /^(?:Error|TypeError|SyntaxError|ReferenceError): /,
   /^(?:ENOENT|EACCES|EPERM|ECONNREFUSED|ECONNRESET|ETIMEDOUT)\b/,
+  // What a schema says of a value.
+  /^\s*\[\s*\{/,
 ];
 
 /** Turns any failure into one English sentence that a person can act on. */
