@@ -41,6 +41,15 @@ const inApp: Form[] = [
     field: 'Content',
   },
   {
+    name: 'workspace',
+    address: '/',
+    async open(page) {
+      await press(page, 'Choose workspace');
+      await page.getByRole('menuitem', { name: 'Create workspace' }).click();
+    },
+    field: 'Workspace name',
+  },
+  {
     name: 'teammate',
     address: '/team',
     open: (page) => press(page, 'Invite a teammate'),
@@ -54,6 +63,7 @@ const inApp: Form[] = [
   },
 ];
 const onWeb: Form[] = [
+  { name: 'message to support', address: '/contact', field: 'Message' },
   {
     name: 'teammate',
     address: '/team',

@@ -3,6 +3,7 @@ import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { BusyText, Button, firstShown, Modal, TextField } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
+import { useDraft } from '../window/index.ts';
 
 type CreateWorkspaceProps = {
   /** Waits until the new workspace is on screen. */
@@ -13,19 +14,21 @@ type CreateWorkspaceProps = {
 export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
   const t = useT();
   const form = useId();
+  const draft = useDraft('new workspace', () => ({ name: '' }));
+  const { name } = draft.fields;
   const [creating, setCreating] = useState(false);
   const [error, setError] = useState('');
   /** Pressing again after the workspace could not be opened must not create another. */
   const created = useRef<string>(undefined);
 
-  async function create(event: FormEvent<HTMLFormElement>) {
+  async function create(event: FormEvent) {
     event.preventDefault();
-    const name = String(new FormData(event.currentTarget).get('name'));
     setCreating(true);
     setError('');
     try {
       created.current ??= (await ask(workspaceRequests.create, { body: { name } })).id;
       await onCreated(created.current);
+      draft.discard();
       onClose();
     } catch (failure) {
       const message = failure instanceof Error ? failure.message : '';
@@ -47,7 +50,14 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
       }
       footer={
         <>
-          <Button variant="outline" disabled={creating} onClick={onClose}>
+          <Button
+            variant="outline"
+            disabled={creating}
+            onClick={() => {
+              draft.discard();
+              onClose();
+            }}
+          >
             {t('common.AppCancel')}
           </Button>
           <Button type="submit" form={form} disabled={creating}>
@@ -64,6 +74,8 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
         <TextField
           label={t('common.AppWorkspaceName')}
           name="name"
+          value={name}
+          onChange={({ target }) => draft.edit({ name: target.value })}
           required
           maxLength={100}
           disabled={creating}

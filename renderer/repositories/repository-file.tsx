@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, Button, Modal, Textarea } from '../kit/index.ts';
 import { errorText, getLocale, useT } from '../language/index.ts';
-import { useLoad } from '../window/index.ts';
+import { useDraft, useLoad } from '../window/index.ts';
 import {
   encodeRepositoryBytes,
   fileSuffix,
@@ -47,14 +47,19 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
   const [error, setError] = useState('');
   const [notice, setNotice] = useState('');
   const [refresh, setRefresh] = useState(0);
-  const [edited, setEdited] = useState<string>();
+  /** With the version that it was begun on. */
+  const draft = useDraft<{ edited?: string; head?: string | null; oid?: string }>(
+    `file:${repositoryBase(scope)}:${commit ?? ''}:${path}`,
+    () => ({}),
+  );
+  const { edited } = draft.fields;
   const [dialog, setDialog] = useState<'history' | 'restore'>();
   const [isBusy, setBusy] = useState(false);
   const isEditing = edited !== undefined;
 
   useLoad(
     async (isWanted) => {
-      if (isEditing) return;
+      if (isEditing && loaded) return;
       try {
         const { head, files } = await repositoryRead<RepositorySnapshot>(scope);
         const at = (version: string) =>
@@ -73,7 +78,11 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
     [repositoryBase(scope), path, commit, refresh, revision, isEditing].join(':'),
   );
 
-  async function save(message: string, data: string) {
+  async function save(
+    message: string,
+    data: string,
+    begunOn: { head?: string | null; oid?: string } = {},
+  ) {
     if (!loaded) return;
     setBusy(true);
     setError('');
@@ -84,10 +93,10 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
       const { executable } = file;
       await saveFile(
         scope,
-        { head, ...(newest && { oid: newest.oid }) },
+        { head, ...(newest && { oid: newest.oid }), ...begunOn },
         { message, path, data, executable },
       );
-      setEdited(undefined);
+      draft.discard();
       setDialog(undefined);
       setRefresh((count) => count + 1);
       setNotice(
@@ -134,7 +143,9 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
                 variant="outline"
                 size="sm"
                 disabled={isBusy || isEditing}
-                onClick={() => setEdited(text)}
+                onClick={() =>
+                  draft.edit({ edited: text, head: loaded?.head ?? null, oid: file.oid })
+                }
               >
                 {t('websites.OwnedRepositoryEdit')}
               </Button>
@@ -171,7 +182,11 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
               className="flex flex-col gap-2"
               onSubmit={(event) => {
                 event.preventDefault();
-                save(`Edit ${path}`, encodeRepositoryBytes(new TextEncoder().encode(edited)));
+                const { head = null, oid = file.oid } = draft.fields;
+                save(`Edit ${path}`, encodeRepositoryBytes(new TextEncoder().encode(edited)), {
+                  head,
+                  oid,
+                });
               }}
             >
               <Textarea
@@ -179,18 +194,13 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
                 className="font-mono"
                 aria-label={t('websites.OwnedRepositoryFileContent')}
                 value={edited}
-                onChange={(event) => setEdited(event.target.value)}
+                onChange={(event) => draft.edit({ edited: event.target.value })}
               />
               <div className="flex gap-2">
                 <Button type="submit" disabled={isBusy}>
                   {t(isBusy ? 'websites.OwnedRepositorySaving' : 'websites.OwnedRepositorySave')}
                 </Button>
-                <Button
-                  type="button"
-                  variant="outline"
-                  disabled={isBusy}
-                  onClick={() => setEdited(undefined)}
-                >
+                <Button type="button" variant="outline" disabled={isBusy} onClick={draft.discard}>
                   {t('websites.OwnedRepositoryCancel')}
                 </Button>
               </div>

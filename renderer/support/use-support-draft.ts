@@ -7,6 +7,7 @@ import {
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
 import { collectSupportDiagnostics } from '../diagnostics/index.ts';
 import { t } from '../language/index.ts';
+import { useDraft } from '../window/index.ts';
 import { SupportDeliveryError, submitSupport } from './submit-support.ts';
 import { type HeldAttachment, readSupportFiles } from './support-files.ts';
 
@@ -21,6 +22,8 @@ type Draft = {
   diagnostics: SupportDiagnostics | undefined;
   /** They are sent along. */
   withDiagnostics: boolean;
+  /** Of its first try, while nobody knows whether it has arrived. */
+  requestId: string | undefined;
 };
 
 /** What became of a message. While its outcome is open, it is sent again and again as it was the first time. */
@@ -35,17 +38,28 @@ const nothingWritten = {
   attachments: [],
   diagnostics: undefined,
   withDiagnostics: false,
+  requestId: undefined,
 };
 /** The service has read the message and not taken it: the next one may say something else. */
 const REFUSALS = [400, 401, 403, 413, 429];
 
 /** A message to support from its first word to its reference. */
 export function useSupportDraft(email: string) {
-  const [draft, setDraft] = useState<Draft>({ email, category: 'question', ...nothingWritten });
-  const [delivery, setDelivery] = useState<Delivery>({ kind: 'none' });
+  const {
+    fields: draft,
+    edit: change,
+    discard,
+  } = useDraft<Draft>('support', () => ({ email, category: 'question', ...nothingWritten }), {
+    // The app stores nothing of it in the clear.
+    onDisk: !window.trellane,
+  });
+  const [delivery, setDelivery] = useState<Delivery>(() =>
+    draft.requestId
+      ? { kind: 'open', request: requestOf(draft, draft.requestId) }
+      : { kind: 'none' },
+  );
   const [busy, setBusy] = useState<'sending' | 'preparing'>();
   const [error, setError] = useState('');
-  const change = (part: Partial<Draft>) => setDraft((draft) => ({ ...draft, ...part }));
 
   /** Answers whether it could be done. */
   async function prepare(
@@ -94,34 +108,40 @@ export function useSupportDraft(email: string) {
 
     async send() {
       if (busy || !draft.message.trim()) return;
-      const request = delivery.kind === 'open' ? delivery.request : requestOf(draft);
+      const requestId = draft.requestId ?? crypto.randomUUID();
+      const request = delivery.kind === 'open' ? delivery.request : requestOf(draft, requestId);
       setBusy('sending');
       setError('');
       setDelivery({ kind: 'open', request });
+      change({ requestId });
       try {
         const answer = await submitSupport(request);
-        if (answer.status === 'pending') setDelivery({ kind: 'queued', request });
-        else {
-          setDelivery({ kind: 'sent', request, reference: answer.reference });
-          change(nothingWritten);
-        }
+        setDelivery(
+          answer.status === 'pending'
+            ? { kind: 'queued', request }
+            : { kind: 'sent', request, reference: answer.reference },
+        );
+        discard();
       } catch (failure) {
         setError(sentenceOf(failure));
-        if (isRefusal(failure)) setDelivery({ kind: 'none' });
+        if (isRefusal(failure)) {
+          setDelivery({ kind: 'none' });
+          change({ requestId: undefined });
+        }
       }
       setBusy(undefined);
     },
 
     reset() {
-      change(nothingWritten);
+      discard();
       setDelivery({ kind: 'none' });
       setError('');
     },
   };
 }
 
-const requestOf = (draft: Draft): SupportMessage => ({
-  requestId: crypto.randomUUID(),
+const requestOf = (draft: Draft, requestId: string): SupportMessage => ({
+  requestId,
   email: draft.email.trim(),
   message: draft.message.trim(),
   category: draft.category,
