@@ -2,6 +2,7 @@ import { type FormEvent, useId, useState } from 'react';
 import { FIGMA } from '../../shared/outside-origins.ts';
 import { Button, Failure, formatDate, Input, Label } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
+import { useDraft } from '../window/index.ts';
 import { connectorInfo } from './catalogue.ts';
 import { FigmaReferenceRow, figmaReferenceName } from './figma-reference-row.tsx';
 import { useFigmaReferences } from './use-figma-references.ts';
@@ -55,7 +56,7 @@ export function FigmaReferences({ org, site, isAlone = false }: FigmaReferencesP
           })}
         </p>
       )}
-      {editable && <AddLink onAdd={list.add} />}
+      {editable && <AddLink site={site} onAdd={list.add} />}
       <p role="status">
         {removed ? (
           <>
@@ -95,10 +96,11 @@ export function FigmaReferences({ org, site, isAlone = false }: FigmaReferencesP
   );
 }
 
-function AddLink({ onAdd }: { onAdd: (link: string) => Promise<void> }) {
+function AddLink({ site, onAdd }: { site: string; onAdd: (link: string) => Promise<void> }) {
   const t = useT();
   const id = useId();
-  const [link, setLink] = useState('');
+  const draft = useDraft(`figma link:${site}`, () => ({ link: '' }));
+  const { link } = draft.fields;
   const [failure, setFailure] = useState('');
   const [isAdding, setAdding] = useState(false);
 
@@ -111,7 +113,7 @@ function AddLink({ onAdd }: { onAdd: (link: string) => Promise<void> }) {
     try {
       await onAdd(wanted);
       // The next one may be there already.
-      setLink((typed) => (typed === link ? '' : typed));
+      draft.edit((typed) => (typed.link === link ? { link: '' } : {}));
     } catch (reason) {
       setFailure((reason as Error).message);
     }
@@ -132,7 +134,7 @@ function AddLink({ onAdd }: { onAdd: (link: string) => Promise<void> }) {
           aria-invalid={failure !== ''}
           value={link}
           onChange={(event) => {
-            setLink(event.target.value);
+            draft.edit({ link: event.target.value });
             setFailure('');
           }}
         />

@@ -3,7 +3,13 @@ import { type AnswerOf, websiteSourceRequests } from '../../shared/cloud/index.t
 import { ask, useRemote } from '../cloud/index.ts';
 import { BusyText, Button, Failure, Modal, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useOperation, useWindowEvent, useWorkspace } from '../window/index.ts';
+import {
+  LeftDraft,
+  useDraft,
+  useOperation,
+  useWindowEvent,
+  useWorkspace,
+} from '../window/index.ts';
 
 type Branches = AnswerOf<typeof websiteSourceRequests.branches>;
 
@@ -56,6 +62,7 @@ export function BranchSettings({
       )}
       {isOpen && (
         <BranchDialog
+          siteId={siteId}
           saved={value}
           readAgain={reload}
           onClose={() => setOpen(false)}
@@ -74,17 +81,21 @@ export function BranchSettings({
 }
 
 interface BranchDialogProps {
+  siteId: string;
   saved: Branches;
   readAgain: () => Promise<unknown>;
   save: (branches: Omit<Branches, 'repository'>) => Promise<void>;
   onClose: () => void;
 }
 
-function BranchDialog({ saved, readAgain, save, onClose }: BranchDialogProps) {
+function BranchDialog({ siteId, saved, readAgain, save, onClose }: BranchDialogProps) {
   const t = useT();
   const { isBusy, failure, operate } = useOperation();
-  const [staging, setStaging] = useState(saved.staging);
-  const [production, setProduction] = useState(saved.production);
+  const draft = useDraft(`branches:${siteId}`, () => ({
+    staging: saved.staging,
+    production: saved.production,
+  }));
+  const { staging, production } = draft.fields;
   const note = useId();
   const form = useId();
 
@@ -93,6 +104,7 @@ function BranchDialog({ saved, readAgain, save, onClose }: BranchDialogProps) {
     operate(async () => {
       try {
         await save({ staging, production, revision: saved.revision });
+        draft.saved();
       } catch (refusal) {
         // Whoever has read that the names were changed may save theirs all the same.
         await readAgain();
@@ -109,7 +121,14 @@ function BranchDialog({ saved, readAgain, save, onClose }: BranchDialogProps) {
       onClose={onClose}
       footer={
         <>
-          <Button variant="outline" disabled={isBusy} onClick={onClose}>
+          <Button
+            variant="outline"
+            disabled={isBusy}
+            onClick={() => {
+              draft.discard();
+              onClose();
+            }}
+          >
             {t('actions.branchesCancel')}
           </Button>
           <Button type="submit" form={form} disabled={isBusy}>
@@ -124,13 +143,14 @@ function BranchDialog({ saved, readAgain, save, onClose }: BranchDialogProps) {
     >
       <form id={form} onSubmit={submit}>
         <fieldset disabled={isBusy} className="flex flex-col gap-3">
+          <LeftDraft draft={draft} />
           <TextField
             label={t('actions.branchesStaging')}
             aria-describedby={note}
             autoComplete="off"
             spellCheck={false}
             value={staging}
-            onChange={({ target }) => setStaging(target.value)}
+            onChange={({ target }) => draft.edit({ staging: target.value })}
           />
           <p id={note} className="text-muted text-small">
             {t('actions.branchesStagingNote')}
@@ -140,7 +160,7 @@ function BranchDialog({ saved, readAgain, save, onClose }: BranchDialogProps) {
             autoComplete="off"
             spellCheck={false}
             value={production}
-            onChange={({ target }) => setProduction(target.value)}
+            onChange={({ target }) => draft.edit({ production: target.value })}
           />
           <Failure text={failure} />
         </fieldset>

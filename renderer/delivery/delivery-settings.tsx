@@ -2,7 +2,7 @@ import { useId } from 'react';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import { Failure, TextareaField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useWorkspace } from '../window/index.ts';
+import { LeftDraft, useWorkspace } from '../window/index.ts';
 import { BranchSettings } from './branch-settings.tsx';
 import { DeliverySetup } from './delivery-setup.tsx';
 import { routeLabel, WORKFLOW_ROUTES } from './routes.ts';
@@ -33,7 +33,13 @@ export function DeliverySettings({
       </h3>
       <Failure text={delivery.error} />
       {!control.isPending && (
-        <fieldset disabled={!mayManage} aria-labelledby={heading} className="flex flex-col gap-4">
+        <fieldset
+          // What is typed while it starts would not be a part of it.
+          disabled={!mayManage || control.isBusy}
+          aria-labelledby={heading}
+          className="flex flex-col gap-4"
+        >
+          <LeftDraft draft={delivery.draft} />
           <div role="radiogroup" aria-labelledby={heading} className="route-cards">
             {WORKFLOW_ROUTES.map(({ mode, label, stages }) => (
               <RouteCard

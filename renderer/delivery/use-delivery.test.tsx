@@ -11,6 +11,7 @@ vi.mock('../cloud/index.ts', () => ({
   useRemote: () => ({ value: read.value, error: read.error || undefined, reload: async () => {} }),
 }));
 vi.mock('../window/index.ts', () => ({
+  useDraft: () => ({ fields: {} }),
   useWorkspace: () => ({ orgId: 'o', data: { role: 'owner' } }),
 }));
 vi.mock('./use-delivery-setup.ts', () => ({

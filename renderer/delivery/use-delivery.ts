@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import {
   actionRequests,
   type Delivery,
@@ -6,7 +6,7 @@ import {
   localRoute,
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, useRemote } from '../cloud/index.ts';
-import { useWorkspace } from '../window/index.ts';
+import { useDraft, useWorkspace } from '../window/index.ts';
 import { sameDelivery, workflowRoute } from './routes.ts';
 import { useDeliverySetup } from './use-delivery-setup.ts';
 
@@ -40,22 +40,27 @@ export function useDelivery(siteId: string, options: Options = {}) {
   const control = useDeliverySetup(siteId, recommends && mayManage);
   const { view, setup } = control;
   /** Without a revision it counts on whatever the settings are now. */
-  const [edit, setEdit] = useState<{ target: Delivery; revision: number | undefined }>();
+  const draft = useDraft<{ target?: Delivery; revision?: number | undefined }>(
+    `delivery:${orgId}:${siteId}`,
+    () => ({}),
+  );
+  const edit = draft.fields;
+  const forgetEdit = useEffectEvent(draft.discard);
 
   const wasPending = useRef(false);
   useEffect(() => {
     if (wasPending.current && !control.isPending) {
-      setEdit(undefined);
+      forgetEdit();
       reload();
     }
     wasPending.current = control.isPending;
   }, [control.isPending, reload]);
 
   const suggestion =
-    !edit && !wantsStaging && !control.isPending && setup?.state !== 'active'
+    !edit.target && !wantsStaging && !control.isPending && setup?.state !== 'active'
       ? suggested
       : undefined;
-  const picked = edit?.target ?? {
+  const picked = edit.target ?? {
     ...active,
     ...(wantsStaging && {
       mode: localRoute(active.mode) ? 'local-first' : 'staging',
@@ -64,7 +69,7 @@ export function useDelivery(siteId: string, options: Options = {}) {
     ...(suggestion && { mode: suggestion }),
   };
   const current = setting?.revision ?? 0;
-  const isEditing = edit !== undefined || wantsStaging;
+  const isEditing = edit.target !== undefined || wantsStaging;
   const isOwn = setup?.owned || !localRoute(active.mode);
 
   return {
@@ -72,12 +77,13 @@ export function useDelivery(siteId: string, options: Options = {}) {
     error,
     mayManage,
     recommends,
+    draft,
     control,
     picked,
     suggestion,
     /** What counts now, once any route was set up. */
     active: setting?.delivery_revision ? active : undefined,
-    revision: edit?.revision ?? current,
+    revision: edit.revision ?? current,
     /** Both the settings and the setup have been read; what was known stays known while they can't be. */
     isKnown: isLoaded && view !== undefined,
     route: workflowRoute(setup ?? null, active, picked, isEditing),
@@ -90,10 +96,13 @@ export function useDelivery(siteId: string, options: Options = {}) {
       isOwn &&
       sameDelivery(setup.target, active),
     choose: (change: Partial<Delivery>) =>
-      setEdit({ target: { ...picked, ...change }, revision: edit ? edit.revision : current }),
+      draft.edit({
+        target: { ...picked, ...change },
+        revision: edit.target ? edit.revision : current,
+      }),
     /** The person has read why their choice was refused: the next one counts on the settings as they are then. */
     async acceptCurrent() {
-      setEdit(edit && { ...edit, revision: undefined });
+      draft.edit({ revision: undefined });
       await reload();
     },
   };

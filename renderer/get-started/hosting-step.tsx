@@ -17,7 +17,7 @@ import {
 } from '../hostings/index.tsx';
 import { BusyText, Button, Failure, SelectField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { useDraft, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 
 /** A server of any other brand is connected like every server. */
 const PROVIDERS = offeredProviders.filter(
@@ -130,8 +130,11 @@ function NewHosting({ onAdded }: { onAdded: (hostingId: string) => void }) {
   const { orgId } = useWorkspace();
   const store = useWindowStore();
   const { isBusy, failure, operate } = useOperation();
-  const [provider, setProvider] = useState<HostingProvider>('siteground');
-  const [name, setName] = useState('');
+  const draft = useDraft(`first hosting:${orgId}`, () => ({
+    provider: 'siteground' as HostingProvider,
+    name: '',
+  }));
+  const { provider, name } = draft.fields;
   const options = PROVIDERS.map((value) => {
     const label = LABELS[value];
     return { value, label: label ? t(label) : providerOf(value).name };
@@ -143,6 +146,7 @@ function NewHosting({ onAdded }: { onAdded: (hostingId: string) => void }) {
     operate(async () => {
       const body = { provider, name: name.trim() || label };
       const { id } = await ask(hostingRequests.create, { org: orgId, body });
+      draft.discard();
       await store.refresh();
       onAdded(id);
     });
@@ -158,13 +162,13 @@ function NewHosting({ onAdded }: { onAdded: (hostingId: string) => void }) {
           label={t('onboarding.WebsiteOnboardingHostingProvider')}
           value={provider}
           options={options}
-          onValueChange={(value) => setProvider(value as HostingProvider)}
+          onValueChange={(value) => draft.edit({ provider: value as HostingProvider })}
         />
         <TextField
           label={t('onboarding.WebsiteOnboardingAccountNameOptional')}
           maxLength={120}
           value={name}
-          onChange={({ target }) => setName(target.value)}
+          onChange={({ target }) => draft.edit({ name: target.value })}
         />
         <Button type="submit">
           <BusyText

@@ -17,7 +17,10 @@ export function AccessForm({
   onEnd,
 }: StepProps & { saved?: Ssh; onEnd?: () => void }) {
   const t = useT();
-  const { server, isTyped, fields } = useServerFields(saved ?? suggestedServer);
+  const { server, isTyped, fields, forget } = useServerFields(
+    place.hosting,
+    saved ?? suggestedServer,
+  );
   const [method, setMethod] = useState(saved?.method ?? 'trellane-key');
   const [password, setPassword] = useState('');
   const isKey = method === 'trellane-key';
@@ -29,8 +32,16 @@ export function AccessForm({
       ask(hostingRequests.saveAccess, { ...place, body }),
     );
     setPassword('');
-    if (answer?.ok) onEnd?.();
+    if (!answer?.ok) return;
+    forget();
+    onEnd?.();
   }
+  const cancel =
+    onEnd &&
+    (() => {
+      forget();
+      onEnd();
+    });
 
   return (
     <form className="w-full" onSubmit={submit}>
@@ -77,8 +88,8 @@ export function AccessForm({
                 : 'websites.HostingConnectionSaveServerAccess',
             )}
           </Button>
-          {onEnd && (
-            <Button type="button" variant="outline" onClick={onEnd}>
+          {cancel && (
+            <Button type="button" variant="outline" onClick={cancel}>
               {t('websites.HostingConnectionCancel')}
             </Button>
           )}
@@ -97,7 +108,11 @@ export function AddressForm({
   onEnd,
 }: StepProps & { ssh: Ssh; onEnd: () => void }) {
   const t = useT();
-  const { server, fields } = useServerFields(ssh);
+  const { server, fields, forget } = useServerFields(place.hosting, ssh);
+  const end = () => {
+    forget();
+    onEnd();
+  };
 
   async function submit(event: FormEvent) {
     event.preventDefault();
@@ -114,7 +129,7 @@ export function AddressForm({
       },
     );
     // Where nothing was saved, the person corrects what they typed.
-    if (answer?.ok) onEnd();
+    if (answer?.ok) end();
   }
 
   return (
@@ -126,7 +141,7 @@ export function AddressForm({
         {fields}
         <div className="flex gap-2">
           <Button type="submit">{t('websites.HostingConnectionSaveNewServerAddress')}</Button>
-          <Button type="button" variant="outline" onClick={onEnd}>
+          <Button type="button" variant="outline" onClick={end}>
             {t('websites.HostingConnectionCancel')}
           </Button>
         </div>

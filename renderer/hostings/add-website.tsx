@@ -4,6 +4,7 @@ import { BusyText, Button, Failure, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import {
   useAi,
+  useDraft,
   useNavigation,
   useOperation,
   useWindowStore,
@@ -13,9 +14,14 @@ import { CustomServerDiscovery } from './custom-server-discovery.tsx';
 import { FoundWebsites } from './found-websites.tsx';
 import { availableWebsiteHostings, noWebsiteToAddHint } from './inventory.ts';
 import { isExploring } from './kinds.ts';
-import { addWebsite, choiceOf, chosenListed, websiteSource } from './new-website.ts';
+import {
+  addWebsite,
+  choiceOf,
+  chosenListed,
+  type WebsiteDraft,
+  websiteSource,
+} from './new-website.ts';
 import { SiteGroundWebsiteFields } from './siteground-website-fields.tsx';
-import { useWebsiteDraft } from './use-website-draft.ts';
 
 type AddWebsiteProps = {
   /** It was chosen from those found on its server, or typed. */
@@ -38,7 +44,11 @@ export function AddWebsite(props: AddWebsiteProps) {
   const { orgId, data } = useWorkspace();
   const { navigate } = useNavigation();
   const store = useWindowStore();
-  const { draft, change, forget } = useWebsiteDraft(hostingId ?? orgId);
+  const {
+    fields: draft,
+    edit: change,
+    discard: forget,
+  } = useDraft<WebsiteDraft>(`website:${hostingId ?? orgId}`, () => ({}));
   const { isBusy, failure, operate } = useOperation();
   useEffect(() => onBusy?.(isBusy), [isBusy, onBusy]);
   const [isDiscovering, setDiscovering] = useState(false);

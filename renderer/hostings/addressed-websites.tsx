@@ -3,6 +3,7 @@ import { type Website, websiteRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useDraft } from '../window/index.ts';
 import { manualWebsiteInput } from './kinds.ts';
 import type { StepProps } from './manual-steps.tsx';
 
@@ -41,7 +42,15 @@ type AddressFormProps = AddressedWebsitesProps & { corrected?: Website; onEnd?: 
 function AddressForm(props: AddressFormProps) {
   const { hosting, place, busy, run, setError, onAdded, corrected, onEnd } = props;
   const t = useT();
-  const [address, setAddress] = useState(corrected?.url ?? '');
+  const draft = useDraft(`address:${hosting.id}:${corrected?.id ?? 'new'}`, () => ({
+    address: corrected?.url ?? '',
+  }));
+  const { address } = draft.fields;
+
+  function end() {
+    draft.discard();
+    onEnd?.();
+  }
 
   async function submit(event: FormEvent) {
     event.preventDefault();
@@ -56,13 +65,13 @@ function AddressForm(props: AddressFormProps) {
       const answer = await run('Changing website address', () =>
         ask(websiteRequests.setAddress, { org, site: corrected.id, body: { name, url } }),
       );
-      if (answer?.ok) onEnd?.();
+      if (answer?.ok) end();
       return;
     }
     const answer = await run('Adding website', () => ask(websiteRequests.create, { org, body }));
     if (!answer?.ok) return;
     onAdded(answer.id);
-    onEnd?.();
+    end();
   }
 
   return (
@@ -75,7 +84,7 @@ function AddressForm(props: AddressFormProps) {
           spellCheck={false}
           required
           value={address}
-          onChange={({ target }) => setAddress(target.value)}
+          onChange={({ target }) => draft.edit({ address: target.value })}
         />
         <div className="flex gap-2">
           <Button type="submit">
@@ -86,7 +95,7 @@ function AddressForm(props: AddressFormProps) {
             )}
           </Button>
           {onEnd && (
-            <Button type="button" variant="outline" onClick={onEnd}>
+            <Button type="button" variant="outline" onClick={end}>
               {t('websites.HostingConnectionCancel')}
             </Button>
           )}

@@ -1,7 +1,7 @@
-import { useState } from 'react';
 import type { ServerAddress } from '../../shared/cloud/index.ts';
 import { TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useDraft } from '../window/index.ts';
 
 type Typed = Record<keyof ServerAddress, string>;
 
@@ -9,14 +9,18 @@ type Typed = Record<keyof ServerAddress, string>;
  * Where a server answers and as whom. What is known or proposed stands there, in the words of its latest version,
  * until the person types the first letter: from then on all of it is theirs.
  */
-export function useServerFields(known?: ServerAddress) {
-  const [typed, setTyped] = useState<Typed>();
+export function useServerFields(hostingId: string, known?: ServerAddress) {
+  const draft = useDraft<{ typed?: Typed }>(`server:${hostingId}`, () => ({}));
+  const { typed } = draft.fields;
   const { hostname = '', username = '', port = 22 } = known ?? {};
   const shown = typed ?? { hostname, username, port: String(port) };
   return {
     server: { ...shown, port: Number(shown.port) },
+    forget: draft.discard,
     isTyped: typed !== undefined,
-    fields: <ServerFields shown={shown} onType={(part) => setTyped({ ...shown, ...part })} />,
+    fields: (
+      <ServerFields shown={shown} onType={(part) => draft.edit({ typed: { ...shown, ...part } })} />
+    ),
   };
 }
 

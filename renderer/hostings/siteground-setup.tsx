@@ -4,6 +4,7 @@ import { hostingRequests, SITEGROUND_PORT } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useDraft } from '../window/index.ts';
 import { copyPublicKey } from './copy-public-key.ts';
 import type { StepProps } from './manual-steps.tsx';
 
@@ -129,14 +130,18 @@ function KeyImport({ publicKey, busy, run }: StepProps & { publicKey: string }) 
 function ServerForm({ context, place, busy, run, isFound }: StepProps & { isFound: boolean }) {
   const t = useT();
   const { ssh } = context.connection;
-  const [hostname, setHostname] = useState(ssh?.hostname ?? '');
-  const [username, setUsername] = useState(ssh?.username ?? '');
+  const draft = useDraft(`siteground server:${place.hosting}`, () => ({
+    hostname: ssh?.hostname ?? '',
+    username: ssh?.username ?? '',
+  }));
+  const { hostname, username } = draft.fields;
 
   function submit(event: FormEvent) {
     event.preventDefault();
     const body = { hostname, username, port: SITEGROUND_PORT } as const;
     run('Checking SiteGround server', async () => {
       const saved = await ask(hostingRequests.saveSiteGroundServer, { ...place, body });
+      if (saved.ok) draft.saved();
       return saved.ok ? ask(hostingRequests.readIdentity, place) : saved;
     });
   }
@@ -152,7 +157,7 @@ function ServerForm({ context, place, busy, run, isFound }: StepProps & { isFoun
           spellCheck={false}
           required
           value={hostname}
-          onChange={({ target }) => setHostname(target.value)}
+          onChange={({ target }) => draft.edit({ hostname: target.value })}
         />
         <TextField
           label={t('websites.SiteGroundSetupSSHUsername')}
@@ -160,7 +165,7 @@ function ServerForm({ context, place, busy, run, isFound }: StepProps & { isFoun
           spellCheck={false}
           required
           value={username}
-          onChange={({ target }) => setUsername(target.value)}
+          onChange={({ target }) => draft.edit({ username: target.value })}
         />
         <Button type="submit" className="self-start">
           {t(

@@ -1,9 +1,10 @@
 import { Check } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import { hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, SelectField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useDraft } from '../window/index.ts';
 import { addsWebsitesByAddress } from './kinds.ts';
 import type { StepProps } from './manual-steps.tsx';
 
@@ -45,16 +46,20 @@ type FolderFormProps = Omit<WordPressCheckProps, 'hosting' | 'context' | 'siteId
 
 function FolderForm({ site, place, busy, isLocked, seen, run }: FolderFormProps) {
   const t = useT();
-  const [sitePath, setSitePath] = useState(site.connection.sitePath ?? '');
-  const [phpBinary, setPhpBinary] = useState(site.connection.phpBinary || 'php');
+  const draft = useDraft(`wordpress:${site.id}`, () => ({
+    sitePath: site.connection.sitePath ?? '',
+    phpBinary: site.connection.phpBinary || 'php',
+  }));
+  const { sitePath, phpBinary } = draft.fields;
   const isVerified = site.status === 'verified';
 
-  function submit(event: FormEvent) {
+  async function submit(event: FormEvent) {
     event.preventDefault();
     const body = { siteId: site.id, sitePath, phpBinary: phpBinary || 'php', ...seen };
-    run('Verifying WordPress from Trellane', () =>
+    const answer = await run('Verifying WordPress from Trellane', () =>
       ask(hostingRequests.verifyWordPress, { ...place, body }),
     );
+    if (answer?.ok) draft.saved();
   }
 
   return (
@@ -66,14 +71,14 @@ function FolderForm({ site, place, busy, isLocked, seen, run }: FolderFormProps)
           spellCheck={false}
           required
           value={sitePath}
-          onChange={({ target }) => setSitePath(target.value)}
+          onChange={({ target }) => draft.edit({ sitePath: target.value })}
         />
         <TextField
           label={t('websites.HostingConnectionPHPCommand')}
           spellCheck={false}
           required
           value={phpBinary}
-          onChange={({ target }) => setPhpBinary(target.value)}
+          onChange={({ target }) => draft.edit({ phpBinary: target.value })}
         />
         {isVerified && (
           <p className="flex items-center gap-2">

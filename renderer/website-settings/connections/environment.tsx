@@ -17,7 +17,13 @@ import {
 } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
 import { addressProofLabel, hostingLabel } from '../../websites/index.ts';
-import { useNavigation, useOperation, useWindowStore, useWorkspace } from '../../window/index.ts';
+import {
+  useDraft,
+  useNavigation,
+  useOperation,
+  useWindowStore,
+  useWorkspace,
+} from '../../window/index.ts';
 import { serverChangeConfirmation, serverChoices } from './server-choices.ts';
 import { WebsiteKey } from './website-key.tsx';
 
@@ -33,7 +39,8 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
   const saved = data.site_environments.find(({ site_id }) => site_id === site.id);
   const [serverId, setServerId] = useState(saved?.server_id ?? '');
   const [isAsking, setAsking] = useState(false);
-  const [folder, setFolder] = useState<string>();
+  const draft = useDraft<{ folder?: string }>(`folder:${site.id}`, () => ({}));
+  const { folder } = draft.fields;
   const [notice, setNotice] = useState('');
   const mayManage = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
   if (!saved)
@@ -76,7 +83,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
       const answer = await ask(websiteRequests.setFolder, { org: orgId, site: site.id, body });
       if (!answer.ok) throw new Error(answer.error);
       await store.refresh();
-      setFolder(undefined);
+      draft.discard();
       setNotice(
         t(
           answer.changed
@@ -149,7 +156,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
               onClick={() => {
                 setFailure('');
                 setNotice('');
-                setFolder(currentFolder);
+                draft.edit({ folder: currentFolder });
               }}
             >
               {t('websites.WebsiteEnvironmentChange')}
@@ -177,7 +184,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
               autoComplete="off"
               required
               value={folder}
-              onChange={({ target }) => setFolder(target.value)}
+              onChange={({ target }) => draft.edit({ folder: target.value })}
             />
             <Button type="submit" disabled={!folder.trim()}>
               <BusyText
@@ -186,7 +193,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
                 working={t('websites.WebsiteEnvironmentChecking')}
               />
             </Button>
-            <Button type="button" variant="outline" onClick={() => setFolder(undefined)}>
+            <Button type="button" variant="outline" onClick={draft.discard}>
               {t('websites.WebsiteEnvironmentCancel')}
             </Button>
           </fieldset>
