@@ -43,13 +43,13 @@ test.each(['Claude', 'ChatGPT'] as const)(
       await allShown();
 
       // The work ends while the next reply is written.
-      await talk('#background 2 #say Two links are broken.', begun);
-      await talk('#think 3\n#say At ten.', 'At ten.');
+      await talk('#background 5 #say Two links are broken.', begun);
+      await talk('#think 6\n#say At ten.', 'At ten.');
       unasked('Two links are broken.');
       await allShown();
 
       // It ends after the next reply.
-      await talk('#background 4 #say All is well.', begun);
+      await talk('#background 8 #say All is well.', begun);
       await talk('#say At eleven.', 'At eleven.');
       unasked('All is well.');
       await allShown();

@@ -3,12 +3,12 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Example, startExample } from './support/window.ts';
 
 let example: Example;
-let cloudFails = false;
+/** What the cloud answers to everything that is sent, or nothing out of the ordinary. */
+let refusal: { status: number; error?: string } | undefined;
 
 beforeAll(async () => {
   example = await startExample({
-    fault: (method) =>
-      cloudFails && method === 'POST' ? { kind: 'status', status: 503 } : undefined,
+    fault: (method) => (refusal && method === 'POST' ? { kind: 'status', ...refusal } : undefined),
   });
 });
 afterAll(() => example?.close());
@@ -156,10 +156,10 @@ test('a new message comes into view, wherever the person was reading', async () 
 
 test('words that the cloud did not take go with the next message', async () => {
   const page = await opened('Pinewood Dental');
-  cloudFails = true;
+  refusal = { status: 503 };
   await write(page, 'The form is broken');
   await conversation(page).getByText('Trellane is busy. Try again shortly.').waitFor();
-  cloudFails = false;
+  refusal = undefined;
   await write(page, 'Are you there?');
   await ai(page, 'say', 'Yes.');
   await ai(page, 'end');
@@ -193,20 +193,23 @@ test('what was written elsewhere appears, and a message that is refused for good
   await conversation(page).getByText('Written elsewhere').waitFor();
   expect(await conversation(page).getByText('Answered here.').count()).toBe(1);
 
-  await database.deleteFrom('chats').where('id', '=', chat_id).execute();
+  // Removed elsewhere, which this window does not know yet.
+  const error = 'This conversation is not available. It may have been removed.';
+  refusal = { status: 404, error };
   await write(page, 'Do not lose me');
-  await expect.poll(() => field(page).inputValue()).toBe('Do not lose me');
-  await conversation(page).getByText('It may have been removed.').first().waitFor();
+  await conversation(page).getByText(error).first().waitFor();
+  expect(await field(page).inputValue()).toBe('Do not lose me');
+  refusal = undefined;
 });
 
 test('the first words of a conversation that could not begin outlast a reload', async () => {
   const page = await opened('Pinewood Dental');
   const words = 'Please look at the shop';
-  cloudFails = true;
+  refusal = { status: 503 };
   await write(page, words);
   await conversation(page).getByText('Trellane is busy. Try again shortly.').waitFor();
   await page.waitForFunction((text) => Object.values(localStorage).includes(text), words);
-  cloudFails = false;
+  refusal = undefined;
   await page.reload();
   await expect.poll(() => field(page).inputValue()).toBe(words);
 });
