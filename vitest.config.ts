@@ -23,6 +23,7 @@ export default defineConfig({
   plugins,
   test: {
     globalSetup: './scripts/test-folder.mjs',
+    setupFiles: './scripts/patient-tests.mjs',
     // Read as text; styles of pages are left out.
     css: { include: /example-theme/ },
     // These end only what has failed: a busy computer takes its time.

@@ -22,6 +22,7 @@ const noted = () => readdirSync(join(folder, 'accesses'));
 /** The app on this computer; each is a start of its own. */
 function app() {
   const relays: AbortSignal[] = [];
+  const own = folder;
   const { session, account } = signedIn(async (path, method) => {
     const request = `${method} ${path.split('/').at(-1)}`;
     requests.push(request);
@@ -29,7 +30,7 @@ function app() {
   });
   const accesses = createWebsiteAccesses({
     session: account.session,
-    personalFolder: () => folder,
+    personalFolder: () => own,
     async startRelay({ signal }) {
       relays.push(signal);
       return { config: '', close() {} };
@@ -86,6 +87,7 @@ test('one that the cloud takes away ends with its reason', async () => {
 test('the cloud has it back also after it was away, and after a sudden end of the app', async () => {
   const first = app();
   const access = await first.open();
+  await vi.waitFor(() => expect(noted()).toEqual(['run.json']));
   answer = () => {
     throw new CloudRequestError('Not now.', 503);
   };

@@ -49,6 +49,7 @@ export function createHeldAccesses({
   async function returnAll() {
     const person = session();
     if (!person) return;
+    await Promise.all([...own.values()].map(({ noted }) => noted));
     const known = await readAll(folderOf(person.userId));
     const left = known.filter(({ run }) => own.get(run)?.isOver !== false);
     const returned = await Promise.all(left.map((access) => giveBack(person, access)));
