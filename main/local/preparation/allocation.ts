@@ -24,7 +24,7 @@ export type Destination = z.infer<typeof destination>;
 // Compared as text, so its members keep their order.
 const localAllocation = z.strictObject({
   owner: z.tuple([z.string(), z.string(), z.string()]),
-  /** The first setup of the website here. Later ones go on with its records. */
+  /** The setup that had the records made; later ones go on with them. A "+" stands for each time that it began anew. */
   setupId: z.string().min(1),
   url: z.string(),
   /** An earlier copy that is used again. */
@@ -40,14 +40,26 @@ const digestOf = (...parts: string[]) =>
 export const ownerOf = ({ userId, orgId, website }: LocalPreparationRequest) =>
   [userId, orgId, website.id] as const;
 
-const allocationFile = (request: LocalPreparationRequest) =>
-  join(request.root, 'local-provision-bindings', `${digestOf(...ownerOf(request))}.json`);
+/** Where the website's newest allocation lies, and the one that this setup goes on with. */
+function allocationFiles(request: LocalPreparationRequest) {
+  const fileOf = (...parts: string[]) =>
+    join(request.root, 'local-provision-bindings', `${digestOf(...parts)}.json`);
+  const owner = ownerOf(request);
+  return { newest: fileOf(...owner), ofSetup: fileOf(...owner, request.setupId) };
+}
 
-/** Fails when what is saved can't be read, or is somebody else's. */
+/**
+ * A setup that was given up may have had another site made. The one before it still finds its own then. Fails when what
+ * is saved can't be read, or is somebody else's.
+ */
 export async function savedAllocation(
   request: LocalPreparationRequest,
 ): Promise<LocalAllocation | undefined> {
-  const file = allocationFile(request);
+  const { newest, ofSetup } = allocationFiles(request);
+  return (await readAllocation(request, ofSetup)) ?? (await readAllocation(request, newest));
+}
+
+async function readAllocation(request: LocalPreparationRequest, file: string) {
   if (!(await standingAt(file))) return undefined;
   const allocation = localAllocation.parse(await boundedJson(file, 16_384));
   if (JSON.stringify(allocation.owner) !== JSON.stringify(ownerOf(request)))
@@ -55,17 +67,37 @@ export async function savedAllocation(
   return allocation;
 }
 
+const newAllocation = (request: LocalPreparationRequest, setupId: string): LocalAllocation => ({
+  owner: [...ownerOf(request)],
+  setupId,
+  url: request.website.url,
+});
+
+export const firstAllocation = (request: LocalPreparationRequest): LocalAllocation =>
+  newAllocation(request, request.setupId);
+
+/** Whether this very setup has asked the Local app for the site. */
+export const isMadeBySetup = ({ setupId }: LocalPreparationRequest, held: LocalAllocation) =>
+  !held.site && held.setupId.startsWith(setupId);
+
+/** One with new records, for a site beside the one that is held. */
+export const nextAllocation = (
+  request: LocalPreparationRequest,
+  { setupId }: LocalAllocation,
+): LocalAllocation =>
+  newAllocation(request, setupId.startsWith(request.setupId) ? `${setupId}+` : request.setupId);
+
 /** Where the website's records lie, and which site it uses or will use. */
 export function layoutOf(
   home: string,
-  request: LocalPreparationRequest,
-  allocation: LocalAllocation | undefined,
+  { root }: LocalPreparationRequest,
+  { owner, setupId, url, site }: LocalAllocation,
 ): { records: string; target: Destination } {
-  const key = digestOf(...ownerOf(request), allocation?.setupId ?? request.setupId);
-  const name = trellaneCopyPrefix(allocation?.url ?? request.website.url) + key.slice(0, 12);
+  const key = digestOf(...owner, setupId);
+  const name = trellaneCopyPrefix(url) + key.slice(0, 12);
   return {
-    records: join(request.root, 'local-provision', key),
-    target: allocation?.site ?? {
+    records: join(root, 'local-provision', key),
+    target: site ?? {
       name,
       domain: `${name}.local`,
       path: join(home, 'Local Sites', name),
@@ -73,32 +105,26 @@ export function layoutOf(
   };
 }
 
-/** Makes sure that the website has its allocation, and that it names the site which is used again. */
+/** Saves the allocation, in the place of the one that is held. */
 export async function reserve(
   request: LocalPreparationRequest,
-  held: LocalAllocation | undefined,
+  { held, allocation }: { held: LocalAllocation | undefined; allocation: LocalAllocation },
   leave: Leave,
-  site?: Destination,
-): Promise<LocalAllocation> {
-  if (held && (!site || held.site)) return held;
-  await checkLeave(leave);
-  const file = allocationFile(request);
-  await ownFolder(dirname(file), 'The Local allocation folder is linked.');
-  const allocation: LocalAllocation = {
-    owner: [...ownerOf(request)],
-    setupId: held?.setupId ?? request.setupId,
-    url: held?.url ?? request.website.url,
-    ...(site && { site }),
-  };
+): Promise<void> {
+  const { newest, ofSetup } = allocationFiles(request);
   const text = JSON.stringify(allocation);
-  if (held) await atomicFile(file, text);
-  else
-    await newFile(file, text).catch(async (error) => {
+  const isHeld = JSON.stringify(held) === text;
+  if (isHeld && (await standingAt(ofSetup))) return;
+  await checkLeave(leave);
+  await ownFolder(dirname(newest), 'The Local allocation folder is linked.');
+  if (!held)
+    await newFile(newest, text).catch(async (error) => {
       if (!hasCode(error, 'EEXIST')) throw error;
-      if (JSON.stringify(await savedAllocation(request)) !== text)
+      if (JSON.stringify(await readAllocation(request, newest)) !== text)
         throw new LocalPreparationError(
           'Another setup already reserved this website’s Local site. Retry local-status to reuse it; no second site was created.',
         );
     });
-  return allocation;
+  else if (!isHeld) await atomicFile(newest, text);
+  await atomicFile(ofSetup, text);
 }

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { standingAt } from '../../base/files/index.ts';
 import {
   isNamedLike,
   isTrellaneCopyFolder,
@@ -8,6 +9,7 @@ import {
   type LocalSite,
   localSitePath,
   markedWebsite,
+  preparedFolder,
 } from '../app/index.ts';
 import type { Destination } from './allocation.ts';
 
@@ -17,6 +19,8 @@ export interface EarlierCopy {
   site: Destination;
   /** Whether it says itself that it belongs to this website. */
   marked: boolean;
+  /** Whether a website was prepared in it. This one has prepared none yet, so it is somebody else's. */
+  isPrepared: boolean;
   /** The day, where the system knows it. */
   created?: string;
 }
@@ -55,6 +59,7 @@ export async function existingCopies(
         folder,
         site: { name, domain: domain.toLowerCase(), path },
         marked,
+        isPrepared: !!(await standingAt(preparedFolder(path))),
         ...(created && { created }),
       });
     } else if (marked) found.marked.push(site.name);
@@ -73,7 +78,7 @@ export function askNote({ copies, marked, named }: ExistingCopies): string {
   const items = [
     ...copies.map(
       (copy) =>
-        `${copy.folder} (Local name "${copy.site.name}", created ${copy.created ?? 'on an unknown date'}, ${copy.marked ? 'marked for this website' : 'not linked to this website'})`,
+        `${copy.folder} (Local name "${copy.site.name}", created ${copy.created ?? 'on an unknown date'}, ${copy.marked ? 'marked for this website' : 'not linked to this website'}${copy.isPrepared ? ', prepared by another app profile or account and not to be reused' : ''})`,
     ),
     ...marked.map((name) => `the local site "${name}", marked for this website after setup`),
     ...named.map((name) => `the local site "${name}", whose name matches this website`),

@@ -29,6 +29,13 @@ const NOTE =
 /** Which copy lies where. It is compared as text, so its members keep their order. */
 const identity = z.strictObject({ jobId: z.string(), revision: z.string(), target: z.string() });
 
+const readOwner = async (file: string) =>
+  JSON.stringify(identity.parse(await boundedJson(file, 16_384)));
+
+const filesIntent = (records: string) => join(records, 'files/intent.json');
+
+const SEPARATE = 'For a separate copy ask the person, then call local-create with localCopy "new".';
+
 type PreparedFiles = Required<Pick<LocalPreparationResult, 'files'>> & { note: string };
 
 /**
@@ -53,7 +60,7 @@ export async function prepareLocalFiles(step: PreparationStep): Promise<Prepared
   const journal = join(records, 'files');
   const owner = { jobId: copy.jobId, revision: copy.scope.sourceRevision, target };
   await ownFolder(journal, 'The preparation journal is linked.');
-  await claim(target, join(journal, 'intent.json'), JSON.stringify(owner));
+  await claim(target, filesIntent(records), JSON.stringify(owner));
 
   const destination = { target, pending: join(journal, 'pending.json') };
   await endInterruptedCopy(destination, files);
@@ -90,15 +97,13 @@ const sizeOf = (files: readonly CopyEntry[]) => files.reduce((sum, { bytes }) =>
 
 /** Takes the folder for this copy, or makes sure that it has been taken for it. */
 async function claim(target: string, intent: string, owner: string) {
-  const readOwner = async (file: string) =>
-    JSON.stringify(identity.parse(await boundedJson(file, 16_384)));
   if (await standingAt(intent)) {
     if ((await readOwner(intent)) !== owner)
       throw new LocalPreparationError('The saved files belong to another backup or destination.');
   } else {
     if (await standingAt(target))
       throw new LocalPreparationError(
-        'The preparation destination is occupied. Existing files were preserved.',
+        `The preparation destination is occupied. Existing files were preserved. ${SEPARATE}`,
       );
     await newFile(intent, owner);
   }
@@ -117,7 +122,17 @@ async function claim(target: string, intent: string, owner: string) {
 }
 
 const notOwned = () =>
-  new LocalPreparationError('The preparation folder ownership could not be verified.');
+  new LocalPreparationError(`The preparation folder ownership could not be verified. ${SEPARATE}`);
+
+/** Fails unless the prepared files are those of these records: another profile or account may have prepared the site. */
+export async function checkOwned({ records, site }: PreparationStep): Promise<void> {
+  const target = preparedFolder(site.path);
+  if (!(await standingAt(target)))
+    throw new LocalPreparationError('Prepare the website files with local-prepare-files first.');
+  const owners = [filesIntent(records), join(target, MARKER)].map(readOwner);
+  const [wanted, found] = await Promise.all(owners.map((owner) => owner.catch(() => undefined)));
+  if (!wanted || wanted !== found) throw notOwned();
+}
 
 async function checkSpace(app: string, destination: Destination, files: readonly CopyEntry[]) {
   const missing: CopyEntry[] = [];

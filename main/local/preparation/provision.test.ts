@@ -123,9 +123,46 @@ test('the person is asked which of the earlier copies is used', async () => {
   const chosen = await provision('create', { localCopy: copyName('a') });
   expect(chosen).toMatchObject({ state: 'created', destination: { name: copyName('a') } });
   expect(chosen.note).toMatch(/is reused; no other copy was created/);
-  const later = await provision('create', { localCopy: 'new', setupId: 's2' });
-  expect(later.destination?.name).toBe(copyName('a'));
+  expect((await provision('create', { setupId: 's2' })).destination?.name).toBe(copyName('a'));
   expect(asked).toEqual([]);
+});
+
+test('a copy that another profile has prepared is named, and a new one made', async () => {
+  makeSite(copyName('a'), marked('w1'));
+  write(`Local Sites/${copyName('a')}/app/trellane-prepared/index.php`);
+  const { state, note } = await provision('create');
+  expect(state).toBe('attention');
+  expect(note).toContain('marked for this website, prepared by another app profile or account');
+  expect((await provision('create', { localCopy: copyName('a') })).note).toMatch(
+    /setup does not use it\. No copy was created/,
+  );
+  expect((await provision('create', { localCopy: 'new' })).state).toBe('pending');
+  expect(asked).toHaveLength(1);
+});
+
+test('a setup has another site made once, also in the place of one that it uses', async () => {
+  makeSite(copyName('a'), marked('w1'));
+  const first = await provision('create');
+  const another = () => provision('create', { localCopy: 'new' });
+  const { destination } = await another();
+  expect(destination?.name).not.toBe(first.destination?.name);
+  makeSite(destination?.name ?? '');
+  expect((await another()).note).toMatch(/^Local is still preparing/);
+  job = { id: 'j1', status: 'failed' };
+  expect((await provision('create')).note).toMatch(/^Local could not finish creating/);
+  const again = await another();
+  expect(again.state).toBe('pending');
+  makeSite(again.destination?.name ?? '');
+  job = null;
+  expect(await another()).toMatchObject({ state: 'created', destination: again.destination });
+  expect(asked).toHaveLength(2);
+
+  // The next setup is given up, and the one before it goes on.
+  const later = await provision('create', { localCopy: 'new', setupId: 's2' });
+  expect(later.destination).not.toEqual(again.destination);
+  expect((await provision('status', { setupId: 's3' })).destination).toEqual(later.destination);
+  job = null;
+  expect((await provision('status')).site?.path).toBe(again.destination?.path);
 });
 
 test('the one copy that says it is the website’s is used without a question', async () => {
@@ -198,10 +235,8 @@ test('a full disk is told as what it is', async () => {
 test('a damaged allocation is left to the person', async () => {
   await provision('create');
   const records = join(home, 'records');
-  const [allocation = ''] = Object.keys(await filesIn(records)).filter((path) =>
-    path.startsWith('local-provision-bindings'),
-  );
-  write(`records/${allocation}`, '{');
+  for (const path of Object.keys(await filesIn(records)))
+    if (path.startsWith('local-provision-bindings')) write(`records/${path}`, '{');
   expect(await provision('create')).toEqual({
     provider: 'local',
     ready: false,

@@ -7,11 +7,19 @@ import {
   type LocalPreparationResult,
   localApi,
 } from '../app/index.ts';
-import { layoutOf, ownerOf, reserve, savedAllocation } from './allocation.ts';
+import {
+  firstAllocation,
+  type LocalAllocation,
+  layoutOf,
+  nextAllocation,
+  ownerOf,
+  reserve,
+  savedAllocation,
+} from './allocation.ts';
 import { withBegunCopy } from './begun-copy.ts';
 import { checkLeave, type Leave } from './leave.ts';
 import { type Provisioning, recordPlaces } from './provisioning.ts';
-import { reservedSite } from './reserved-site.ts';
+import { hasOwnSite, reservedSite } from './reserved-site.ts';
 import { chooseSite } from './site-choice.ts';
 import { type StepParts, takeStep } from './site-steps.ts';
 
@@ -51,7 +59,7 @@ async function provision(
   const { signal, admit } = leave;
   await checkLeave(leave);
   const saved = await savedAllocation(request).then(
-    (allocation) => ({ allocation }),
+    (held) => ({ held }),
     () => undefined,
   );
   if (!saved)
@@ -62,14 +70,17 @@ async function provision(
       note: 'The saved Local allocation could not be verified. Existing sites were preserved; inspect the saved setup before creating another site.',
     };
 
-  let provisioning: Provisioning = {
+  const { held } = saved;
+  const provisioningOf = (allocation: LocalAllocation): Provisioning => ({
     home,
     request,
     provider: (payload) => localApi(home, payload, signal),
     leave,
-    ...saved,
-    ...layoutOf(home, request, saved.allocation),
-  };
+    held,
+    allocation,
+    ...layoutOf(home, request, allocation),
+  });
+  let provisioning = provisioningOf(held ?? firstAllocation(request));
   const answer = (
     outcome: Omit<LocalPreparationResult, 'provider' | 'ready'>,
   ): LocalPreparationResult => ({
@@ -79,6 +90,11 @@ async function provision(
     ...outcome,
   });
   try {
+    const wantsAnother = request.action === 'create' && request.localCopy === 'new';
+    if (held && wantsAnother && !(await hasOwnSite(provisioning))) {
+      await parts.stopRuntime(provisioning.target.path);
+      provisioning = provisioningOf(nextAllocation(request, held));
+    }
     const isRequested = await standingAt(recordPlaces(provisioning.records).intent);
     if (!isRequested) {
       if (request.action !== 'create')
@@ -92,12 +108,12 @@ async function provision(
     }
     const reserved = await reservedSite(provisioning);
     if ('note' in reserved) return answer(reserved);
-    const allocation = await reserve(request, provisioning.allocation, leave);
+    await reserve(request, provisioning, leave);
     const own = await withBegunCopy(provisioning.records, request);
-    provisioning = { ...provisioning, allocation, request: own };
+    provisioning = { ...provisioning, request: own };
     return answer({
       state: 'created',
-      note: siteNote(allocation.site?.name, !isRequested),
+      note: siteNote(provisioning.allocation.site?.name, !isRequested),
       site: reserved.place,
       ...(await takeStep(parts, provisioning, reserved)),
     });

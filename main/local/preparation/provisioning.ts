@@ -18,7 +18,10 @@ export interface Provisioning {
   request: LocalPreparationRequest;
   provider: LocalProvider;
   leave: Leave;
-  allocation: LocalAllocation | undefined;
+  /** As it was saved. */
+  held: LocalAllocation | undefined;
+  /** The one that the call goes by. */
+  allocation: LocalAllocation;
   /** The folder with the website's records. */
   records: string;
   /** The site that the website uses or will use. */

@@ -12,7 +12,7 @@ import {
   localSitePath,
   markedWebsite,
 } from '../app/index.ts';
-import { type Destination, destination } from './allocation.ts';
+import { type Destination, destination, isMadeBySetup } from './allocation.ts';
 import { checkLeave } from './leave.ts';
 import {
   creationJob,
@@ -79,22 +79,31 @@ const isAt = (home: string, site: LocalSite, wanted: Destination) =>
 
 const jobAnswer = z.object({ data: z.object({ job: creationJob.nullable() }) });
 
-/** Whether the Local app is done with making it. */
-async function isMade({ records, provider }: Provisioning): Promise<boolean> {
+/** How far the Local app is with making it; nothing where it doesn't know any more. */
+async function creationOf({ records, provider }: Provisioning): Promise<string | undefined> {
   const { job: file } = recordPlaces(records);
-  if (!(await standingAt(file))) return true;
+  if (!(await standingAt(file))) return undefined;
   const { id } = creationJob.parse(await boundedJson(file, 16_384));
   const { job } = jobAnswer.parse(
     await provider({ query: LOCAL_QUERIES.job, variables: { id } }),
   ).data;
   // Local forgets what it has finished.
-  if (!job) return true;
-  if (job.id !== id) throw new Error('Local answered for another job.');
-  if (job.status === 'failed')
+  if (job && job.id !== id) throw new Error('Local answered for another job.');
+  return job?.status;
+}
+
+/** Whether this very setup has had a site made, or still has. */
+export const hasOwnSite = async (provisioning: Provisioning): Promise<boolean> =>
+  isMadeBySetup(provisioning.request, provisioning.allocation) &&
+  (await creationOf(provisioning)) !== 'failed';
+
+async function isMade(provisioning: Provisioning): Promise<boolean> {
+  const status = await creationOf(provisioning);
+  if (status === 'failed')
     throw new LocalPreparationError(
       'Local could not finish creating the separate site. Existing copies were preserved. Inspect Local’s error before continuing.',
     );
-  return job.status === 'successful';
+  return status === undefined || status === 'successful';
 }
 
 async function checkWordPress(path: string) {

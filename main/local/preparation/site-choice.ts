@@ -36,11 +36,13 @@ const askedList = z.strictObject({
  * and the Local app makes it in its own time.
  */
 export async function chooseSite(provisioning: Provisioning): Promise<Provisioning | Stopped> {
-  const { home, request, allocation, records } = provisioning;
+  const { home, request, held, allocation, records } = provisioning;
   const sites = await listSites(provisioning);
+  if (allocation.site) return reuse(provisioning, allocation.site);
+  // The website has a site, and the person wants another.
+  if (held && held.setupId !== allocation.setupId) return requestNewSite(provisioning, sites);
   const existing = await existingCopies(home, request, sites);
   const { copies, marked, named } = existing;
-  if (allocation?.site) return reuse(provisioning, allocation.site);
 
   const { asked } = recordPlaces(records);
   const choice = request.localCopy;
@@ -58,11 +60,16 @@ export async function chooseSite(provisioning: Provisioning): Promise<Provisioni
       throw new LocalPreparationError(
         `${choice} is not a Trellane copy of this website on this computer. No copy was created. Call local-create without localCopy to list the existing copies again.`,
       );
+    if (chosen.isPrepared)
+      throw new LocalPreparationError(
+        `${choice} was prepared by another app profile or account, so setup does not use it. No copy was created. Ask the person whether to make a new one, then call local-create with localCopy "new".`,
+      );
     return reuse(provisioning, chosen.site);
   }
 
   const [own, ...others] = copies.filter((copy) => copy.marked);
-  if (own && !others.length && !marked.length) return reuse(provisioning, own.site);
+  if (own && !own.isPrepared && !others.length && !marked.length)
+    return reuse(provisioning, own.site);
   if (!copies.length && !marked.length && !named.length) return requestNewSite(provisioning, sites);
   await plainPreparationDirectory(records);
   const folders = copies.map(({ folder }) => folder);
@@ -73,7 +80,8 @@ export async function chooseSite(provisioning: Provisioning): Promise<Provisioni
 async function reuse(provisioning: Provisioning, site: Destination): Promise<Provisioning> {
   const { request, records, leave } = provisioning;
   await checkLeave(leave);
-  const allocation = await reserve(request, provisioning.allocation, leave, site);
+  const allocation = { ...provisioning.allocation, site };
+  await reserve(request, { ...provisioning, allocation }, leave);
   await plainPreparationDirectory(records);
   await newFile(recordPlaces(records).intent, JSON.stringify(site)).catch((error) => {
     if (!hasCode(error, 'EEXIST')) throw error;
@@ -101,7 +109,7 @@ async function requestNewSite(
     throw new LocalPreparationError(
       'The Local Sites folder is linked elsewhere. Use the provider procedure to select a safe destination.',
     );
-  await reserve(request, provisioning.allocation, leave);
+  await reserve(request, provisioning, leave);
   await plainPreparationDirectory(records);
   // Directly before the request: once the intent is there, Local is never asked again.
   await checkLeave(leave);

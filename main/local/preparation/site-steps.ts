@@ -13,7 +13,7 @@ import { type ConfigurationStep, configureLocalWordPress } from './configuration
 import { journalFile } from './configuration-journal.ts';
 import { checkLeave, type Leave } from './leave.ts';
 import { prepareLocalDatabase } from './local-database.ts';
-import { prepareLocalFiles } from './prepared-files.ts';
+import { checkOwned, prepareLocalFiles } from './prepared-files.ts';
 import type { Provisioning } from './provisioning.ts';
 import { type ReservedSite, startReserved } from './reserved-site.ts';
 import type { PreparationStep } from './step.ts';
@@ -86,6 +86,7 @@ async function placeSource(parts: StepParts, step: PreparationStep): Promise<Ste
   const { request, records, site, signal, admit } = step;
   if (!request.source) throw new LocalPreparationError('Read the bound source before placing it.');
   await parts.stopRuntime(site.path);
+  await checkOwned(step);
   await checkLeave(step);
   const source = await placeLocalThemeSource({
     directory: join(records, 'source-placement'),

@@ -66,6 +66,17 @@ php_admin_value[open_basedir] = ${JSON.stringify(`${path}/app/public`)}
   expect(local.status).toBe('running');
 });
 
+test('a website that another profile has routed is led on, and then given back to the Local app', async () => {
+  const { home, route, read } = routable();
+  await route(await phpSocket());
+  rmSync(join(home, 'routing'), { recursive: true });
+  const socket = await phpSocket();
+  const { restore } = await route(socket);
+  expect(read()[0]).toContain(`fastcgi_pass unix:${socket};`);
+  await restore();
+  expect(read()).toEqual([NGINX, PHP]);
+});
+
 test.each(['running', 'halted'])(
   'a route that is refused at any moment leaves a %s website as it was',
   async (status) => {

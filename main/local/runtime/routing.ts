@@ -25,6 +25,7 @@ import {
   routedTemplates,
   TEMPLATES,
   type Templates,
+  unroutedTemplates,
 } from './templates.ts';
 
 interface RoutingOrder {
@@ -116,7 +117,7 @@ async function prepareRoute(order: RoutingOrder, journal: string): Promise<Routi
     throw new LocalPreparationError(
       'Local configuration contains edits. Reconcile them before reconnecting the site.',
     );
-  const original = earlier?.original ?? before;
+  const original = earlier?.original ?? unroutedTemplates(before, site.path);
   const after = routedTemplates(original, site.path, socket);
   const priorState =
     earlier?.priorState ?? localState.safeParse(await siteStatus(site, request, signal)).data;

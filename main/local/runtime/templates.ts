@@ -59,6 +59,29 @@ function replaced(): never {
 
 const ROOT = /\broot\s+"\{\{root\}\}";/g;
 const PASS = /fastcgi_pass php;/g;
+const ROUTED_PASS =
+  /fastcgi_pass unix:(?:\/private)?\/tmp\/trellane-local-php-[a-zA-Z0-9]+\/work\/php\.sock;/g;
+
+/** Where a site is served from: the prepared copy, and what Local serves without us. */
+const foldersOf = (site: string) =>
+  [preparedFolder(site), join(site, 'app/public')].map((folder) => JSON.stringify(folder));
+
+const limited = (served: string | undefined) => `
+; Trellane: ordinary Local PHP cannot execute the prepared copy.
+php_admin_value[open_basedir] = ${served}
+`;
+
+/** As the Local app wrote them, also where another profile of this app has led the site to a copy of its own. */
+export function unroutedTemplates({ nginx, php }: Templates, site: string): Templates {
+  const [prepared, served] = foldersOf(site);
+  const limit = limited(served);
+  return {
+    nginx: nginx
+      .replace(`root ${prepared};`, 'root "{{root}}";')
+      .replace(ROUTED_PASS, 'fastcgi_pass php;'),
+    php: php.endsWith(limit) ? php.slice(0, -limit.length) : php,
+  };
+}
 
 /** The same website, served from its prepared folder by the PHP server at the socket. */
 export function routedTemplates(original: Templates, site: string, socket: string): Templates {
@@ -67,16 +90,11 @@ export function routedTemplates(original: Templates, site: string, socket: strin
     throw new LocalPreparationError(
       'This Local configuration needs inspection before automatic routing.',
     );
-  const [prepared, served] = [preparedFolder(site), join(site, 'app/public')].map((folder) =>
-    JSON.stringify(folder),
-  );
+  const [prepared, served] = foldersOf(site);
   return {
     nginx: original.nginx
       .replace(ROOT, () => `root ${prepared};`)
       .replace(PASS, () => `fastcgi_pass unix:${socket};`),
-    php: `${original.php}
-; Trellane: ordinary Local PHP cannot execute the prepared copy.
-php_admin_value[open_basedir] = ${served}
-`,
+    php: original.php + limited(served),
   };
 }
