@@ -54,6 +54,8 @@ async function computer(refusals: Record<string, Error> = {}) {
         chatId: null,
         target: fields.target,
       };
+    if (name === 'record-assessment' && setup)
+      setup.assessment = { ...fields.assessment, id: randomUUID() };
     if (fields.action === 'attach' && setup) setup.chatId = fields.chatId;
     if (fields.action === 'settle' && setup) setup.state = 'attention';
     if (fields.action === 'cancel' && setup) setup.state = 'canceled';
@@ -219,6 +221,24 @@ test('the agent of a local route prepares a website in Local, which may run unti
   await expect(keepAlive?.()).rejects.toThrow('Busy.');
   refuse('runtime', new CloudRequestError('Gone.', 404));
   await expect(keepAlive?.()).rejects.toThrow(LocalRuntimeAccessLost);
+});
+
+test('a local route is put into force only with a local website that was checked', async () => {
+  const { start, tool, sent } = await computer();
+  const { setup } = await start({ ...direct, mode: 'local-production' });
+  const { call } = tool(setup?.chatId ?? '');
+  const observedAt = now();
+  await call({
+    operation: 'record-assessment',
+    revision: 1,
+    previousAssessmentId: null,
+    outcome: 'ready',
+    criteria: [{ id: 'access', status: 'pass', observedAt, observation: 'Fine.' }],
+  });
+  expect(await call({ operation: 'verify', revision: 1 })).toEqual({
+    error: expect.stringContaining('the saved assessment names none'),
+  });
+  expect(sent.at(-1)).toBe('record-assessment');
 });
 
 test('the agent of a setup reads what is wrong with its call', async () => {

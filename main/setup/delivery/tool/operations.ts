@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import {
   deliverySetupRequests,
+  localRoute,
   setupAssessment,
   stagingRoute,
 } from '../../../../shared/cloud/index.ts';
@@ -243,9 +244,13 @@ const preflight = (call: SetupCall, read: number) =>
 /** Puts the saved assessment into force; with an id only that one. */
 async function activate(call: SetupCall, read: number, wantedId?: string) {
   await call.undisturbed(read);
-  const { assessment } = (await call.context()).setup;
+  const { assessment, target } = (await call.context()).setup;
   if (!assessment || (wantedId && assessment.id !== wantedId))
     throw new SafeToolError('Read the current saved assessment before activating.');
+  if (localRoute(target.mode) && !assessment.localBinding)
+    throw new SafeToolError(
+      'This workflow begins on a local website, and the saved assessment names none. Prepare the local website and bind its source, then record the assessment again with local.',
+    );
   if (assessment.localBinding) {
     await call.savedLocal(assessment.localBinding);
     await call.undisturbed(read);
