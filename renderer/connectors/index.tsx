@@ -29,12 +29,9 @@ function ConnectorsPanel() {
   const shown = selected?.id;
 
   useEffect(() => {
-    if (shown) {
-      page.current?.querySelector('h2')?.focus({ preventScroll: true });
-      page.current?.scrollIntoView({ block: 'start' });
-    } else if (followed.current) {
+    if (shown) page.current?.querySelector('h2')?.focus({ preventScroll: true });
+    else if (followed.current)
       page.current?.querySelector<HTMLElement>(`[data-connector=${followed.current}]`)?.focus();
-    }
     followed.current = shown;
   }, [shown]);
 

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { isOwnServerAccess, type Website } from '../../shared/cloud/index.ts';
 import { WebsiteConnectors } from '../connectors/index.tsx';
 import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
@@ -32,32 +32,83 @@ const selectedSection = (section: string | undefined, canShare: boolean): Sectio
 export function WebsiteSettings() {
   const t = useT();
   const { orgId, data } = useWorkspace();
-  const { route, navigate } = useNavigation();
   const { selectedSiteId } = useSelectedWebsite();
   const site = data.sites.find(({ id }) => id === selectedSiteId);
+  if (site) return <SettingsOf key={`${orgId} ${site.id}`} site={site} />;
+  return (
+    <div className="p-6">
+      <h2 className="font-semibold text-strong text-title">
+        {t('websites.WebsiteSettingsChooseAWebsite')}
+      </h2>
+      <p className="text-muted">{t('websites.WebsiteSettingsOpenItsSettingsFromTheWebsite')}</p>
+    </div>
+  );
+}
+
+function SettingsOf({ site }: { site: Website }) {
+  const t = useT();
+  const { orgId, data } = useWorkspace();
+  const { route, navigate } = useNavigation();
   const canShare = !data.shared && (data.role === 'owner' || data.role === 'admin');
   const section = selectedSection(route.section, canShare);
-  const strip = useRef<HTMLDivElement>(null);
-  /** The website for which the person wants a staging website, until its setup has begun. */
-  const [stagingFor, setStagingFor] = useState<string>();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is shown begins at its top
-  useLayoutEffect(() => {
-    const element = strip.current;
-    const page = element?.parentElement?.parentElement;
-    if (!element || !page) return;
-    if (element.getBoundingClientRect().top < page.getBoundingClientRect().top)
-      element.scrollIntoView({ block: 'start' });
-  }, [section, site?.id]);
+  /** The person wants a staging website; until its setup has begun. */
+  const [wantsStaging, setWantsStaging] = useState(false);
+  const contents: Record<Section, ReactNode> = {
+    overview: (
+      <>
+        <WebsiteContextAvailability orgId={orgId} siteId={site.id} />
+        <ContextSurface site={site} embedded onOpen={() => {}} />
+      </>
+    ),
+    study: (
+      <>
+        {site.status === 'disabled' ? (
+          <p role="status">{t('websites.WebsiteSettingsRestoreThisWebsiteUnderConnectionsTo')}</p>
+        ) : (
+          <WebsiteStudy site={site} />
+        )}
+        <WebsiteContextUpgrade orgId={orgId} siteId={site.id} />
+      </>
+    ),
+    connections: (
+      <WebsiteConnections
+        site={site}
+        onSetUpStaging={() => {
+          setWantsStaging(true);
+          navigate('website-settings', 'publishing');
+        }}
+      />
+    ),
+    connectors: <WebsiteConnectors orgId={orgId} siteId={site.id} />,
+    repositories: (
+      <RepositoryExplorer
+        orgId={orgId}
+        siteId={site.id}
+        address={site.url}
+        query=""
+        refreshKey={0}
+        onGitHubSettings={() => navigate('settings')}
+      />
+    ),
+    publishing: (
+      <Publishing
+        siteId={site.id}
+        wantsStaging={wantsStaging}
+        onStagingStarted={() => setWantsStaging(false)}
+      />
+    ),
+    sharing: (
+      <ResourceSharing
+        kind="site"
+        id={site.id}
+        name={site.name}
+        nativeSupported={data.website_grants.some(
+          (grant) => grant.site_id === site.id && isOwnServerAccess(grant),
+        )}
+      />
+    ),
+  };
 
-  if (!site)
-    return (
-      <div className="p-6">
-        <h2 className="font-semibold text-strong text-title">
-          {t('websites.WebsiteSettingsChooseAWebsite')}
-        </h2>
-        <p className="text-muted">{t('websites.WebsiteSettingsOpenItsSettingsFromTheWebsite')}</p>
-      </div>
-    );
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
       <header>
@@ -69,11 +120,7 @@ export function WebsiteSettings() {
         )}
       </header>
       <Tabs value={section} onValueChange={(next) => navigate('website-settings', next)}>
-        <TabsList
-          ref={strip}
-          variant="line"
-          aria-label={t('websites.WebsiteSettingsWebsiteSettingsSections')}
-        >
+        <TabsList variant="line" aria-label={t('websites.WebsiteSettingsWebsiteSettingsSections')}>
           {Object.entries(SECTIONS).map(([id, label]) =>
             id === 'sharing' && !canShare ? null : (
               <TabsTrigger key={id} value={id}>
@@ -93,70 +140,9 @@ export function WebsiteSettings() {
               {t('websites.WebsiteSettingsManageWebsiteAgents')}
             </Button>
           )}
-          {sectionOf(site)[section]}
+          {contents[section]}
         </TabsContent>
       </Tabs>
     </div>
   );
-
-  function sectionOf(shown: Website): Record<Section, ReactNode> {
-    const key = `${orgId} ${shown.id}`;
-    return {
-      overview: (
-        <>
-          <WebsiteContextAvailability key={key} orgId={orgId} siteId={shown.id} />
-          <ContextSurface site={shown} embedded onOpen={() => {}} />
-        </>
-      ),
-      study: (
-        <>
-          {shown.status === 'disabled' ? (
-            <p role="status">{t('websites.WebsiteSettingsRestoreThisWebsiteUnderConnectionsTo')}</p>
-          ) : (
-            <WebsiteStudy key={key} site={shown} />
-          )}
-          <WebsiteContextUpgrade key={key} orgId={orgId} siteId={shown.id} />
-        </>
-      ),
-      connections: (
-        <WebsiteConnections
-          site={shown}
-          onSetUpStaging={() => {
-            setStagingFor(shown.id);
-            navigate('website-settings', 'publishing');
-          }}
-        />
-      ),
-      connectors: <WebsiteConnectors key={key} orgId={orgId} siteId={shown.id} />,
-      repositories: (
-        <RepositoryExplorer
-          key={key}
-          orgId={orgId}
-          siteId={shown.id}
-          address={shown.url}
-          query=""
-          refreshKey={0}
-          onGitHubSettings={() => navigate('settings')}
-        />
-      ),
-      publishing: (
-        <Publishing
-          key={key}
-          siteId={shown.id}
-          wantsStaging={stagingFor === shown.id}
-          onStagingStarted={() => setStagingFor(undefined)}
-        />
-      ),
-      sharing: (
-        <ResourceSharing
-          kind="site"
-          id={shown.id}
-          name={shown.name}
-          nativeSupported={data.website_grants.some(
-            (grant) => grant.site_id === shown.id && isOwnServerAccess(grant),
-          )}
-        />
-      ),
-    };
-  }
 }

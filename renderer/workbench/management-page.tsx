@@ -1,5 +1,5 @@
 import { ArrowLeft, PanelLeft, PanelRight } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { Website } from '../../shared/cloud/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -38,6 +38,12 @@ export function ManagementPage({
   const { data } = useWorkspace();
   const { isSetup, showsChat } = pageEntry(route.page);
   const isStudied = Boolean(website?.studied_at && website.study_revision);
+  const { page, section, hostingId } = route;
+  const content = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is opened begins at its top
+  useLayoutEffect(() => {
+    content.current?.scrollTo({ top: 0 });
+  }, [page, section, hostingId, website?.id]);
   return (
     <div className="management-page">
       <header className="page-header">
@@ -70,7 +76,7 @@ export function ManagementPage({
           <PanelRight />
         </IconButton>
       </header>
-      <div className="min-h-0 flex-1 overflow-auto">
+      <div ref={content} className="min-h-0 flex-1 overflow-auto">
         <OnboardingChatContext value={showsChat ? attachChat : undefined}>
           <SetupPanelContext value={isSetup ? setupPanel : undefined}>{children}</SetupPanelContext>
         </OnboardingChatContext>
