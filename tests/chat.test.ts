@@ -214,6 +214,34 @@ test('the first words of a conversation that could not begin outlast a reload', 
   await expect.poll(() => field(page).inputValue()).toBe(words);
 });
 
+test('the website’s next new conversation takes up the words of one that was closed', async () => {
+  const page = await opened('Pinewood Dental');
+  const begin = () => page.getByRole('button', { name: 'New conversation', exact: true }).click();
+  const close = () => page.keyboard.press('Meta+w');
+  await begin();
+  await field(page).fill('Half a thought');
+  await close();
+  await begin();
+  await expect.poll(() => field(page).inputValue()).toBe('Half a thought');
+
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/chats', async (route) => {
+    if (route.request().method() === 'POST') await answered;
+    await route.continue();
+  });
+  await field(page).press('Enter');
+  await conversation(page).getByRole('button', { name: 'Stop response' }).waitFor();
+  await close();
+  await page.getByRole('button', { name: 'Stop and close' }).click();
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  await page.reload();
+  await expect.poll(() => field(page).inputValue()).toBe('Half a thought');
+  answer();
+});
+
 test('a person who signs out leaves no unsent words to the next one', async () => {
   const page = await opened('Harbor Bakery');
   const chat = 'Opening hours for the holidays';

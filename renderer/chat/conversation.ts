@@ -2,7 +2,7 @@ import { type Chat, chatRequests, type SavedMessage } from '../../shared/cloud/i
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { errorText, ownedCopy, t } from '../language/index.ts';
-import { Composer, joined } from './composer/composer.ts';
+import { Composer, joined, type Written } from './composer/composer.ts';
 import { savedThread } from './saved-thread.ts';
 import { mergedMessages } from './thread/merged.ts';
 import {
@@ -16,20 +16,30 @@ import {
 import { singlePress } from './thread/single-press.ts';
 import { streamResponse } from './thread/stream-response.ts';
 import { type Answer, Thread } from './thread/thread.ts';
-import { keepUnsentWords, type Unsent, unsentKey, unsentWords } from './unsent-words.ts';
+import {
+  keepUnsentWords,
+  moveUnsentWords,
+  unsentKey,
+  unsentWords,
+  waitingKey,
+} from './unsent-words.ts';
 
 const TITLE_LENGTH = 80;
+
+/** Saves a new conversation; none is left where it has ended meanwhile. */
+export type CreateChat = (title: string, life: AbortSignal) => Promise<Chat>;
 
 /** What a conversation needs of the window around it; the latest view of it says so. */
 type Surroundings = {
   /** The AI that a message goes to; without one nothing can be sent. */
   ai: AiSelection | undefined;
-  createChat: (title: string) => Promise<Chat>;
+  createChat: CreateChat;
 };
 
 type ConversationOptions = {
   personId: string;
   orgId: string;
+  siteId: string | undefined;
   chat: Chat | undefined;
   /** A new conversation is known by its tab until it is saved. */
   tabId: string;
@@ -55,9 +65,10 @@ export class Conversation {
   private onSaved = () => {};
   private readonly stopKeepingWords: () => void;
   private unsubscribe = () => {};
-  private isEnded = false;
+  private readonly life = new AbortController();
+  private saving: Promise<unknown> = Promise.resolve();
 
-  constructor({ personId, orgId, chat, tabId, history }: ConversationOptions) {
+  constructor({ personId, orgId, siteId, chat, tabId, history }: ConversationOptions) {
     this.orgId = orgId;
     this.chat = chat;
     this.thread = new Thread(
@@ -66,6 +77,8 @@ export class Conversation {
       () => this.readAgain(),
     );
     const key = () => unsentKey(personId, orgId, this.chat?.id ?? tabId);
+    if (!chat && !unsentWords(key()).text)
+      moveUnsentWords(waitingKey(personId, orgId, siteId), key());
     this.composer.putBack([unsentWords(key())]);
     this.stopKeepingWords = keepUnsentWords({
       key,
@@ -107,7 +120,7 @@ export class Conversation {
   }
 
   end() {
-    this.isEnded = true;
+    this.life.abort();
     this.stopKeepingWords();
     this.unsubscribe();
     this.thread.cancel();
@@ -121,7 +134,7 @@ export class Conversation {
   }
 
   /** Everything that the person wrote and the cloud does not have, in its order. */
-  private unsentWords(): Unsent {
+  private unsentWords(): Written {
     return joined([...this.unsaved, ...this.thread.getState().queue, this.composer.written]);
   }
 
@@ -155,13 +168,20 @@ export class Conversation {
     const { chat, surroundings } = this;
     if (joins && chat) return { joins: { chatId: chat.id } };
     if (surroundings?.ai)
-      return { selection: surroundings.ai, save: () => this.save(message.id, surroundings) };
+      return { selection: surroundings.ai, save: () => this.saveInTurn(message.id, surroundings) };
+  }
+
+  /** A stopped reply does not wait until its message is saved, but the next message does. */
+  private saveInTurn(messageId: string, surroundings: Surroundings) {
+    const saved = this.saving.then(() => this.save(messageId, surroundings));
+    this.saving = saved.catch(() => {});
+    return saved;
   }
 
   /** Saves the message, after those that an earlier attempt has left. */
   private async save(messageId: string, { createChat }: Surroundings) {
     if (!this.chat) {
-      this.chat = await createChat(titleOf(this.unsaved[0]?.text ?? ''));
+      this.chat = await createChat(titleOf(this.unsaved[0]?.text ?? ''), this.life.signal);
       this.followReplies(this.chat.id);
     }
     const chatId = this.chat.id;
@@ -222,7 +242,7 @@ export class Conversation {
   }
 
   private async joinRunningReply(chatId: string) {
-    const isFree = () => !this.isEnded && !this.thread.getState().isRunning;
+    const isFree = () => !this.life.signal.aborted && !this.thread.getState().isRunning;
     // Mostly it is the reply that this conversation has just started itself.
     if (!isFree()) return;
     const live = await window.trellane?.runAttach({ orgId: this.orgId, chatId });
@@ -247,7 +267,7 @@ export class Conversation {
     const chatId = this.chat?.id;
     if (!chatId) return;
     const messages = await this.savedMessages(chatId).catch(() => undefined);
-    if (messages && !this.isEnded) this.show(savedThread(this.orgId, chatId, messages));
+    if (messages && !this.life.signal.aborted) this.show(savedThread(this.orgId, chatId, messages));
   }
 
   private async savedMessages(chatId: string): Promise<SavedMessage[]> {

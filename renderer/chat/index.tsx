@@ -8,13 +8,18 @@ import {
 import { ask, isSuperseded } from '../cloud/index.ts';
 import { Button } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
+import type { CreateChat } from './conversation.ts';
 import { KeptConversation } from './kept-conversation.tsx';
 import { savedThread } from './saved-thread.ts';
 import { TaskConversation } from './task-conversation.tsx';
 import type { ThreadMessage } from './thread/messages.ts';
 
 export { formatTokens } from './activity/summary.ts';
-export { BackgroundChatScope, forgetConversations } from './kept-conversations.tsx';
+export {
+  BackgroundChatScope,
+  forgetConversations,
+  leaveNewConversation,
+} from './kept-conversations.tsx';
 export { queueConversationLaunch, queueDiscoveryLaunch } from './launch/launch-queue.ts';
 export { openHostingDiscovery } from './launch/open-hosting-discovery.ts';
 export { canWrite } from './may-send.ts';
@@ -38,7 +43,7 @@ export type ChatPanelProps = {
   initialDraft: string;
   messageTarget: MessageTarget | undefined;
   /** Saves a new conversation before its first message is sent; a failure fails that message. */
-  onCreate: (title: string) => Promise<Chat>;
+  onCreate: CreateChat;
   onBusy: (running: boolean) => void;
   /** Hands over the operation that stops the running response, and nothing when there is none. */
   onCancelReady: (cancel: (() => void) | undefined) => void;

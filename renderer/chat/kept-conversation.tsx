@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
-import type { Chat } from '../../shared/cloud/index.ts';
 import { useAi, useWindowEvent } from '../window/index.ts';
-import type { Conversation } from './conversation.ts';
+import type { Conversation, CreateChat } from './conversation.ts';
 import { ConversationView } from './conversation-view.tsx';
 import type { ChatPanelProps } from './index.tsx';
 import { useKeptConversation } from './kept-conversations.tsx';
@@ -12,15 +11,21 @@ type KeptConversationProps = ChatPanelProps & { history: readonly ThreadMessage[
 
 /** Shows a conversation that goes on when nobody looks, and is found again as it stands then. */
 export function KeptConversation({ history, ...props }: KeptConversationProps) {
-  const { orgId, chat, tabId, onCreate } = props;
-  const { conversation, keepAs } = useKeptConversation({ orgId, chat, tabId, history });
+  const { orgId, site, chat, tabId, onCreate } = props;
+  const { conversation, keepAs } = useKeptConversation({
+    orgId,
+    siteId: site?.id,
+    chat,
+    tabId,
+    history,
+  });
   if (!conversation) return null;
   return (
     <ShownConversation
       {...props}
       conversation={conversation}
-      onCreate={async (title) => {
-        const created = await onCreate(title);
+      onCreate={async (...wanted) => {
+        const created = await onCreate(...wanted);
         keepAs(created.id);
         return created;
       }}
@@ -34,7 +39,7 @@ function ShownConversation(props: ShownConversationProps) {
   const { conversation, onBusy, onCancelReady, composerDisabled } = props;
   const { providers, selection } = useAi();
   const ai = readyAi(providers, selection);
-  const createChat = (title: string): Promise<Chat> => props.onCreate(title);
+  const createChat: CreateChat = (...wanted) => props.onCreate(...wanted);
   useLayoutEffect(() => {
     conversation.surroundings = { ai, createChat };
   });

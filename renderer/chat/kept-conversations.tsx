@@ -11,6 +11,7 @@ import type { Chat } from '../../shared/cloud/index.ts';
 import { forgetAllKeptWords, usePerson } from '../window/index.ts';
 import { Conversation } from './conversation.ts';
 import type { ThreadMessage } from './thread/messages.ts';
+import { moveUnsentWords, unsentKey, waitingKey } from './unsent-words.ts';
 
 /** Conversations by scope, workspace and chat; a new one is found under its own name as well. */
 const kept = new Map<string, Conversation>();
@@ -46,6 +47,7 @@ export function BackgroundChatScope({
 
 type Wanted = {
   orgId: string;
+  siteId: string | undefined;
   /** None for a new conversation: it is known by its tab until it is saved. */
   chat: Chat | undefined;
   tabId: string;
@@ -63,11 +65,11 @@ export function useKeptConversation(wanted: Wanted) {
   const name = (id: string) => `${scope}:${wanted.orgId}:${id}`;
 
   const open = useEffectEvent(() => {
-    const { orgId, chat, tabId, history } = wanted;
+    const { orgId, siteId, chat, tabId, history } = wanted;
     const key = name(chat?.id ?? tabId);
     const known = kept.get(key);
     known?.show(history);
-    const shown = known ?? new Conversation({ personId, orgId, chat, tabId, history });
+    const shown = known ?? new Conversation({ personId, orgId, siteId, chat, tabId, history });
     kept.set(key, shown);
     setConversation(shown);
   });
@@ -77,6 +79,20 @@ export function useKeptConversation(wanted: Wanted) {
     conversation,
     keepAs: (chatId: string) => conversation && kept.set(name(chatId), conversation),
   };
+}
+
+type ClosedTab = { personId: string; orgId: string; siteId: string | undefined; tabId: string };
+
+/** The tab of a new conversation has been closed: the website's next one takes up its words. */
+export function leaveNewConversation({ personId, orgId, siteId, tabId }: ClosedTab) {
+  for (const [key, conversation] of kept)
+    if (key.endsWith(`:${orgId}:${tabId}`)) {
+      // It was saved meanwhile, and is found among the others.
+      if (conversation.chat) return;
+      kept.delete(key);
+      conversation.end();
+    }
+  moveUnsentWords(unsentKey(personId, orgId, tabId), waitingKey(personId, orgId, siteId));
 }
 
 /** The person has signed out: nothing that they wrote stays behind. */

@@ -1,16 +1,14 @@
-import type { ChatImage } from '../../shared/cloud/index.ts';
 import { keepWords, keptName, keptWords } from '../window/index.ts';
+import { joined, type Written } from './composer/composer.ts';
 
 /** Typing must not wait for the storage. */
 const PAUSE = 300;
 
-/** What a person wrote and the cloud does not have. */
-export type Unsent = { text: string; images: readonly ChatImage[] };
-
 type UnsentWords = {
   /** Changes when a new conversation is saved itself. */
   key: () => string;
-  read: () => Unsent;
+  /** What the person wrote and the cloud does not have. */
+  read: () => Written;
   /** Each tells when the words may have changed. */
   sources: readonly { subscribe: (listener: () => void) => () => void }[];
 };
@@ -47,14 +45,26 @@ export function keepUnsentWords({ key, read, sources }: UnsentWords): () => void
   };
 }
 
-export function unsentWords(name: string): Unsent {
+export function unsentWords(name: string): Written {
   const pictures = keptWords(picturesOf(name));
   return { text: keptWords(name), images: pictures ? JSON.parse(pictures) : [] };
+}
+
+/** Puts the words of one place behind those of another. */
+export function moveUnsentWords(from: string, to: string) {
+  const { text, images } = joined([unsentWords(to), unsentWords(from)]);
+  remove(from);
+  keepWords(to, text);
+  keepWords(picturesOf(to), images.length ? JSON.stringify(images) : '');
 }
 
 /** The name under which a conversation's words are kept. */
 export const unsentKey = (personId: string, orgId: string, conversation: string) =>
   keptName(personId, `${orgId}:${conversation}`);
+
+/** The name under which the words of closed new conversations wait for the website's next one. */
+export const waitingKey = (personId: string, orgId: string, siteId = 'general') =>
+  unsentKey(personId, orgId, `next:${siteId}`);
 
 const picturesOf = (name: string) => `${name}:pictures`;
 

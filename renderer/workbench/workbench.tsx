@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { type Chat, chatRequests } from '../../shared/cloud/index.ts';
-import type { MessageTarget } from '../chat/index.tsx';
+import { leaveNewConversation, type MessageTarget } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 import { Contained } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -157,6 +157,13 @@ export function Workbench(props: WorkbenchProps) {
     onNotice: showNotice,
     remove(tab) {
       forgetDestination(user.id);
+      if (tab.kind === 'chat' && !tab.chatId)
+        leaveNewConversation({
+          personId: user.id,
+          orgId,
+          siteId: data.sites.find(({ id }) => id === tab.siteId)?.id,
+          tabId: tab.id,
+        });
       changeSite(tab.siteId, (latest) => closeTab(latest, tab.id, tab.siteId));
       focusAfterChange(focusActiveTab);
     },

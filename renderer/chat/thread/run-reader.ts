@@ -7,6 +7,7 @@ export type RunBridge = Pick<TrellaneBridge, 'run' | 'runAttach' | 'cancel' | 'o
 export class RunReader {
   /** Somebody wants no more of it. */
   isHalted = false;
+  readonly halted: Promise<void>;
   private readonly bridge: RunBridge;
   private readonly unsubscribe: () => void;
   private runId = '';
@@ -14,9 +15,13 @@ export class RunReader {
   private refusal: { reason: unknown } | undefined;
   private cancellation: Promise<unknown> | undefined;
   private wake = () => {};
+  private tellHalted = () => {};
 
   constructor(bridge: RunBridge) {
     this.bridge = bridge;
+    this.halted = new Promise((resolve) => {
+      this.tellHalted = resolve;
+    });
     this.unsubscribe = bridge.onRunEvent((event) => {
       if (this.runId && event.runId !== this.runId) return;
       this.waiting.push(event);
@@ -66,6 +71,7 @@ export class RunReader {
     this.isHalted = true;
     if (this.runId) this.cancellation ??= this.bridge.cancel(this.runId).catch(() => {});
     this.wake();
+    this.tellHalted();
   }
 
   /** What a halted run still says: it sends its last words before it answers the cancellation. */

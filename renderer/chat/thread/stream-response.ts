@@ -42,9 +42,12 @@ export async function* streamResponse({
       if (!snapshot) throw new ResponseEnded();
       yield record.resume(snapshot);
     } else {
-      const saved = await reply.save();
-      record.chatId = saved.chatId;
-      run.start({ orgId, ...saved, selection: reply.selection });
+      // A stopped reply doesn't wait for a service that is silent.
+      const saved = await Promise.race([reply.save(), run.halted]);
+      if (saved) {
+        record.chatId = saved.chatId;
+        run.start({ orgId, ...saved, selection: reply.selection });
+      }
     }
     for await (const event of run.events()) {
       const update = record.apply(event);

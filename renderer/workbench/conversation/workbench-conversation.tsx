@@ -69,8 +69,10 @@ export function WorkbenchConversation({
           initialDraft={draft.text}
           messageTarget={messageTarget}
           isHidden={!isShown}
-          onCreate={async (title) => {
+          onCreate={async (title, life) => {
             const { id } = await ask(chatRequests.create, { org: orgId, body: { title, siteId } });
+            if (life.aborted) await ask(chatRequests.remove, { org: orgId, chat: id });
+            life.throwIfAborted();
             const chat: Chat = {
               id,
               title,
