@@ -353,6 +353,22 @@ test('a conversation in Ukrainian has no English words of ours', async () => {
   expect(new Set(await english())).toEqual(new Set(['Trellane', 'Balanced']));
 });
 
+test('a permission is asked for once the person pauses in typing', async () => {
+  const page = await opened('Pinewood Dental');
+  const words = 'All of this was typed while another conversation asked.';
+  await field(page).press('A');
+  await page.evaluate(() =>
+    (window as never as { askPerson: (request: object) => void }).askPerson({
+      id: 'p1',
+      message: '',
+      permission: { provider: 'Codex', kind: 'command', detail: '', choices: [{ id: 'deny' }] },
+    }),
+  );
+  await page.keyboard.type(words.slice(1), { delay: 40 });
+  await page.getByRole('dialog', { name: 'Permission requested' }).waitFor();
+  expect(await field(page).inputValue()).toBe(words);
+});
+
 test('permissions are asked for on every page, and neither typing on nor a second press gives one', async () => {
   const page = await opened('Pinewood Dental');
   await page.getByRole('button', { name: 'Hostings', exact: true }).click();

@@ -34,6 +34,7 @@ export {
   useSetupVisit,
 } from './setup-visit.ts';
 export { skillsChangedEvent, tellSkillsChanged } from './skills-changed.ts';
+export { noticeTyping, pauseInTyping } from './typing.ts';
 export { useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
 export { useLoad } from './use-load.ts';

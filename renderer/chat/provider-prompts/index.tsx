@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { ProviderRequest, RunEvent } from '../../../shared/runs/index.ts';
+import { noticeTyping, pauseInTyping } from '../../window/index.ts';
 import { PermissionForm } from './permission-form.tsx';
 import { ProviderForm } from './provider-form.tsx';
 
@@ -12,6 +13,7 @@ export function ProviderInteraction() {
     () => window.trellane?.onRunEvent((event) => setQueue((open) => queueAfter(open, event))),
     [],
   );
+  useEffect(noticeTyping, []);
   const [first] = queue;
   if (!first) return null;
   const { request } = first;
@@ -26,13 +28,21 @@ export function ProviderInteraction() {
         event.stopPropagation();
       }}
     >
-      {request.permission ? (
-        <PermissionForm key={request.id} {...request} dismiss={dismiss} />
-      ) : (
-        <ProviderForm key={request.id} request={request} dismiss={dismiss} />
-      )}
+      <AfterTyping key={request.id}>
+        {request.permission ? (
+          <PermissionForm {...request} dismiss={dismiss} />
+        ) : (
+          <ProviderForm request={request} dismiss={dismiss} />
+        )}
+      </AfterTyping>
     </div>
   );
+}
+
+function AfterTyping({ children }: { children: ReactNode }) {
+  const [isDue, setDue] = useState(false);
+  useEffect(() => void pauseInTyping().then(() => setDue(true)), []);
+  return isDue && children;
 }
 
 function queueAfter(queue: readonly Open[], event: RunEvent): readonly Open[] {

@@ -6,6 +6,7 @@ import {
   type AppActionDetail,
   appActionEvent,
   type Navigate,
+  pauseInTyping,
   usePerson,
   useWindowEvent,
   useWindowState,
@@ -80,6 +81,7 @@ export function AgentActions(props: AgentActionsProps) {
 
   async function follow(destination: AgentDestination, isCurrent: () => boolean) {
     const { data } = await store.refreshForAgent(destination.orgId);
+    await pauseInTyping();
     if (!isCurrent()) return;
     if (destination.orgId !== orgId) {
       handedOver.current = own.current;
