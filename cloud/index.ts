@@ -45,7 +45,7 @@ try {
     gitHubFolder,
     exportFolder: join(folder, 'exports'),
     keyFile: join(folder, 'server-access-key'),
-    key: env.TRELLANE_SERVER_KEY,
+    keys: env.TRELLANE_SERVER_KEY,
     instanceAddress: addressIn(env.TRELLANE_INSTANCE_ADDRESS),
     privateAddresses: env.TRELLANE_PRIVATE_ADDRESSES?.split(/[\s,]+/).filter(Boolean),
     outsideClients: {

@@ -6,7 +6,7 @@ import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { attemptCommands, forgetLostCommands } from './actions/index.ts';
 import type { DeliverMail } from './base/mail.ts';
 import { forgetInterruptedWork, hasOwnWork, inTurn } from './base/one-at-a-time.ts';
-import { type Secrets, secretsWithKey, secretsWithKeyIn } from './base/secrets.ts';
+import { type Secrets, secretsWithKeyIn, secretsWithKeys } from './base/secrets.ts';
 import { connectorPages, type OutsideClients } from './connectors/index.ts';
 import { WebsiteExports } from './copies/index.ts';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
@@ -19,7 +19,7 @@ import {
 import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
-import { healthPage } from './http/health.ts';
+import { answerHealth, type Health } from './http/health.ts';
 import { installers } from './http/installers.ts';
 import type { Services } from './http/route.ts';
 import { updateFiles } from './http/update-files.ts';
@@ -27,6 +27,7 @@ import { usagePage } from './http/usage-page.ts';
 import { webBuild } from './http/web-build.ts';
 import { type Instances, joinInstances } from './instances/index.ts';
 import { tidyGitFolders } from './repositories/index.ts';
+import { reportLacking } from './restored.ts';
 import { ROUTES } from './routes/index.ts';
 import { startDueWork } from './schedules/index.ts';
 import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
@@ -59,8 +60,8 @@ export interface CloudOptions {
   exportFolder: string;
   /** The file of the key that seals what the service signs in to servers with. */
   keyFile: string;
-  /** The key itself, in place of that file. */
-  key?: string;
+  /** Keys in place of that file, in Base64 with commas between. The first one seals. */
+  keys?: string;
   /** Where other instances on the same database reach this one. */
   instanceAddress?: { host: string; port: number };
   /** What people may have the service call in its own network. */
@@ -113,7 +114,9 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const origin = options.origin ?? `http://localhost:${port}`;
     const { deliver, isRegistrationOpen = false, gitFolder, gitHubFolder } = options;
     const signIn = createSignIn({ database, origin, secret, deliver, isRegistrationOpen });
-    const secrets = options.key ? secretsWithKey(options.key) : secretsWithKeyIn(options.keyFile);
+    const secrets = options.keys
+      ? secretsWithKeys(options.keys)
+      : secretsWithKeyIn(options.keyFile);
     let instances: Instances | undefined;
     const servers = new WebsiteServers({
       database,
@@ -142,7 +145,8 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       servers,
       exports,
     };
-    const health = { isDraining: false, requests: 0 };
+    const health: Health = { state: 'starting' };
+    let requests = 0;
     const app = createApp({
       services,
       signIn,
@@ -158,7 +162,6 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         updateFiles(options.updateFolder),
         installers(options.updateFolder),
         usagePage(services),
-        healthPage(health),
       ],
       fault: options.fault,
     });
@@ -185,26 +188,28 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       const hasOthers = Boolean((await instances?.others())?.length);
       await inTurn(database, 'start', async () => {
         await tidyGitFolders(services);
+        await reportLacking(services);
         await updateInstalledSkills(services);
         await options.prepare?.({ database, origin, port, signIn, secrets, hasOthers });
       });
     })();
-    server.on('request', (_, response) => {
-      health.requests++;
-      response.once('close', () => health.requests--);
-      // Whoever keeps a connection for the next request would find it ended.
-      if (health.isDraining) response.shouldKeepAlive = false;
+    const addressOf = clientAddress(origin);
+    const answer = getRequestListener(async (request, bindings) => {
+      await prepared;
+      request.headers.set(CLIENT_ADDRESS, addressOf((bindings as HttpBindings).incoming));
+      return app.fetch(request, bindings);
     });
-    server.on(
-      'request',
-      getRequestListener(async (request, bindings) => {
-        await prepared;
-        request.headers.set(CLIENT_ADDRESS, clientAddress((bindings as HttpBindings).incoming));
-        return app.fetch(request, bindings);
-      }),
-    );
+    server.on('request', (request, response) => {
+      // Whoever keeps a connection for the next request would find it ended.
+      if (health.state === 'ending') response.shouldKeepAlive = false;
+      if (answerHealth(health, request, response)) return;
+      requests++;
+      response.once('close', () => requests--);
+      void answer(request, response);
+    });
     server.on('upgrade', (request, socket, head) => servers.upgrade(request, socket, head));
     await prepared;
+    health.state = 'ready';
     return {
       origin,
       port,
@@ -212,7 +217,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       signIn,
       secrets,
       async drain() {
-        health.isDraining = true;
+        health.state = 'ending';
         clearInterval(dueWork);
         const hasOthers = Boolean((await instances?.others())?.length);
         if (hasOthers) {
@@ -223,7 +228,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         const end = Date.now() + LONGEST_WAIT;
         // Some work goes on after its request was answered.
         const isBusy = () =>
-          health.requests ||
+          requests ||
           servers.areBusy ||
           hasOwnWork() ||
           // Most take longer than people can do without a service that runs alone.
@@ -251,8 +256,20 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
 }
 
 /** Only this computer reaches the service, so people elsewhere come through a proxy, which adds theirs last. */
-const clientAddress = ({ headers, socket }: IncomingMessage) =>
-  /[^,\s]+$/.exec(`${headers['x-forwarded-for'] ?? ''}`)?.[0] ?? socket.remoteAddress ?? '';
+function clientAddress(origin: string) {
+  let isExpected = new URL(origin).hostname !== 'localhost';
+  return ({ headers, socket }: IncomingMessage) => {
+    const address = /[^,\s]+$/.exec(`${headers['x-forwarded-for'] ?? ''}`)?.[0];
+    if (!address && isExpected) {
+      isExpected = false;
+      console.error(NO_ADDRESS);
+    }
+    return address ?? socket.remoteAddress ?? '';
+  };
+}
+
+const NO_ADDRESS =
+  'A request came without X-Forwarded-For. If your proxy does not add it, all people count as one, and a stranger’s wrong passwords keep everybody out. The configurations in docs/service.md add it.';
 
 /** Signs the session cookies; made once for each database, so that sessions outlive a restart. */
 async function signingSecret(database: Database): Promise<string> {

@@ -239,7 +239,7 @@ async function endAccess(accountId: string) {
     .select('tokens')
     .where('id', '=', accountId)
     .executeTakeFirstOrThrow();
-  const ended = { ...JSON.parse(cloud.secrets.open(tokens ?? '')), endsAt: 0 };
+  const ended = { ...JSON.parse(cloud.secrets.open(tokens ?? '') ?? ''), endsAt: 0 };
   await cloud.database
     .updateTable('connector_accounts')
     .set({ tokens: cloud.secrets.seal(JSON.stringify(ended)) })

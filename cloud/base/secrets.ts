@@ -5,7 +5,8 @@ import { dirname } from 'node:path';
 /** Keeps what the database must not give away: a copy of it alone opens no server. */
 export interface Secrets {
   seal(text: string): string;
-  open(sealed: string): string;
+  /** Nothing where the key that sealed it is not here. */
+  open(sealed: string): string | undefined;
 }
 
 const ALGORITHM = 'aes-256-gcm';
@@ -14,17 +15,20 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** The key lies in a file that only the service's own account can read; a new service makes it. */
-export const secretsWithKeyIn = (file: string): Secrets => secretsWith(keyIn(file));
+export const secretsWithKeyIn = (file: string): Secrets => secretsWith([keyIn(file)]);
 
-/** The key comes from a setting, in Base64. */
-export function secretsWithKey(text: string): Secrets {
-  const key = Buffer.from(text, 'base64');
-  if (key.length !== KEY_BYTES)
-    throw new Error(`The key for the access to servers must have ${KEY_BYTES} bytes, in Base64.`);
-  return secretsWith(key);
+/** The keys come from a setting, in Base64 and with commas between. The first one seals, and each opens what it has sealed. */
+export function secretsWithKeys(text: string): Secrets {
+  const keys = text.split(',').map((key) => Buffer.from(key, 'base64'));
+  if (keys.some(({ length }) => length !== KEY_BYTES))
+    throw new Error(
+      `Each key in TRELLANE_SERVER_KEY must have ${KEY_BYTES} bytes, in Base64. Commas stand between them.`,
+    );
+  return secretsWith(keys);
 }
 
-function secretsWith(key: Buffer): Secrets {
+function secretsWith(keys: readonly Buffer[]): Secrets {
+  const [key = Buffer.alloc(0)] = keys;
   return {
     seal(text) {
       const nonce = randomBytes(NONCE_BYTES);
@@ -34,12 +38,25 @@ function secretsWith(key: Buffer): Secrets {
     },
     open(sealed) {
       const bytes = Buffer.from(sealed, 'base64');
-      const content = NONCE_BYTES + TAG_BYTES;
-      const decipher = createDecipheriv(ALGORITHM, key, bytes.subarray(0, NONCE_BYTES));
-      decipher.setAuthTag(bytes.subarray(NONCE_BYTES, content));
-      return decipher.update(bytes.subarray(content), undefined, 'utf8') + decipher.final('utf8');
+      for (const key of keys) {
+        const text = openedWith(key, bytes);
+        if (text !== undefined) return text;
+      }
+      return undefined;
     },
   };
+}
+
+function openedWith(key: Buffer, bytes: Buffer): string | undefined {
+  const content = NONCE_BYTES + TAG_BYTES;
+  const decipher = createDecipheriv(ALGORITHM, key, bytes.subarray(0, NONCE_BYTES));
+  decipher.setAuthTag(bytes.subarray(NONCE_BYTES, content));
+  const text = decipher.update(bytes.subarray(content), undefined, 'utf8');
+  try {
+    return text + decipher.final('utf8');
+  } catch {
+    return undefined;
+  }
 }
 
 function keyIn(file: string): Buffer {

@@ -137,8 +137,9 @@ async function openTokens({ database, secrets }: Services, accountId: string) {
     .executeTakeFirst();
   if (!account) throw new Refusal(404, 'This account is no longer connected.', 'account_not_found');
   const { provider, tokens: sealed } = account;
-  if (!sealed) throw needsReconnect();
-  return { ...(JSON.parse(secrets.open(sealed)) as Tokens), provider, sealed };
+  const tokens = sealed && secrets.open(sealed);
+  if (!tokens) throw needsReconnect();
+  return { ...(JSON.parse(tokens) as Tokens), provider, sealed };
 }
 
 /** Only while they are those that were refused: the person may just have connected the account again. */

@@ -197,6 +197,8 @@ async function outcomeOf(
   const outside = connectable(services.outsideClients, attempt.provider);
   if (!outside) return { status: 'failed' };
   const { server, own, proof } = outside;
+  const verifier = services.secrets.open(attempt.verifier);
+  if (!verifier) return { status: 'failed' };
   const signal = AbortSignal.timeout(PATIENCE);
   const response = await authorizationCodeGrantRequest(
     server,
@@ -204,7 +206,7 @@ async function outcomeOf(
     proof,
     validateAuthResponse(server, own, address, state),
     services.origin + RETURN_PAGE,
-    services.secrets.open(attempt.verifier),
+    verifier,
     { signal },
   );
   const answer = await processAuthorizationCodeResponse(server, own, response);

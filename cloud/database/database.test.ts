@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -6,6 +6,7 @@ import { sql } from 'kysely';
 import pg from 'pg';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { freshDatabase } from '../test-cloud.ts';
+import { lockFolder } from './folder-lock.ts';
 import { type Database, openDatabase, transaction } from './index.ts';
 import { run } from './migrations.ts';
 import { together } from './together.ts';
@@ -95,6 +96,11 @@ test('a data folder is opened by one process at a time, is private and keeps its
   expect(statSync(join(folder, 'database')).mode & 0o077).toBe(0);
   await first.insertInto('workspaces').values({ id, name: 'Kept' }).execute();
   await expect(openDatabase({ kind: 'folder', folder })).rejects.toThrow('is in use by process');
+  // A copy brings the mark of the service that uses the original.
+  const copy = mkdtempSync(join(tmpdir(), 'copy-'));
+  cpSync(join(folder, 'running'), join(copy, 'running'));
+  lockFolder(copy)();
+  rmSync(copy, { recursive: true });
   // Made by the next version, which was there for a while.
   await sql`insert into kysely_migration values ('999-next', '')`.execute(first);
   await first.destroy();
@@ -106,7 +112,7 @@ test('a data folder is opened by one process at a time, is private and keeps its
   ]);
   await second.destroy();
   rmSync(folder, { recursive: true });
-});
+}, 120_000);
 
 test('queries whose plans are kept go on when another version adds a column', async () => {
   const { place, drop } = await freshDatabase(process.env.DATABASE_URL);

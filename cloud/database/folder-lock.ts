@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
@@ -8,13 +8,16 @@ import { join } from 'node:path';
 export function lockFolder(folder: string): () => void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const file = join(folder, 'running');
+  const place = realpathSync(folder);
   if (existsSync(file)) {
-    const [holder, start] = readFileSync(file, 'utf8').split(' ');
-    if (runs(Number(holder), start))
+    const [, holder, start, held] = /^(\d+) (\d*) ?(.*)$/s.exec(readFileSync(file, 'utf8')) ?? [];
+    // In a copy of the folder, the file speaks of the original.
+    if ((!held || held === place) && runs(Number(holder), start))
       throw new Error(`The data folder ${folder} is in use by process ${holder}. End it first.`);
     rmSync(file);
   }
-  writeFileSync(file, `${process.pid} ${stateOf(process.pid).start ?? ''}`, { flag: 'wx' });
+  const { start = '' } = stateOf(process.pid);
+  writeFileSync(file, `${process.pid} ${start} ${place}`, { flag: 'wx' });
   return () => rmSync(file, { force: true });
 }
 

@@ -10,6 +10,7 @@ import {
   type ServerSignIn,
   saveServerSecret,
   serverSecretOf,
+  usableSecretOf,
 } from '../website-server/index.ts';
 import { discoveryAfter } from './access-revision.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
@@ -39,13 +40,15 @@ export async function saveAccess(
   await transaction(services.database, async (database) => {
     await lockHosting(database, hostingId);
     const saved = (await connectionOf(database, hostingId))?.ssh;
+    const within = { ...services, database };
     const isByKey = method === 'trellane-key';
     // One that has let nobody in yet may have been placed there just now.
-    const waiting = isByKey && !saved?.verifiedAt ? saved?.publicKey : undefined;
+    const mayWait = isByKey && !saved?.verifiedAt && (await usableSecretOf(within, hostingId));
+    const waiting = mayWait ? saved?.publicKey : undefined;
     const key = isByKey && !waiting ? newKey() : undefined;
     const publicKey = waiting ?? key?.public;
     const secret = key ? { privateKey: key.private } : password !== undefined && { password };
-    if (secret) await saveServerSecret({ ...services, database }, hostingId, secret);
+    if (secret) await saveServerSecret(within, hostingId, secret);
     const isSameServer = saved?.hostname === server.hostname && saved.port === server.port;
     const { fingerprint, pendingFingerprint } = (isSameServer && saved) || {};
     await saveSsh(database, hostingId, () => ({

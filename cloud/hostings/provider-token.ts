@@ -11,7 +11,8 @@ export async function providerToken(
     .where('hosting_id', '=', hostingId)
     .where(({ or, eb }) => or([eb('expires_at', 'is', null), eb('expires_at', '>', new Date())]))
     .executeTakeFirst();
-  return found && { token: secrets.open(found.sealed), expiresAt: found.expires_at };
+  const token = found && secrets.open(found.sealed);
+  return token === undefined ? undefined : { token, expiresAt: found?.expires_at ?? null };
 }
 
 export const saveProviderToken = (

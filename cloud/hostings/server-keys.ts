@@ -12,6 +12,7 @@ import {
   type ServerSignIn,
   saveServerSecret,
   serverSecretOf,
+  usableSecretOf,
 } from '../website-server/index.ts';
 import { newKey } from './connection.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
@@ -70,13 +71,14 @@ export async function prepareServerKey(
   await transaction(services.database, async (database) => {
     await changeConnection(database, hostingId, async (connection) => {
       const servers = connection[kind]?.servers ?? {};
+      const within = { ...services, database };
       const known = servers[serverId];
       publicKey = known?.publicKey ?? '';
-      if (known) return connection;
+      if (known && (await usableSecretOf(within, hostingId, serverId))) return connection;
       const key = newKey();
       publicKey = key.public;
       const secret = { privateKey: key.private };
-      await saveServerSecret({ ...services, database }, hostingId, secret, serverId);
+      await saveServerSecret(within, hostingId, secret, serverId);
       const access = { ...server, publicKey };
       return { ...connection, [kind]: { servers: { ...servers, [serverId]: access } } };
     });

@@ -3,7 +3,7 @@ import type { ServerAddress, SiteGroundWebsite } from '../../shared/cloud/index.
 import { transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { saveServerSecret, serverSecretOf } from '../website-server/index.ts';
+import { saveServerSecret, usableSecretOf } from '../website-server/index.ts';
 import { isAt, KEY_NAME, newKey } from './connection.ts';
 import { occupied, websiteAt } from './known-website.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
@@ -14,9 +14,9 @@ import { installed, look, verifiedSignIn } from './wordpress.ts';
 export const createSiteGroundKey = ({ database, ...services }: Services, hostingId: string) =>
   transaction(database, (open) =>
     changeConnection(open, hostingId, async (connection) => {
-      if (connection.siteground) return connection;
       const within = { ...services, database: open };
-      const saved = await serverSecretOf(within, hostingId);
+      const saved = await usableSecretOf(within, hostingId);
+      if (connection.siteground && saved) return connection;
       if (saved && 'privateKey' in saved)
         return { ...connection, siteground: { publicKey: publicKeyOf(saved.privateKey) } };
       const key = newKey();

@@ -1,10 +1,24 @@
-import type { Hono } from 'hono';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 
-/** For a proxy: whether it may send new requests here. */
-export const healthPage = (health: { isDraining: boolean }) => (app: Hono) =>
-  void app.get('/health', (context) => {
-    context.header('Cache-Control', 'no-store');
-    return health.isDraining
-      ? context.json({ status: 'ending' }, 503)
-      : context.json({ status: 'ready' });
-  });
+export interface Health {
+  state: 'starting' | 'ready' | 'ending';
+}
+
+/**
+ * Tells a proxy whether it may send new requests here, and answers whether that was the question. Proxies ask as simply
+ * as they can: in HTTP/1.0, and without a host.
+ */
+export function answerHealth(
+  { state }: Health,
+  { url }: IncomingMessage,
+  response: ServerResponse,
+): boolean {
+  if (url?.replace(/\?.*/s, '') !== '/health') return false;
+  response
+    .writeHead(state === 'ready' ? 200 : 503, {
+      'Content-Type': 'application/json',
+      'Cache-Control': 'no-store',
+    })
+    .end(JSON.stringify({ status: state }));
+  return true;
+}

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '../test-cloud.ts';
 import type { Fault } from './faults.ts';
@@ -70,6 +71,12 @@ test('whoever breaks off a connection that leads nowhere does not end the servic
   await new Promise((resolve) => socket.once('data', resolve));
   socket.resetAndDestroy();
   expect((await get('/health')).status).toBe(200);
+});
+
+test('a proxy may ask after the health of the service as simply as it can', async () => {
+  const socket = connect(cloud.port, '127.0.0.1');
+  socket.write('GET /health HTTP/1.0\r\n\r\n');
+  expect(await text(socket)).toMatch(/^HTTP\/1.1 200 .*"ready"/s);
 });
 
 test('from a page without an origin only known words are counted, and nothing else is taken', async () => {

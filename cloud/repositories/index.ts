@@ -3,7 +3,6 @@ export {
   openRepository,
   type RepositoryPlace,
   templateTexts,
-  tidyGitFolders,
 } from './repositories.ts';
 export {
   earlierSave,
@@ -17,3 +16,4 @@ export {
   saveFiles,
 } from './save.ts';
 export { saveOnTop } from './save-on-top.ts';
+export { tidyGitFolders } from './tidy.ts';

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readdirSync, utimesSync } from 'node:fs';
+import { mkdtempSync, readdirSync, renameSync, utimesSync } from 'node:fs';
 import { link, mkdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -263,9 +263,33 @@ test('a history that no computer could load any more is not begun', async () => 
   await owner.ask(website.save, { ...place, kind, body });
 });
 
+test('a missing Git folder is named at the start, which ends only where the whole storage is missing', async () => {
+  const { database } = cloud;
+  const { tidyGitFolders } = await import('./tidy.ts');
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const aside = mkdtempSync(join(tmpdir(), 'aside-'));
+  const rows = await database
+    .selectFrom('repositories')
+    .select('id')
+    .where('head', 'is not', null)
+    .execute();
+  const [lost, ...others] = rows.map(({ id }) => `${id}.git`);
+  const move = (name = '') => renameSync(join(gitFolder, name), join(aside, name));
+  move(lost);
+  await tidyGitFolders({ database, gitFolder });
+  expect(log).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(`(Mill|Studio).*${lost}`));
+  for (const name of others) move(name);
+  await expect(tidyGitFolders({ database, gitFolder })).rejects.toThrow(
+    /^None of the repositories/,
+  );
+  for (const { id } of rows) renameSync(join(aside, `${id}.git`), join(gitFolder, `${id}.git`));
+  log.mockRestore();
+});
+
 test('a removed website takes its Git folders along at the next start', async () => {
   await cloud.database.deleteFrom('websites').where('id', '=', place.site).execute();
-  const { openRepository, tidyGitFolders } = await import('./repositories.ts');
+  const { openRepository } = await import('./repositories.ts');
+  const { tidyGitFolders } = await import('./tidy.ts');
   const { database } = cloud;
   // Somebody read it at that moment.
   const reading = openRepository(

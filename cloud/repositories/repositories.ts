@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
 import { bundle } from '../../content/index.ts';
 import { notFound } from '../http/refusal.ts';
 import {
@@ -10,8 +8,6 @@ import {
   type RepositoryStore,
   saveFiles,
 } from './save.ts';
-
-const DAY = 24 * 60 * 60_000;
 
 export interface RepositoryPlace {
   workspaceId: string;
@@ -126,23 +122,3 @@ async function templateFiles(
 }
 
 const headingOf = (content: string) => /^# (.+)$/m.exec(content)?.[1];
-
-/**
- * Brings the Git folders in line with the database, which a service that was killed may not have done any more:
- * removes those of repositories that are gone with their website or workspace, and names the newest commit in the others.
- */
-export async function tidyGitFolders(store: RepositoryStore) {
-  const { database, gitFolder } = store;
-  const names = await readdir(gitFolder).catch(() => []);
-  const rows = await database.selectFrom('repositories').select(['id', 'head']).execute();
-  const known = new Set(rows.map(({ id }) => `${id}.git`));
-  for (const name of names) {
-    if (!name.endsWith('.git') || known.has(name)) continue;
-    const folder = join(gitFolder, name);
-    // Another instance may just be making it, and its row comes last.
-    const state = await stat(folder).catch(() => undefined);
-    if (state && Date.now() - state.mtimeMs > DAY)
-      await rm(folder, { recursive: true, force: true });
-  }
-  for (const { id, head } of rows) if (head) await gitFolderOf(store, { id }).pointTo(head);
-}

@@ -12,6 +12,7 @@ import {
 import { SCHEME } from '../../shared/product.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Instances, News } from '../instances/index.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { RemoteChannel, UNKNOWN } from './channel.ts';
@@ -79,6 +80,11 @@ const TOLD_AFTER = 11_000;
 
 const ACCESS_ENDED = 'This access to the website has ended. Start the work again to renew it.';
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
+
+function reasonOf(error: unknown): string {
+  if (error instanceof Refusal) return error.message;
+  throw error;
+}
 
 /** Runs on websites' servers what the desktop app's people and agents ask for. */
 export class WebsiteServers {
@@ -257,7 +263,7 @@ export class WebsiteServers {
       .where('id', '=', siteId)
       .executeTakeFirst();
     if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
-    return (await serverOf(this.#options, site.id)) ?? NO_SERVER;
+    return (await serverOf(this.#options, site.id).catch(reasonOf)) ?? NO_SERVER;
   }
 
   /** Leaves new commands to the other instances from now on. */

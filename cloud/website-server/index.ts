@@ -18,6 +18,7 @@ export {
   serverOfHosting,
   serverSecretOf,
   sharedServerOf,
+  usableSecretOf,
 } from './place.ts';
 export { InnerAddress, Reach } from './reach.ts';
 export type { ShortCommand } from './short-command.ts';

@@ -1,12 +1,40 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { secretsWithKeys } from '../base/secrets.ts';
 import { startTestCloud, type TestCloud } from '../test-cloud.ts';
-import { saveServerSecret, serverOf, sharedServerOf } from './place.ts';
+import { saveServerSecret, serverOf, serverSecretOf, sharedServerOf } from './place.ts';
 
 let cloud: TestCloud;
 beforeAll(async () => {
   cloud = await startTestCloud();
 });
 afterAll(() => cloud.close());
+
+test('an access outlasts a change of the key, and has to be saved again where the former key is lost', async () => {
+  const { database } = cloud;
+  const [former, next] = [1, 2].map((byte) => Buffer.alloc(32, byte).toString('base64'));
+  const before = secretsWithKeys(`${former}`);
+  const workspace = await database
+    .insertInto('workspaces')
+    .values({ name: 'Studio' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const { id } = await database
+    .insertInto('hostings')
+    .values({ workspace_id: workspace.id, name: 'Server', provider: 'manual' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const secret = { password: 'shared' };
+  await saveServerSecret({ database, secrets: before }, id, secret);
+  const rotated = { database, secrets: secretsWithKeys(`${next},${former}`) };
+  expect(await serverSecretOf(rotated, id)).toEqual(secret);
+  const lost = { database, secrets: secretsWithKeys(`${next}`) };
+  await expect(serverSecretOf(lost, id)).rejects.toMatchObject({
+    status: 409,
+    message: expect.stringContaining('Save the access again'),
+  });
+  await saveServerSecret(rotated, id, secret);
+  expect(await serverSecretOf(lost, id)).toEqual(secret);
+});
 
 test('a website is reached by its server’s own access, and by the hosting’s where that has none', async () => {
   const { database } = cloud;

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { ownAccesses } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Row } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
 
 const secret = z.union([z.object({ privateKey: z.string() }), z.object({ password: z.string() })]);
 export type ServerSecret = z.infer<typeof secret>;
@@ -26,6 +27,11 @@ export interface ServerPlace {
   isOwn?: boolean;
 }
 
+const LOST =
+  'Trellane can’t open the saved access to this server any more. Save the access again in the hosting’s settings.';
+const LOGIN_LOST =
+  'Trellane can’t open this website’s own login any more. Check it again under Connections in the website’s settings.';
+
 type Saved = Pick<Row<'hostings'>, 'connection' | 'status'> &
   Pick<Row<'hosting_secrets'>, 'sealed' | 'server_id'>;
 
@@ -42,7 +48,7 @@ function signInOf(secrets: Secrets, found: Saved | undefined): ServerSignIn | un
     port,
     username,
     fingerprint,
-    secret: secret.parse(JSON.parse(secrets.open(found.sealed))),
+    secret: openedSecret(secrets, found),
   };
 }
 
@@ -75,8 +81,10 @@ export async function serverOf(
     .where('state', '=', 'verified')
     .executeTakeFirst();
   if (!server || !key?.username || !key.sealed) return server;
-  const secret = { privateKey: services.secrets.open(key.sealed) };
-  return { ...server, signIn: { ...server.signIn, username: key.username, secret }, isOwn: true };
+  const privateKey = services.secrets.open(key.sealed);
+  if (!privateKey) throw new Refusal(409, LOGIN_LOST);
+  const signIn = { ...server.signIn, username: key.username, secret: { privateKey } };
+  return { ...server, signIn, isOwn: true };
 }
 
 /**
@@ -123,17 +131,37 @@ export async function sharedServerOf(
 
 /** What the service signs in with, by a hosting's own access or by that of one of its servers. */
 export async function serverSecretOf(
-  { database, secrets }: { database: Database; secrets: Secrets },
+  services: { database: Database; secrets: Secrets },
   hostingId: string,
   serverId: string | null = null,
 ): Promise<ServerSecret | undefined> {
-  const found = await database
+  const found = await sealedSecret(services.database, hostingId, serverId);
+  return found && openedSecret(services.secrets, found);
+}
+
+/** The same for whoever can replace it: one that can't be opened any more is like none. */
+export async function usableSecretOf(
+  services: { database: Database; secrets: Secrets },
+  hostingId: string,
+  serverId: string | null = null,
+): Promise<ServerSecret | undefined> {
+  const found = await sealedSecret(services.database, hostingId, serverId);
+  const text = found && services.secrets.open(found.sealed);
+  return text ? secret.parse(JSON.parse(text)) : undefined;
+}
+
+const sealedSecret = (database: Database, hostingId: string, serverId: string | null) =>
+  database
     .selectFrom('hosting_secrets')
     .select('sealed')
     .where('hosting_id', '=', hostingId)
     .where('server_id', 'is not distinct from', serverId)
     .executeTakeFirst();
-  return found && secret.parse(JSON.parse(secrets.open(found.sealed)));
+
+function openedSecret(secrets: Secrets, { sealed }: { sealed: string }): ServerSecret {
+  const text = secrets.open(sealed);
+  if (text === undefined) throw new Refusal(409, LOST);
+  return secret.parse(JSON.parse(text));
 }
 
 export const saveServerSecret = (

@@ -214,6 +214,10 @@ export default {
   sshUnsure: 'Check the server’s identity with your host, and confirm it before Trellane signs in.',
   sshOtherIdentity:
     'The server shows another identity than the one you saw. Check its identity again before Trellane signs in.',
+  serverAccessLost:
+    'Trellane can’t open the saved access to this server any more. Save the access again in the hosting’s settings.',
+  websiteLoginLost:
+    'Trellane can’t open this website’s own login any more. Check it again under Connections in the website’s settings.',
   serverAccessFirst: 'Save the access to this hosting’s server first.',
   serverVerifyFirst: 'Verify this hosting’s server access first.',
   serverVerifyThenAdd: 'Verify this hosting’s server access, then add the website.',

@@ -8,7 +8,7 @@ import {
   NothingStarted,
   type ServerSignIn,
   saveServerSecret,
-  serverSecretOf,
+  usableSecretOf,
 } from '../../website-server/index.ts';
 import { placeKey, signInProblem } from '../connection.ts';
 import { changeConnection } from '../saved-connection.ts';
@@ -61,7 +61,7 @@ async function prepare(place: Place): Promise<AccountServer> {
     throw new AdmToolsProblem(OTHER_IDENTITY);
   }
   const address = { hostname, port, username, fingerprint };
-  const saved = await serverSecretOf(services, hostingId, serverId);
+  const saved = await usableSecretOf(services, hostingId, serverId);
   if (saved) {
     const signIn = { ...address, secret: saved };
     if (await isLetIn(services, signIn)) {

@@ -86,9 +86,10 @@ export async function handoffOf(database: Database, { hostingId, userId, runId }
 export async function receiveToken(services: Services, run: Run, envelope: SealedToken) {
   const { database, secrets } = services;
   const { id, sealed_key } = await handoffOf(database, run);
-  if (!sealed_key || envelope.grantId !== id)
+  const key = sealed_key && secrets.open(sealed_key);
+  if (!key || envelope.grantId !== id)
     throw new Refusal(409, 'This authorization was used already. Start the connection again.');
-  const token = opened(secrets.open(sealed_key), envelope);
+  const token = opened(key, envelope);
   await transaction(database, async (open) => {
     await open
       .updateTable('cloudways_handoffs')

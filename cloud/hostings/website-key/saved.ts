@@ -7,7 +7,7 @@ export interface SavedKey {
   state: string;
   /** Another one for another key. */
   revision: number;
-  /** Nothing when the website works through its hosting's access for good. */
+  /** Nothing when the website works through its hosting's access for good, or the login can't be opened any more. */
   login: SiteLogin | undefined;
 }
 
@@ -22,10 +22,9 @@ export async function savedKey(
     .executeTakeFirst();
   if (!row) return undefined;
   const { state, revision, username, public_key: publicKey, sealed } = row;
+  const privateKey = sealed && secrets.open(sealed);
   const login =
-    username && publicKey && sealed
-      ? { username, publicKey, privateKey: secrets.open(sealed) }
-      : undefined;
+    username && publicKey && privateKey ? { username, publicKey, privateKey } : undefined;
   return { state, revision, login };
 }
 
