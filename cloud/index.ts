@@ -15,12 +15,14 @@ import {
   seedExample,
 } from './seed/index.ts';
 import { type NewService, startCloud } from './service.ts';
+import { askForNewPassword } from './sign-in/index.ts';
 import { invite } from './team/invitations.ts';
 
 const { env } = process;
 /** A start of the whole program runs the service for itself, and takes it along when it ends. */
 const withParent = process.argv.includes('--with-parent');
 const folder = resolve(env.TRELLANE_CLOUD_DATA || '.trellane/cloud');
+const port = Number(env.PORT || 4310);
 const gitFolder = join(folder, 'repositories');
 const gitHubFolder = join(folder, 'github');
 const deliver = env.TRELLANE_SENDMAIL
@@ -28,14 +30,31 @@ const deliver = env.TRELLANE_SENDMAIL
   : printMail;
 
 try {
+  if (process.argv[2] === 'new-password') await printNewPasswordLink(process.argv[3]);
+  else await run();
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+}
+
+async function printNewPasswordLink(email: string | undefined) {
+  if (!email) throw new Error('Name the address of the person: new-password ann@company.example');
+  const link = await askForNewPassword({ folder, port }, email);
+  console.log(
+    `With this link, ${email} sets a new password. It is good once, for an hour:\n${link}`,
+  );
+}
+
+async function run() {
   const cloud = await startCloud({
     database: env.DATABASE_URL
       ? { kind: 'server', address: env.DATABASE_URL }
       : { kind: 'folder', folder },
-    port: Number(env.PORT || 4310),
+    port,
     origin: env.TRELLANE_CLOUD_ORIGIN && new URL(env.TRELLANE_CLOUD_ORIGIN).origin,
     webFolder: fileURLToPath(new URL('../renderer', import.meta.url)),
     extensionFolder: fileURLToPath(new URL('../browser-extension', import.meta.url)),
+    dataFolder: folder,
     updateFolder: join(folder, 'updates'),
     // Whoever builds the program again and again has nobody else's pages to serve.
     pagesFolder: withParent ? undefined : join(folder, 'pages'),
@@ -62,9 +81,6 @@ try {
   process.once('SIGTERM', () => (withParent ? end() : void cloud.drain().finally(end)));
   process.once('SIGINT', end);
   if (withParent) process.stdin.once('close', end).resume();
-} catch (error) {
-  console.error(error instanceof Error ? error.message : error);
-  process.exit(1);
 }
 
 /** A host and a port, as "10.0.0.2:4311". */

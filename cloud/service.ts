@@ -30,7 +30,7 @@ import { tidyGitFolders } from './repositories/index.ts';
 import { reportLacking } from './restored.ts';
 import { ROUTES } from './routes/index.ts';
 import { startDueWork } from './schedules/index.ts';
-import { CLIENT_ADDRESS, createSignIn, type SignIn } from './sign-in/index.ts';
+import { CLIENT_ADDRESS, createSignIn, newPasswordLinks, type SignIn } from './sign-in/index.ts';
 import { updateInstalledSkills } from './skills/index.ts';
 import { mailSupportMessages } from './support/index.ts';
 import { Reach, WebsiteServers } from './website-server/index.ts';
@@ -45,6 +45,8 @@ export interface CloudOptions {
   webFolder: string;
   /** The folder of the packed browser extension. */
   extensionFolder: string;
+  /** Whoever may write here runs the service. */
+  dataFolder: string;
   /** Where the released versions of the app lie. */
   updateFolder: string;
   /** Keeps the files of the window's former and next versions for pages that ask for them. */
@@ -162,6 +164,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         updateFiles(options.updateFolder),
         installers(options.updateFolder),
         usagePage(services),
+        newPasswordLinks(options.dataFolder, signIn),
       ],
       fault: options.fault,
     });

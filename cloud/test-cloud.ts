@@ -54,6 +54,7 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     port: 0,
     webFolder: join(tmpdir(), 'no-web-build'),
     extensionFolder: join(tmpdir(), 'no-extension'),
+    dataFolder: mkdtempSync(join(tmpdir(), 'data-')),
     updateFolder: mkdtempSync(join(tmpdir(), 'updates-')),
     gitFolder: mkdtempSync(join(tmpdir(), 'repositories-')),
     gitHubFolder: mkdtempSync(join(tmpdir(), 'github-')),

@@ -57,6 +57,8 @@ export interface Tables {
     created_at: Time;
     updated_at: Time;
   };
+  /** The sign-in library's own, by which links from mails are good. */
+  verifications: { identifier: string; value: string };
   desktop_sign_ins: {
     code_hash: string;
     user_id: string;

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
-import { bodyLimit } from 'hono/body-limit';
 import type { z } from 'zod';
 import { type CloudRequest, PATH_PARTS } from '../../shared/cloud/index.ts';
 import { faultOf } from '../../shared/parsed.ts';
 import { SCHEME } from '../../shared/product.ts';
 import type { SignIn } from '../sign-in/index.ts';
-import { readJson, tooLarge } from './body.ts';
+import { readJson } from './body.ts';
 import { type Fault, faulty } from './faults.ts';
 import { json } from './json.ts';
 import { Refusal } from './refusal.ts';
@@ -43,12 +42,7 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
     context.header('Cache-Control', 'no-store');
     await next();
   });
-  const onError = () => {
-    throw tooLarge();
-  };
-  app.all('/api/auth/*', bodyLimit({ maxSize: 64 * 1024, onError }), ({ req }) =>
-    signIn.handle(req.raw),
-  );
+  app.all('/api/auth/*', ({ req }) => signIn.handle(req.raw));
 
   for (const [row, route] of routes)
     app.on(row.method, row.path.replace(/\{(\w+)\}/g, ':$1'), async (context, next) => {

@@ -1,12 +1,16 @@
+import { randomBytes } from 'node:crypto';
 import { betterAuth } from 'better-auth';
 import { APIError, getIP } from 'better-auth/api';
-import { SIGN_IN_PATHS, type User } from '../../shared/cloud/index.ts';
+import { newPasswordAddress, SIGN_IN_PATHS, type User } from '../../shared/cloud/index.ts';
 import type { DeliverMail } from '../base/mail.ts';
 import type { Database } from '../database/index.ts';
+import { readJson } from '../http/body.ts';
 import { Refusal } from '../http/refusal.ts';
 import { openInvitation, provesAddress } from '../team/invitations.ts';
 import { desktopSignIns } from './desktop.ts';
 import { GuessLimit } from './guesses.ts';
+
+export { askForNewPassword, newPasswordLinks } from './new-password.ts';
 
 /** The address that a request really came from; set by the server. */
 export const CLIENT_ADDRESS = 'x-trellane-client-address';
@@ -19,6 +23,10 @@ const NO_MAIL = 'The verification email could not be sent. Try again in a moment
 
 const VERIFICATION_LIFE = 24 * 60 * 60;
 const SESSION_LIFE = 30 * 24 * 60 * 60;
+const NEW_PASSWORD_LIFE = 60 * 60_000;
+/** What the library keeps the links for new passwords under. */
+const NEW_PASSWORD = 'reset-password:';
+const MOST_BYTES = 64 * 1024;
 
 export type SignIn = ReturnType<typeof createSignIn>;
 
@@ -45,6 +53,7 @@ export function createSignIn(options: SignInOptions) {
       requireEmailVerification: false,
       minPasswordLength: 12,
       maxPasswordLength: 128,
+      revokeSessionsOnPasswordReset: true,
     },
     emailVerification: {
       sendOnSignUp: true,
@@ -111,7 +120,11 @@ export function createSignIn(options: SignInOptions) {
       enabled: true,
       window: 60,
       max: 600,
-      customRules: { '/sign-in/email': { window: 60, max: 20 } },
+      // A whole team may sign up from one office.
+      customRules: {
+        '/sign-in/email': { window: 60, max: 20 },
+        '/sign-up/email': { window: 60, max: 20 },
+      },
       // Whichever instance of the service is asked.
       storage: 'database',
       modelName: 'rate_limits',
@@ -159,13 +172,35 @@ export function createSignIn(options: SignInOptions) {
       return userOf(user);
     },
 
+    /** The link with which the owner of an address sets a new password, once and within an hour. */
+    async newPasswordLink(email: string): Promise<string> {
+      const { internalAdapter } = await service.$context;
+      const found = await internalAdapter.findUserByEmail(email.toLowerCase());
+      if (!found) throw new Refusal(404, `Nobody has an account with the address ${email}.`);
+      const value = found.user.id;
+      // A former link may have gone astray.
+      await database
+        .deleteFrom('verifications')
+        .where('identifier', 'like', `${NEW_PASSWORD}%`)
+        .where('value', '=', value)
+        .execute();
+      const token = randomBytes(32).toString('hex');
+      await internalAdapter.createVerificationValue({
+        identifier: NEW_PASSWORD + token,
+        value,
+        expiresAt: new Date(Date.now() + NEW_PASSWORD_LIFE),
+      });
+      return `${origin}${newPasswordAddress(token)}`;
+    },
+
     /** Answers the paths below "/api/auth/". */
-    async handle(request: Request): Promise<Response> {
-      const path = new URL(request.url).pathname;
+    async handle(incoming: Request): Promise<Response> {
+      const path = new URL(incoming.url).pathname;
       if (!OPEN_PATHS.includes(path)) throw new Refusal(404, 'This request does not exist.');
       // Other forms of a body would be read by the library alone, past our own checks.
-      if (request.body && !JSON_TYPE.test(request.headers.get('content-type') ?? ''))
+      if (incoming.body && !JSON_TYPE.test(incoming.headers.get('content-type') ?? ''))
         throw new Refusal(400, 'This request is not valid.');
+      const request = incoming.body ? await readable(incoming) : incoming;
       if (
         path === SIGN_IN_PATHS.signUp &&
         !(isRegistrationOpen && !request.headers.get(INVITATION))
@@ -192,6 +227,14 @@ export function createSignIn(options: SignInOptions) {
 
 const TOO_MANY_GUESSES =
   'Too many wrong passwords were tried for this account. Try again in a quarter of an hour.';
+
+/** The same request, with nothing in its texts that the database could not hold. */
+async function readable(request: Request): Promise<Request> {
+  const headers = new Headers(request.headers);
+  headers.delete('content-length');
+  const body = JSON.stringify(await readJson(request, MOST_BYTES));
+  return new Request(request.url, { method: request.method, headers, body });
+}
 
 /** All that the sign-in library offers besides stays closed. */
 const OPEN_PATHS: readonly string[] = Object.values(SIGN_IN_PATHS).filter((path) =>

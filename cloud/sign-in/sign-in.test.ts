@@ -1,10 +1,14 @@
 import { createHash, randomBytes } from 'node:crypto';
+import { mkdtempSync, readdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { sql } from 'kysely';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import {
   accountRequests,
   currentSession,
   invitationRequests,
+  newPasswordToken,
   readSignInCallback,
   registrationRequests,
   SIGN_IN_PATHS,
@@ -14,10 +18,12 @@ import {
 import { SCHEME, SUPPORT_ADDRESS } from '../../shared/product.ts';
 import type { Mail } from '../base/mail.ts';
 import { cookieOf, PASSWORD, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { askForNewPassword } from './new-password.ts';
 
+const dataFolder = mkdtempSync(join(tmpdir(), 'data-'));
 let cloud: TestCloud;
 beforeAll(async () => {
-  cloud = await startTestCloud();
+  cloud = await startTestCloud({ dataFolder });
 });
 afterAll(() => cloud.close());
 
@@ -150,6 +156,39 @@ test('an account that was made by halves can be made again', async () => {
   log.mockRestore();
   await sql`alter table credentials drop constraint broken`.execute(cloud.database);
   expect(await signUp()).toBe(200);
+});
+
+test('a forgotten password is replaced by a link that is good once, which ends all sessions', async () => {
+  const { user, ask } = await cloud.person('forgetful@example.com');
+  const service = { folder: dataFolder, port: Number(new URL(cloud.origin).port) };
+  await expect(askForNewPassword(service, 'nobody@example.com')).rejects.toThrow(/^Nobody has/);
+  const elsewhere = { ...service, folder: mkdtempSync(join(tmpdir(), 'other-')) };
+  await expect(askForNewPassword(elsewhere, user.email)).rejects.toThrow(/another data folder/);
+  const former = newPasswordToken(new URL(await askForNewPassword(service, user.email)));
+  const token = newPasswordToken(
+    new URL(await askForNewPassword(service, 'Forgetful@example.com')),
+  );
+  expect(readdirSync(dataFolder)).toEqual([]);
+
+  const newPassword = 'another horse battery';
+  const save = async (link: string, password = newPassword) =>
+    (await post(SIGN_IN_PATHS.newPassword, { token: link, newPassword: password })).status;
+  expect(await save(token, 'too short')).toBe(400);
+  expect(await save(former)).toBe(400);
+  expect(await save(token)).toBe(200);
+  expect(await save(token)).toBe(400);
+  expect(await ask(accountRequests.me, {})).toEqual({ user: null });
+  const signIn = async (password: string) =>
+    (await post(SIGN_IN_PATHS.signIn, { email: user.email, password })).status;
+  expect([await signIn(PASSWORD), await signIn(newPassword)]).toEqual([403, 200]);
+});
+
+test('what no database could hold is left out of a sign-in', async () => {
+  const answer = await post(SIGN_IN_PATHS.signIn, {
+    email: 'a\0b@example.com',
+    password: PASSWORD,
+  });
+  expect(answer.status).toBe(403);
 });
 
 test('a sign-in of unusual size is refused', async () => {

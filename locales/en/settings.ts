@@ -177,6 +177,14 @@ export default {
   AuthPageInvitationNoLongerValidTitle: 'Invitation link is no longer valid',
   AuthPageInvitationNoLongerValid:
     'This invitation link is no longer valid. It may have been replaced by a newer invitation, expired or already been used. Use the latest invitation email or ask for a new one.',
+  newPasswordTitle: 'Choose a new password',
+  newPassword: 'New password',
+  newPasswordSave: 'Save new password',
+  newPasswordSaved: 'Your new password is saved, and you are signed out everywhere.',
+  newPasswordLinkOver:
+    'This link is no longer valid. Each is good once, for an hour. Ask whoever runs your Trellane service for a new one.',
+  passwordForgotten:
+    'Forgotten your password? Whoever runs your Trellane service can send you a link for a new one.',
   WorkspacePanelsInvitationReplaced:
     'This replaced the earlier invitation for this address. The link in the previous email no longer works; use the latest email.',
 } as const;

@@ -1,3 +1,5 @@
+import { newPasswordToken } from '../../shared/cloud/index.ts';
+
 /** What the page's address says about the sign-in that it belongs to. */
 export const pageQuery = (): Record<string, string> =>
   Object.fromEntries(new URLSearchParams(window.location.search));
@@ -10,6 +12,7 @@ export function hasAuthContinuation(address: Pick<Location, 'pathname' | 'search
   const { pathname, search } = address;
   if (pathname === '/onboarding' || pathname === '/sign-up') return true;
   if (pathname !== '/sign-in') return false;
+  if (newPasswordToken(address)) return true;
   const query = new URLSearchParams(search);
   return query.has('client_id') || query.has('joined') || invitationInAddress(address) !== '';
 }

@@ -1,5 +1,7 @@
 import type { SignedInUser } from '../../shared/bridge/index.ts';
+import { newPasswordToken } from '../../shared/cloud/index.ts';
 import { BrowserSignIn } from './browser-sign-in.tsx';
+import { NewPassword } from './new-password.tsx';
 import { WebSignIn } from './web-sign-in.tsx';
 
 export { AddExtension } from './add-extension.tsx';
@@ -17,9 +19,8 @@ type AuthPageProps = {
 };
 
 /** Shown while nobody is signed in, and on the web while the address continues a sign-in. */
-export const AuthPage = ({ notice, ...props }: AuthPageProps) =>
-  window.trellane ? (
-    <BrowserSignIn bridge={window.trellane} notice={notice} />
-  ) : (
-    <WebSignIn {...props} />
-  );
+export function AuthPage({ notice, ...props }: AuthPageProps) {
+  const token = newPasswordToken(window.location);
+  if (window.trellane) return <BrowserSignIn bridge={window.trellane} notice={notice} />;
+  return token ? <NewPassword token={token} /> : <WebSignIn {...props} />;
+}

@@ -31,6 +31,19 @@ export const signUp = (
 export const sendVerificationMail = (email: string) =>
   post(SIGN_IN_PATHS.verificationMail, { email, callbackURL: SET_UP });
 
+const LINK_USED = 'INVALID_TOKEN';
+
+/** Sets the password for which a link was sent, and ends all sessions. Answers whether the link was still good. */
+export async function saveNewPassword(token: string, newPassword: string): Promise<boolean> {
+  try {
+    await post(SIGN_IN_PATHS.newPassword, { token, newPassword });
+    return true;
+  } catch (failure) {
+    if (failure instanceof SignInError && failure.code === LINK_USED) return false;
+    throw failure;
+  }
+}
+
 export const signOut = () => post(SIGN_IN_PATHS.signOut, {});
 
 /** The link that brings the signed-in person into the desktop app that asked for them. */

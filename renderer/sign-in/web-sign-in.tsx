@@ -258,6 +258,9 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
             {errorText(error)}
           </p>
         )}
+        {error && !isKnown && !isSignUp && (
+          <p className="text-muted text-small">{t('settings.passwordForgotten')}</p>
+        )}
         <Button
           type="submit"
           disabled={busy || isWrongAccount || isWaitingForInvitation || isClosed}

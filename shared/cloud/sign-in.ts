@@ -28,7 +28,17 @@ export const SIGN_IN_PATHS = {
   session: '/api/auth/get-session',
   /** POST {} → any JSON; the session is refused from then on. */
   signOut: '/api/auth/sign-out',
+  /** POST `{ newPassword, token }`: sets it and ends all sessions of the person. */
+  newPassword: '/api/auth/reset-password',
 } as const;
+
+const NEW_PASSWORD = '#new-password=';
+
+/** Where a person sets a new password, with the token that whoever runs the service has sent them. */
+export const newPasswordAddress = (token: string) => `${SIGN_IN_PATHS.page}${NEW_PASSWORD}${token}`;
+
+export const newPasswordToken = ({ hash }: { hash: string }) =>
+  hash.startsWith(NEW_PASSWORD) ? hash.slice(NEW_PASSWORD.length) : '';
 
 /** 32 random bytes, or their hash, in the URL alphabet of Base64. */
 const secret = z.string().regex(/^[A-Za-z0-9_-]{43}$/);
