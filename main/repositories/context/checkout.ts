@@ -14,17 +14,24 @@ import {
   type TrackedFile,
 } from './repository.ts';
 
-/**
- * Brings a working copy from one commit's files to another's without losing local work: a text that was changed here and
- * there is joined. Answers the paths that stand in the way; the copy then still belongs to the former commit. A file
- * that already holds the new bytes is no conflict: after a save every saved file does.
- */
+/** Brings a working copy to another commit as `bringFiles` does. Where a path stands in the way, it stays at the former one. */
 export async function checkOut(
   dir: string,
   from: FileMap,
   to: FileMap,
   commit: string,
 ): Promise<string[]> {
+  const inTheWay = await bringFiles(dir, from, to);
+  if (!inTheWay.length) await pointTo(dir, commit);
+  return inTheWay;
+}
+
+/**
+ * Brings a working copy from one commit's files to another's without losing local work: a text that was changed here and
+ * there is joined. Answers the paths that stand in the way. A file that already holds the new bytes is no conflict: after
+ * a save every saved file does.
+ */
+export async function bringFiles(dir: string, from: FileMap, to: FileMap): Promise<string[]> {
   const changed = new Set([...from.keys(), ...to.keys()]);
   for (const path of changed) if (sameFile(from.get(path), to.get(path))) changed.delete(path);
   const deleted = absentFiles(
@@ -83,7 +90,6 @@ export async function checkOut(
   });
   if (edited.length) return edited.sort();
   await writeIndex(dir, to);
-  await pointTo(dir, commit);
   return [];
 }
 

@@ -1,11 +1,12 @@
+export { bringFiles } from './checkout.ts';
 export type { RepositoryApi } from './download.ts';
 export { gitLibrary } from './git-library.ts';
 export { joinedContent } from './joined-file.ts';
 export { describeLeftFile, leftFilesMessage, nameLeftFiles } from './left-files.ts';
 export { type DocumentChange, editedFiles, type LeftFile, leftFiles } from './local-changes.ts';
-export { ownPath, walkFiles } from './local-files.ts';
+export { localFile, ownPath, walkFiles } from './local-files.ts';
 export { leadsAway, linksOf, plainContextTree } from './plain-tree.ts';
-export { formerVersion, listCommit, readBlob } from './repository.ts';
+export { formerVersion, listCommit, readBlob, sameFile } from './repository.ts';
 export { canPublishContext, retainContextLocally, saveContextRepository } from './save.ts';
 export type { OnSetAside, SetAsideEdits } from './set-aside.ts';
 export { syncContextRepository } from './sync.ts';

@@ -90,7 +90,8 @@ export async function checkoutGitHubSource(options: CheckoutOptions): Promise<So
   for (const name of ['website-source', besideName(revision)]) {
     const path = join(cwd, name);
     const known = await existingCopy(path, revision, signal);
-    if (known && (await headOf(path)).branch === bound.branch)
+    const isOwn = known && (await remoteOf(path)) === proxyOf(options);
+    if (isOwn && (await headOf(path)).branch === bound.branch)
       return { path, ...bound, revision, ...known };
   }
   const attempt = (milliseconds: number, depth?: number) =>
@@ -103,11 +104,42 @@ export async function checkoutGitHubSource(options: CheckoutOptions): Promise<So
     signal.throwIfAborted();
     if (!mayFallBack(error)) throw error;
   }
-  return attempt(DOWNLOAD_MILLISECONDS, 1).catch((error) => {
-    signal.throwIfAborted();
-    throw isInterruption(error) ? new SafeToolError(INTERRUPTED) : error;
-  });
+  return attempt(DOWNLOAD_MILLISECONDS, 1).catch(inWords(signal));
 }
+
+/** Brings what the branch holds now into a copy's Git folder, and answers its commit. The copy's files stay as they are. */
+export async function fetchNewest(
+  dir: string,
+  branch: string,
+  { signal, ...options }: Omit<CheckoutOptions, 'cwd'>,
+): Promise<string> {
+  const git = await gitLibrary();
+  return withTimeLimit(HISTORY_MILLISECONDS, signal, async (limited) => {
+    const { fetchHead } = await git
+      .fetch({
+        fs,
+        dir,
+        http: { request: (sent) => proxied({ ...options, signal: limited }, sent) },
+        url: proxyOf(options),
+        remote: 'origin',
+        // What the repository surely has, too, so that the rest alone is sent.
+        ref: `refs/remotes/origin/${branch}`,
+        remoteRef: `refs/heads/${branch}`,
+        singleBranch: true,
+        onProgress: () => limited.throwIfAborted(),
+      })
+      .catch(incompleteUnlessTold(limited));
+    if (!fetchHead) throw incomplete();
+    await checkTree(dir, {}, limited, fetchHead);
+    return fetchHead;
+  }).catch(inWords(signal));
+}
+
+const proxyOf = ({ endpoint, person }: Pick<CheckoutOptions, 'endpoint' | 'person'>) =>
+  new URL(`${endpoint}/git`, person.origin).href;
+
+const remoteOf = async (dir: string) =>
+  (await gitLibrary()).getConfig({ fs, dir, path: 'remote.origin.url' }).catch(() => undefined);
 
 const besideName = (revision: string) => `website-source-${revision.slice(0, 12)}`;
 
@@ -115,6 +147,17 @@ const besideName = (revision: string) => `website-source-${revision.slice(0, 12)
 const isInterruption = (error: unknown) =>
   error instanceof Error &&
   (error.name === 'TimeoutError' || /terminated|fetch failed/.test(error.message));
+
+const inWords = (signal: AbortSignal) => (error: unknown) => {
+  signal.throwIfAborted();
+  throw isInterruption(error) ? new SafeToolError(INTERRUPTED) : error;
+};
+
+const incompleteUnlessTold = (signal: AbortSignal) => (error: unknown) => {
+  signal.throwIfAborted();
+  throw error instanceof SafeToolError || isInterruption(error) ? error : incomplete();
+};
+
 const mayFallBack = (error: unknown) => error instanceof TransferFailed || isInterruption(error);
 
 const STAGING = '.website-source-';
@@ -142,8 +185,9 @@ async function download(
         fs,
         dir: staging,
         http: { request: (sent) => proxied(options, sent, depth) },
-        url: new URL(`${options.endpoint}/git`, options.person.origin).href,
-        ref: branch,
+        url: proxyOf(options),
+        // A tag may have the same name.
+        ref: `refs/heads/${branch}`,
         singleBranch: true,
         noCheckout: true,
         noTags: true,
@@ -151,10 +195,7 @@ async function download(
         ...(depth && { depth }),
         onProgress: () => signal.throwIfAborted(),
       })
-      .catch((error) => {
-        signal.throwIfAborted();
-        throw error instanceof SafeToolError || isInterruption(error) ? error : incomplete();
-      });
+      .catch(incompleteUnlessTold(signal));
     const found = (await headOf(staging)).revision;
     if (!found) throw incomplete();
     if (found !== revision)
@@ -183,12 +224,12 @@ async function download(
 
 /** Carries Git's requests to the service, which alone gets the session. */
 async function proxied(
-  { person, endpoint, signal }: CheckoutOptions,
+  { person, endpoint, signal }: Omit<CheckoutOptions, 'cwd'>,
   { url, method = 'GET', headers, body }: GitHttpRequest,
-  depth: number | undefined,
+  depth?: number,
 ): Promise<GitHttpResponse> {
   signal.throwIfAborted();
-  const base = new URL(`${endpoint}/git`, person.origin).href;
+  const base = proxyOf({ person, endpoint });
   if (![`${base}/info/refs?service=git-upload-pack`, `${base}/git-upload-pack`].includes(url))
     throw new SafeToolError('Unexpected website source transport destination.');
   const sent: Uint8Array[] = [];
@@ -295,7 +336,12 @@ async function shallowBoundary(dir: string): Promise<Set<string>> {
 }
 
 /** Refuses what could not stand on every computer, and answers how many files and folders there are. */
-async function checkTree(dir: string, cache: object, signal: AbortSignal): Promise<number> {
+async function checkTree(
+  dir: string,
+  cache: object,
+  signal: AbortSignal,
+  ref = 'HEAD',
+): Promise<number> {
   const git = await gitLibrary();
   const seen = new Set<string>();
   let bytes = 0;
@@ -303,7 +349,7 @@ async function checkTree(dir: string, cache: object, signal: AbortSignal): Promi
     fs,
     dir,
     cache,
-    trees: [git.TREE({ ref: 'HEAD' })],
+    trees: [git.TREE({ ref })],
     async map(path, [entry]) {
       signal.throwIfAborted();
       if (path === '.') return undefined;

@@ -24,20 +24,6 @@ export async function headOf(dir: string): Promise<{ revision?: string; branch?:
   return { ...(revision && { revision }), ...(branch && { branch }) };
 }
 
-/** Whether any branch, the stash or a detached HEAD holds something else than what was downloaded. */
-export async function hasOwnCommits(dir: string): Promise<boolean> {
-  const git = await gitLibrary();
-  const tipOf = (ref: string) => git.resolveRef({ fs, dir, ref }).catch(() => undefined);
-  const downloaded = await git.listBranches({ fs, dir, remote: 'origin' });
-  const known = new Set(
-    await Promise.all(downloaded.map((branch) => tipOf(`refs/remotes/origin/${branch}`))),
-  );
-  const branches = await git.listBranches({ fs, dir });
-  const own = ['HEAD', 'refs/stash', ...branches.map((branch) => `refs/heads/${branch}`)];
-  const tips = await Promise.all(own.map(tipOf));
-  return tips.some((tip) => tip !== undefined && !known.has(tip));
-}
-
 export const sourceHistory = (dir: string): Promise<'full' | 'latest-only'> =>
   lstat(join(dir, '.git/shallow')).then(
     () => 'latest-only' as const,
@@ -60,21 +46,26 @@ export async function existingCopy(dir: string, revision: string, signal: AbortS
   const isInstalled = hasGit ? await installedFolders(dir) : () => false;
   await refuseLinks(dir, isInstalled, signal);
   if (!hasGit || (await headOf(dir)).revision !== revision) return undefined;
-  const git = await gitLibrary();
-  const matrix = await git.statusMatrix({
-    fs,
-    dir,
-    filter: (path) => !isInstalled(`${path}/x`) && !isInstalled(path),
-  });
+  const changed = await changedFiles(dir, isInstalled);
   signal.throwIfAborted();
-  const changed = matrix.filter(
-    ([, head, work, index]) => !(head === 1 && work === 1 && index === 1),
-  );
   return {
     localChanges: changed.length,
     missingFiles: changed.filter(([, head, work]) => head === 1 && work === 0).length,
     history: await sourceHistory(dir),
   };
+}
+
+/** The files that are not as HEAD holds them, here or in Git's index. */
+export async function changedFiles(dir: string, isInstalled: (path: string) => boolean) {
+  const git = await gitLibrary();
+  const matrix = await git.statusMatrix({
+    fs,
+    dir,
+    filter: (path) => !isInstalled(`${path}/x`) && !isInstalled(path),
+    // Writing the index anew could undo what the person adds to it meanwhile.
+    refresh: false,
+  });
+  return matrix.filter(([, head, work, index]) => !(head === 1 && work === 1 && index === 1));
 }
 
 async function refuseLinks(

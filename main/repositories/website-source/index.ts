@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises';
-import { isAbsolute, join, resolve, sep } from 'node:path';
+import { dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { z } from 'zod';
 import { type WebsiteSourceStatus, websiteSourceRequest } from '../../../shared/bridge/index.ts';
 import { filled, objectId, websiteSourceRequests } from '../../../shared/cloud/index.ts';
@@ -11,14 +11,22 @@ import {
 } from '../../base/errors/index.ts';
 import { exclusiveQueue } from '../../base/files/index.ts';
 import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
-import { type CheckoutOptions, REPOSITORY_CHANGED, type SourceCopy } from './checkout.ts';
-import { existingCopy, hasOwnCommits, headOf, isInside, sourceHistory } from './existing-copy.ts';
+import {
+  type CheckoutOptions,
+  fetchNewest,
+  REPOSITORY_CHANGED,
+  type SourceCopy,
+} from './checkout.ts';
+import { existingCopy, headOf, isInside, sourceHistory } from './existing-copy.ts';
 import { sourceFingerprint } from './fingerprint.ts';
+import { updateInPlace, wordPressAround } from './in-place.ts';
+import { refuseOwnWork } from './own-work.ts';
 import { searchSource, sourceFile, sourceTree } from './reading.ts';
 
 export { checkoutGitHubSource } from './checkout.ts';
 export { isInside } from './existing-copy.ts';
 export { sourceFingerprint } from './fingerprint.ts';
+export { wordPressAround } from './in-place.ts';
 export { importThemeSource } from './theme-import.ts';
 
 const ACCESS_MILLISECONDS = 60_000;
@@ -179,7 +187,10 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     return join(workspaceRoot, isTaken ? `${name}-${site.siteId.slice(0, 8)}` : name);
   }
 
-  /** Gets the website's files unless a usable copy is there; an update puts the newest version beside it. */
+  /**
+   * Gets the website's files unless a usable copy is there. An update puts the newest version beside it; in a website on
+   * this computer, which runs with these files, it takes their place.
+   */
   function get(site: Site, address?: string, signal?: AbortSignal, update = false) {
     const person = signedIn();
     const check = () => {
@@ -190,11 +201,14 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       check();
       const present = await copy(site, signal);
       check();
-      if (present.bound && !present.problem) {
+      const former = present.problem ? undefined : present.bound;
+      if (former) {
         if (!update) return status(site, signal);
-        await refuseToLeave(present.bound, signal);
+        const isUpdated = await leaveOrUpdate(site, former, present, signal ?? person.signal);
+        check();
+        if (isUpdated) return status(site, signal);
       }
-      const folder = await folderFor(site, person, address);
+      const folder = former ? dirname(former.path) : await folderFor(site, person, address);
       await mkdir(folder, { recursive: true, mode: 0o700 });
       const made = await checkout({
         cwd: folder,
@@ -364,22 +378,25 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     return found?.bound && !found.problem ? found.bound.path : folderFor(site, person, address);
   }
 
-  /** Work that only this copy holds would be out of sight in a new one. */
-  async function refuseToLeave(bound: WebsiteSourceBinding, signal?: AbortSignal) {
-    if (bound.adopted)
+  /** Makes sure that a copy may make way for a newer one, and brings it there itself where it has to stay in its place. */
+  async function leaveOrUpdate(
+    site: Site,
+    { adopted, path }: WebsiteSourceBinding,
+    { person, branch }: Access,
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    if (adopted)
       throw new Error('This is your own folder. Update it with Git; nothing was changed.');
-    const { revision = '' } = await headOf(bound.path);
-    const wanted = signal ?? new AbortController().signal;
-    // What can't be examined may hold work as well.
-    const found = await existingCopy(bound.path, revision, wanted);
-    if (!found || found.localChanges)
-      throw new Error(
-        'This copy has changes of its own. Publish or undo them, then update; nothing was changed.',
-      );
-    if (await hasOwnCommits(bound.path))
-      throw new Error(
-        'This copy has commits of its own. Publish them, then update; nothing was changed.',
-      );
+    const wanted = branch ?? (await headOf(path)).branch ?? 'main';
+    let fetched: Promise<string> | undefined;
+    const newest = () => {
+      fetched ??= fetchNewest(path, wanted, { endpoint: endpointOf(site), person, signal });
+      return fetched;
+    };
+    await refuseOwnWork(path, newest, signal);
+    if (!(await wordPressAround(path))) return false;
+    await updateInPlace(path, wanted, await newest());
+    return true;
   }
 
   async function handle(request: unknown) {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { lstat, realpath } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join, relative } from 'node:path';
+import { join, relative } from 'node:path';
 import { z } from 'zod';
 import type { SetupAssessment } from '../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
@@ -11,6 +11,7 @@ import {
   type LocalWordPress,
   preparedFolder,
 } from '../../local/app/index.ts';
+import { wordPressAround } from '../../repositories/website-source/index.ts';
 
 const siteId = z.string().regex(/^[A-Za-z0-9_-]{1,200}$/);
 /** Which website on this computer the agent has chosen. */
@@ -48,6 +49,7 @@ export async function resolveSkillLocal(
   if (!source.bound || !source.path || !source.repository) throw unbound();
   const sourcePath = await realpath(source.path);
   const wordpressPath = await wordPressAround(sourcePath);
+  if (!wordpressPath) throw unbound();
   const found =
     selection.provider === 'local'
       ? await siteInLocal(
@@ -94,14 +96,6 @@ export async function resolveSavedLocal(saved: LocalBinding, sought: Sought) {
 
 const selectionOf = ({ provider, siteId, url }: LocalBinding) =>
   provider === 'mamp' ? { provider, siteId, url } : { provider, siteId };
-
-async function wordPressAround(source: string): Promise<string> {
-  for (let folder = source; ; folder = dirname(folder)) {
-    const entry = await lstat(join(folder, 'wp-load.php')).catch(() => undefined);
-    if (entry?.isFile()) return folder;
-    if (dirname(folder) === folder) throw unbound();
-  }
-}
 
 interface Found {
   url: string;

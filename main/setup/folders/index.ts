@@ -1,5 +1,5 @@
 import { cp, lstat, mkdir, readFile, realpath, rename, rm } from 'node:fs/promises';
-import { dirname, join, parse, relative, sep } from 'node:path';
+import { basename, dirname, join, parse, relative, sep } from 'node:path';
 import { z } from 'zod';
 import { type DeliveryMode, deliveryMode, localRoute } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
@@ -7,7 +7,7 @@ import type { AiSelection } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { hasCode, SafeToolError } from '../../base/errors/index.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
-import type { WebsiteSources } from '../../repositories/website-source/index.ts';
+import { sourceFingerprint, type WebsiteSources } from '../../repositories/website-source/index.ts';
 import {
   installationAt,
   installationSetup,
@@ -70,16 +70,16 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
     const found = await sources.get(site.orgId, site.siteId, website.url);
     check();
     if (!found.bound || found.path === chosen.path) return chosen;
-    const folder = await plainFolder(chosen.path);
-    const target = join(folder, `brightfen-source-${website.id.slice(0, 8)}`);
+    const picked = pickedIn(chosen, website);
+    const folder = await plainFolder(picked);
     // The same folder as before was chosen.
-    if (target === found.path) return { ...chosen, path: target };
-    if (isInside(found.path, target) || isInside(target, found.path))
+    if (isAmong(found.path, folder, website)) return { ...chosen, path: found.path };
+    if (isInside(found.path, folder) || isInside(join(folder, nameFor(website)), found.path))
       throw new SafeToolError('Choose a folder outside the existing website source.');
-    if (!(await standingAt(target))) await copyWhole(found.path, target);
+    const target = await copyInto(folder, nameFor(website), found.path);
     await sources.rebind(site, target, new AbortController().signal, async () => {
       check();
-      await plainFolder(chosen.path);
+      await plainFolder(picked);
     });
     return { ...chosen, path: target };
   }
@@ -137,13 +137,18 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
     const local = localRoute(mode);
     if (local && action === 'prepare' && !chosen) return undefined;
     const site = { orgId, siteId: website.id };
-    const current = await currentFolder(action, site, website, local);
+    let current = await currentFolder(action, site, website, local);
     check();
     if (current === undefined) {
       if (action !== 'choose') return undefined;
       throw new SafeToolError('Finish the Local workflow setup before choosing its folder.');
     }
     const work = { person, site, website, current, check, save };
+
+    const isThere = ({ path }: Choice) =>
+      path === current ||
+      // An update has put newer files beside the former ones.
+      (!local && isAmong(path, dirname(current ?? ''), website));
 
     if (action === 'choose') {
       const picked = await choose(chosen?.path ?? current);
@@ -158,20 +163,34 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
       }
     }
     if (action === 'prepare') {
-      if (chosen && chosen.path !== current) {
+      if (chosen && !isThere(chosen)) {
         if (local) await verify(work, chosen, selection);
         chosen = await move(work, chosen);
         await save(chosen);
+        current = chosen.path;
       } else if (!local) {
         // The website itself is copied from its server, whatever there is of its source.
         await sources.get(orgId, website.id, website.url).catch(() => {});
       }
     }
     check();
-    const path = chosen?.path ?? current;
-    return { path, local, pending: path !== current };
+    return chosen && !isThere(chosen)
+      ? { path: chosen.path, local, pending: true }
+      : { path: current, local, pending: false };
   };
 }
+
+/** What a website's own folder is called in the one that the person has picked. */
+const nameFor = ({ id }: Website) => `brightfen-source-${id.slice(0, 8)}`;
+
+/** Whether it is the website's own folder in that one, made for this choice or by an update after it. */
+const isAmong = (path: string, folder: string, website: Website) =>
+  dirname(path) === folder &&
+  [nameFor(website), 'website-source'].some((name) => basename(path).startsWith(name));
+
+/** The folder that the person has picked. Once the files were there, the choice names their own folder in it. */
+const pickedIn = ({ path }: Choice, website: Website) =>
+  isAmong(path, dirname(path), website) ? dirname(path) : path;
 
 async function readChoice(file: string): Promise<Choice | undefined> {
   try {
@@ -196,6 +215,22 @@ async function plainFolder(folder: string): Promise<string> {
 
 const isInside = (folder: string, path: string) =>
   !relative(folder, path).startsWith('..') && !parse(relative(folder, path)).root;
+
+/** Copies the files into a folder of their own. One that holds something else, such as a former repository, stays. */
+async function copyInto(folder: string, name: string, from: string): Promise<string> {
+  const { signal } = new AbortController();
+  for (let count = 1; ; count++) {
+    const target = join(folder, count > 1 ? `${name}-${count}` : name);
+    if (!(await standingAt(target))) {
+      await copyWhole(from, target);
+      return target;
+    }
+    const [one, other] = await Promise.all(
+      [from, target].map((path) => sourceFingerprint(path, signal).catch(() => undefined)),
+    );
+    if (one && one === other) return target;
+  }
+}
 
 /** Beside its place until it is whole: what a sudden end leaves behind is in nobody's way. */
 async function copyWhole(from: string, to: string) {

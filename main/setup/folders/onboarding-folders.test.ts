@@ -95,6 +95,17 @@ test('a chosen folder gets the website’s files when they are prepared, and the
   expect(await ask('choose')).toMatchObject({ pending: true });
   await ask('prepare');
   expect(await ask('status')).toEqual({ path: moved, local: false, pending: false });
+
+  // An update has put newer files beside the former ones.
+  state.bound = join(home, 'mine/website-source');
+  mkdirSync(state.bound);
+  expect(await ask('status')).toEqual({ path: state.bound, local: false, pending: false });
+  // Another repository was chosen since, whose files lie in the usual folder.
+  state.bound = usual;
+  writeFileSync(join(usual, 'index.php'), '');
+  expect(await ask('status')).toEqual({ path: moved, local: false, pending: true });
+  expect(await ask('prepare')).toEqual({ path: `${moved}-2`, local: false, pending: false });
+  expect(readdirSync(`${moved}-2`)).toEqual(['index.php', 'style.css']);
 });
 
 test('folders that lead elsewhere, or into the files themselves, are refused', async () => {
