@@ -1,4 +1,11 @@
-import { mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -72,6 +79,18 @@ test('a website’s context is read from this computer, also offline and after a
   example.faults.next = () => ({ kind: 'status', status: 503 });
   repositories = open();
   expect(await text(path)).toBe(`${before}\nMore.\n`);
+});
+
+test('a copy whose folder was deleted comes back, and nobody reads of commits until then', async () => {
+  const { files } = await ask<RepositorySnapshot>('snapshot');
+  const path = files.find((file) => file.path.endsWith('.md'))?.path ?? '';
+  const before = await text(path);
+  const { folder } = await status();
+  rmSync(folder, { recursive: true });
+  example.faults.next = () => ({ kind: 'status', status: 503 });
+  await expect(text(path)).rejects.toThrow('The local copy was moved or deleted.');
+  example.faults.next = undefined;
+  expect(await text(path)).toBe(before);
 });
 
 test('a file that can’t be saved holds nothing up, and is named', async () => {

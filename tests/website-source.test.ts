@@ -8,8 +8,10 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -194,6 +196,36 @@ test('a branch is got also where a tag has its name', async () => {
   git('tag', 'main', 'main~1');
   expect(await get()).toMatchObject({ upToDate: true, branch: 'main' });
   git('tag', '-d', 'main');
+});
+
+test('a link where a copy would lie is passed by', async () => {
+  const first = await get();
+  if (!first.bound) throw new Error('There is no copy.');
+  const moved = join(root, 'moved');
+  renameSync(first.path, moved);
+  symlinkSync(moved, first.path);
+  expect(await ask('status')).toMatchObject({ problem: expect.stringContaining('Get the files') });
+  expect(await get()).toMatchObject({ bound: true, upToDate: true });
+});
+
+test('a copy is read as Git keeps it for large repositories, and nothing staged in it is touched', async () => {
+  const copy = await get();
+  if (!copy.bound) throw new Error('There is no copy.');
+  const { files } = await ask<SourceTree>('tree');
+  const git = gitIn(copy.path);
+  git('config', 'feature.manyFiles', 'true');
+  writeFileSync(join(copy.path, 'templates/new.html'), '');
+  git('add', '-N', 'templates/new.html');
+  git('update-index', '--index-version', '4');
+  expect((await ask<SourceTree>('tree')).files).toHaveLength(files.length + 1);
+  const index = () => readFileSync(join(copy.path, '.git/index'), 'hex');
+  const before = index();
+  utimesSync(join(copy.path, 'style.css'), 1, 1);
+  const { orgId, siteId } = example;
+  expect(await sources.describe(orgId, siteId)).toMatchObject({ localChanges: 1 });
+  expect(index()).toBe(before);
+  await publish(`${Date.now()}`);
+  await expect(get(true)).rejects.toThrow('changes of its own');
 });
 
 test('an update leaves no copy that holds work on another branch, or that can’t be examined', async () => {

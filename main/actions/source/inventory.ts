@@ -5,6 +5,7 @@ import { dirname, join, resolve } from 'node:path';
 import { setImmediate as breath } from 'node:timers/promises';
 import { isSafeSourcePath } from '../../../shared/cloud/index.ts';
 import { gitLibrary, walkFiles } from '../../repositories/context/index.ts';
+import { gitFiles } from '../../repositories/git-formats/index.ts';
 import { ownFiles } from './own-files.ts';
 import { MOST_FILE_BYTES, type SourceFile } from './source-file.ts';
 
@@ -49,7 +50,7 @@ export async function boundFiles(root: string, signal: AbortSignal): Promise<Inv
 }
 
 async function presentFiles(root: string): Promise<string[]> {
-  const tracked = await (await gitLibrary()).listFiles({ fs, dir: root });
+  const tracked = await (await gitLibrary()).listFiles({ fs: gitFiles, dir: root });
   const entries = new Set(tracked);
   const present: string[] = [];
   for await (const path of walkFiles(root, await ownFiles(root, tracked))) {

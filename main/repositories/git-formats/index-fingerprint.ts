@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { plainIndex } from './plain-index.ts';
 
 const MAX_INDEX_BYTES = 32 * 1024 * 1024;
 const MAX_ENTRIES = 20_000;
@@ -14,7 +15,7 @@ const EXTENDED_OR_UNMERGED = 0x7000;
 export async function gitIndexFingerprint(root: string): Promise<string> {
   const file = join(root, '.git', 'index');
   check((await stat(file)).size <= MAX_INDEX_BYTES);
-  const data = await readFile(file);
+  const data = plainIndex(await readFile(file));
   check(data.length >= 32 && data.length <= MAX_INDEX_BYTES);
   const trailer = data.length - 20;
   const sum = createHash('sha1').update(data.subarray(0, trailer)).digest();

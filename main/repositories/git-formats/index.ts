@@ -9,3 +9,4 @@ export {
   readPack,
   TransferFailed,
 } from './pack.ts';
+export { gitFiles } from './plain-index.ts';

@@ -1,5 +1,5 @@
 import { mkdir, readFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import type { LocalRepositoryStatus, RepositoryScope } from '../../../shared/bridge/index.ts';
 import {
@@ -12,7 +12,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage, diskIsFull, userErrorMessage } from '../../../shared/errors/index.ts';
 import { CloudRequestError, hasCode } from '../../base/errors/index.ts';
-import { atomicFile } from '../../base/files/index.ts';
+import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import {
   describeLeftFile,
@@ -108,12 +108,18 @@ export class Mirror {
   async version(): Promise<RepositorySnapshot> {
     await plainContextTree(this.folder);
     this.check();
-    if (!this.#status.snapshot) {
-      await this.sync();
+    // Somebody may have deleted the folder.
+    const isThere = () => standingAt(join(this.folder, '.git'));
+    if (!this.#status.snapshot || !(await isThere())) {
+      await this.sync({ forced: true });
       this.check();
     }
     const { snapshot, detail } = this.#status;
     if (!snapshot) throw new Error(detail);
+    if (!(await isThere()))
+      throw new Error(
+        'The local copy was moved or deleted. It is downloaded again once Trellane can be reached.',
+      );
     await plainContextTree(this.folder);
     return snapshot;
   }

@@ -4,6 +4,7 @@ import { dirname, join, relative, resolve } from 'node:path';
 import { hasCode } from '../../base/errors/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { gitLibrary } from '../context/index.ts';
+import { gitFiles } from '../git-formats/index.ts';
 import { dependencyFolders } from './paths.ts';
 
 const linked = () =>
@@ -41,7 +42,8 @@ export async function installedFolders(dir: string): Promise<(path: string) => b
 
 /** What a copy at this revision holds beside it; nothing when it is no such copy. */
 export async function existingCopy(dir: string, revision: string, signal: AbortSignal) {
-  if (!(await standingAt(dir))) return undefined;
+  // Through a link it could be any folder, which would be refused afterwards.
+  if (!(await standingAt(dir))?.isDirectory()) return undefined;
   const hasGit = await standingAt(join(dir, '.git'));
   const isInstalled = hasGit ? await installedFolders(dir) : () => false;
   await refuseLinks(dir, isInstalled, signal);
@@ -59,7 +61,7 @@ export async function existingCopy(dir: string, revision: string, signal: AbortS
 export async function changedFiles(dir: string, isInstalled: (path: string) => boolean) {
   const git = await gitLibrary();
   const matrix = await git.statusMatrix({
-    fs,
+    fs: gitFiles,
     dir,
     filter: (path) => !isInstalled(`${path}/x`) && !isInstalled(path),
     // Writing the index anew could undo what the person adds to it meanwhile.

@@ -4,7 +4,7 @@ import { lstat, open, readdir, readlink, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { SafeToolError } from '../../base/errors/index.ts';
 import { gitLibrary, plainContextTree } from '../context/index.ts';
-import { gitIndexFingerprint } from '../git-formats/index.ts';
+import { gitFiles, gitIndexFingerprint } from '../git-formats/index.ts';
 import { isInside } from './existing-copy.ts';
 import { dependencyFolders } from './paths.ts';
 
@@ -23,7 +23,7 @@ export async function sourceFingerprint(root: string, signal: AbortSignal): Prom
   await plainContextTree(join(root, '.git'));
   const git = await gitLibrary();
   const listed = await Promise.all([
-    git.listFiles({ fs, dir: root }),
+    git.listFiles({ fs: gitFiles, dir: root }),
     git.listFiles({ fs, dir: root, ref: 'HEAD' }).catch(() => []),
   ]);
   const tracked = new Set(listed.flat().flatMap(dependencyFolders));

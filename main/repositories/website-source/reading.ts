@@ -1,8 +1,8 @@
-import fs from 'node:fs';
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { SourceFile, SourceSearch, SourceTree } from '../../../shared/bridge/index.ts';
 import { gitLibrary } from '../context/index.ts';
+import { gitFiles } from '../git-formats/index.ts';
 import { headOf, isInside } from './existing-copy.ts';
 import { safeSourcePath } from './paths.ts';
 
@@ -15,7 +15,7 @@ const LONGEST_EXCERPT = 160;
 
 export async function sourceTree(dir: string, repository: string): Promise<SourceTree> {
   const { revision = '', branch = 'main' } = await headOf(dir);
-  const listed = await (await gitLibrary()).listFiles({ fs, dir });
+  const listed = await (await gitLibrary()).listFiles({ fs: gitFiles, dir });
   const files = [];
   for (const path of listed.slice(0, MAX_FILES)) {
     const entry = safeSourcePath(path)
