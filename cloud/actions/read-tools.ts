@@ -5,13 +5,16 @@ import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
-import { InnerAddress, NothingStarted, quoted, serverOf } from '../website-server/index.ts';
+import { type Access, visibleSite } from '../rights/index.ts';
+import { InnerAddress, NothingStarted, quoted, serverFor } from '../website-server/index.ts';
 import { settingOf } from './tasks.ts';
 
 export interface WorkPlace {
   services: Services;
   workspaceId: string;
   siteId: string;
+  /** Of the person for whom the tool reads. */
+  access: Access;
 }
 
 interface ReadTool<Input extends z.ZodType = z.ZodType> {
@@ -168,8 +171,9 @@ async function documentsOf({ services, workspaceId, siteId }: WorkPlace) {
     .execute();
 }
 
-async function onServer({ services, siteId }: WorkPlace, command: string) {
-  const server = await serverOf(services, siteId);
+async function onServer({ services, access, siteId }: WorkPlace, command: string) {
+  const site = await visibleSite(services.database, access, siteId);
+  const server = await serverFor(services, access, site);
   if (!server) throw new Refusal(409, 'This website has no verified server connection.');
   return services.servers.run(server, { command, limit: 120_000, mostBytes: LONGEST_TEXT });
 }

@@ -234,6 +234,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       services: request as Services,
       workspaceId: access.workspaceId,
       siteId: attempt.site_id,
+      access,
     };
     return useReadTool(place, body.name, body.arguments);
   }),

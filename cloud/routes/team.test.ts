@@ -186,6 +186,15 @@ test('a shared hosting shows its websites, and only them, until the share ends',
   expect((await guest.ask(workspaceRequests.list, {})).workspaces).toEqual([]);
 });
 
+test('one website is shared once it has a login of its own', async () => {
+  const share = { org, site, body: { email: 'alone@example.com', includeFutureSites: false } };
+  expect((await owner.send(teamRequests.shareSite, share)).error).toMatch(/needs server access of/);
+  const login = { site_id: site, state: 'verified' };
+  await cloud.database.insertInto('website_keys').values(login).execute();
+  expect((await owner.ask(teamRequests.shareSite, share)).delivery).toBe('sent');
+  await cloud.database.deleteFrom('website_keys').execute();
+});
+
 test('access is changed step by step, each on the state that was seen', async () => {
   const member = await cloud.person('member@example.com');
   const user = member.user.id;
@@ -229,6 +238,7 @@ test('access is changed step by step, each on the state that was seen', async ()
   });
   expect((await owner.send(teamRequests.removeMember, self)).status).toBe(400);
   await member.ask(teamRequests.removeMember, { org, user });
+  await owner.ask(teamRequests.removeMember, { org, user });
   expect((await member.send(workspaceRequests.snapshot, { org })).status).toBe(404);
 });
 

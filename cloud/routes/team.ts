@@ -1,13 +1,21 @@
 import type { teamRequests } from '../../shared/cloud/index.ts';
-import { transaction } from '../database/index.ts';
+import { type Database, transaction } from '../database/index.ts';
 import { cancelSetupsOf } from '../delivery/index.ts';
-import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { invite } from '../team/invitations.ts';
 import { readMemberAccess, setDirectAccess } from '../team/member-access.ts';
 import { supportRemoved } from '../team/prepared-workspaces.ts';
 import { readSharing, shareResource } from '../team/sharing.ts';
+
+const isMember = async (database: Database, workspace: string, userId: string) =>
+  (await database
+    .selectFrom('members')
+    .select('role')
+    .where('workspace_id', '=', workspace)
+    .where('user_id', '=', userId)
+    .executeTakeFirst()) !== undefined;
 
 export const teamRoutes: Routes<typeof teamRequests> = {
   invite: inWorkspace('manage', async (request) => {
@@ -27,14 +35,13 @@ export const teamRoutes: Routes<typeof teamRequests> = {
   }),
 
   cancelInvitation: inWorkspace('manage', async ({ database, access, parts }) => {
-    const cancelled = await database
+    // One that is gone already can let nobody in, either.
+    await database
       .deleteFrom('invitations')
       .where('id', '=', parts.invitation)
       .where('workspace_id', '=', access.workspaceId)
       .where('role', '!=', 'owner')
-      .returning('id')
-      .executeTakeFirst();
-    if (!cancelled) throw notFound('invitation');
+      .execute();
     return {};
   }),
 
@@ -49,8 +56,10 @@ export const teamRoutes: Routes<typeof teamRequests> = {
         .where('role', '!=', 'owner')
         .returning('role')
         .executeTakeFirst();
-      if (!removed) throw new Refusal(400, 'This person cannot be removed from the workspace.');
-      if (removed.role === 'support') await supportRemoved(open, access.workspaceId);
+      // Where somebody else was quicker, the person is gone as well.
+      if (!removed && (await isMember(open, access.workspaceId, parts.user)))
+        throw new Refusal(400, 'This person cannot be removed from the workspace.');
+      if (removed?.role === 'support') await supportRemoved(open, access.workspaceId);
       await cancelSetupsOf(open, access.workspaceId, parts.user);
       await open
         .deleteFrom('resource_grants')

@@ -1,13 +1,13 @@
 import type { User, websiteAccessRequests } from '../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
-import { atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
+import { inWorkspace, visibleSite } from '../rights/index.ts';
 import {
   connectionRecord,
   grantTerminalAccess,
   grantWebsiteAccess,
 } from '../website-access/index.ts';
-import { liveAccess, serverOf } from '../website-server/index.ts';
+import { liveAccess, serverFor } from '../website-server/index.ts';
 
 export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
   open: inWorkspace('see', async (request) => {
@@ -50,10 +50,9 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
     const { database, parts, user, access } = request;
     const run = await liveAccess(database, parts.run, user.id);
     if (!run) throw notFound('website access');
-    const level = access.toSite(await visibleSite(database, access, run.site_id));
-    const server = await serverOf(request, run.site_id);
-    if (!server || !atLeast(level, 'operate'))
-      throw new Refusal(403, 'There is no saved access to this website’s server.');
+    const site = await visibleSite(database, access, run.site_id);
+    const server = await serverFor(request, access, site);
+    if (!server) throw new Refusal(403, 'There is no saved access to this website’s server.');
     return connectionRecord(server);
   }),
 

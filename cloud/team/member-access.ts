@@ -1,6 +1,6 @@
 import {
   type AccessChange,
-  isOwnServerAccess,
+  hasOwnServerAccess,
   type MemberAccess,
 } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
@@ -32,7 +32,8 @@ export async function readMemberAccess(
   const sites = await database
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'hosting_id')
-    .leftJoin('website_grants', 'website_grants.site_id', 'websites.id')
+    .leftJoin('website_grants as account', 'account.site_id', 'websites.id')
+    .leftJoin('website_keys as login', 'login.site_id', 'websites.id')
     .select([
       'websites.id',
       'websites.name',
@@ -40,8 +41,9 @@ export async function readMemberAccess(
       'hosting_id',
       'hostings.name as hostingName',
       'study_status',
-      'state',
-      'enforcement',
+      'account.state',
+      'account.enforcement',
+      'login.state as login',
     ])
     .where('websites.workspace_id', '=', workspace)
     .orderBy('websites.created_at')
@@ -65,7 +67,7 @@ export async function readMemberAccess(
       const fromHosting = access.directly('hosting_id', hosting_id);
       const fromWorkspace = highest(access.everywhere, all_sites ? 'view' : 'none');
       const inherited = highest(fromHosting, fromWorkspace);
-      const { state, enforcement } = site;
+      const { state, enforcement, login } = site;
       return {
         id,
         name,
@@ -76,7 +78,10 @@ export async function readMemberAccess(
         effective: access.toSite({ id, hosting_id }),
         connectionReady: site.status === 'verified' && state !== 'revoked',
         study_status,
-        nativeSupported: Boolean(state && enforcement && isOwnServerAccess({ state, enforcement })),
+        nativeSupported: hasOwnServerAccess(
+          login ? { state: login } : undefined,
+          state && enforcement ? { state, enforcement } : undefined,
+        ),
       };
     }),
   };

@@ -1,4 +1,4 @@
-import { isOwnServerAccess, type SharingList, type User } from '../../shared/cloud/index.ts';
+import { hasOwnServerAccess, type SharingList, type User } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
@@ -36,7 +36,7 @@ export async function shareResource(
   address: string,
 ): Promise<{ email: string; delivery: string }> {
   const { database, access, user } = services;
-  if ('site_id' in resource && !(await hasOwnServerAccess(database, resource.site_id)))
+  if ('site_id' in resource && !(await isSharedAlone(database, resource.site_id)))
     throw new Refusal(
       400,
       'Sharing one website needs server access of its own for that website, which is not set up yet.',
@@ -53,11 +53,16 @@ export async function shareResource(
 }
 
 /** Work on such a website does not reach the other websites of its hosting. */
-async function hasOwnServerAccess(database: Database, siteId: string): Promise<boolean> {
-  const grant = await database
+async function isSharedAlone(database: Database, siteId: string): Promise<boolean> {
+  const login = await database
+    .selectFrom('website_keys')
+    .select('state')
+    .where('site_id', '=', siteId)
+    .executeTakeFirst();
+  const account = await database
     .selectFrom('website_grants')
     .select(['state', 'enforcement'])
     .where('site_id', '=', siteId)
     .executeTakeFirst();
-  return grant !== undefined && isOwnServerAccess(grant);
+  return hasOwnServerAccess(login, account);
 }

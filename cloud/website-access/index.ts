@@ -6,7 +6,7 @@ import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, atLeast, noteSupportActivity, visibleSite } from '../rights/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
-import { endExpiredAccesses, type ServerPlace, serverOf } from '../website-server/index.ts';
+import { endExpiredAccesses, type ServerPlace, serverFor } from '../website-server/index.ts';
 import { ONBOARDING_SKILL } from '../workspace/get-started.ts';
 import { deliveryRecord } from './delivery-record.ts';
 
@@ -46,7 +46,7 @@ export async function grantWebsiteAccess(
         ...(kind && { kind }),
         hostingId: site.hosting_id,
         delivery: deliveryRecord(delivery),
-        connection: { sshAvailable: (await serverOf(services, siteId)) !== undefined },
+        connection: { sshAvailable: (await serverFor(services, access, site)) !== undefined },
       },
       websiteWritesAvailable: atLeast(level, 'operate'),
       contextEditingAvailable: atLeast(level, 'context-edit'),
@@ -72,9 +72,8 @@ async function onboardingOf(database: Database, chatId: string | undefined) {
 /** The access of a terminal, or nothing when the person may not work on the website's server. */
 export async function grantTerminalAccess(services: Services, request: Request) {
   const site = await visibleSite(services.database, request.access, request.siteId);
-  const server = await serverOf(services, site.id);
-  if (!server || !atLeast(request.access.toSite(site), 'operate'))
-    return { id: null, connection: null };
+  const server = await serverFor(services, request.access, site);
+  if (!server) return { id: null, connection: null };
   return { id: await begin(services, request), connection: connectionRecord(server) };
 }
 

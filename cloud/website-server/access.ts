@@ -27,7 +27,7 @@ import { NothingStarted, ServerConnections } from './connections.ts';
 import { identityOf } from './identity.ts';
 import { liveAccess } from './live-access.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
-import { type ServerPlace, serverOf } from './place.ts';
+import { type ServerPlace, serverFor } from './place.ts';
 import type { Reach } from './reach.ts';
 import { type CommandResult, runShort, type ShortCommand } from './short-command.ts';
 import { visit } from './visit.ts';
@@ -80,6 +80,8 @@ const TOLD_AFTER = 11_000;
 
 const ACCESS_ENDED = 'This access to the website has ended. Start the work again to renew it.';
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
+const NO_LOGIN =
+  'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.';
 
 function reasonOf(error: unknown): string {
   if (error instanceof Refusal) return error.message;
@@ -263,7 +265,8 @@ export class WebsiteServers {
       .where('id', '=', siteId)
       .executeTakeFirst();
     if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
-    return (await serverOf(this.#options, site.id).catch(reasonOf)) ?? NO_SERVER;
+    const server = await serverFor(this.#options, access, site).catch(reasonOf);
+    return server ?? (atLeast(access.toHosting(site.hosting_id), 'operate') ? NO_SERVER : NO_LOGIN);
   }
 
   /** Leaves new commands to the other instances from now on. */

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { secretsWithKeys } from '../base/secrets.ts';
+import { Access } from '../rights/index.ts';
 import { startTestCloud, type TestCloud } from '../test-cloud.ts';
-import { saveServerSecret, serverOf, serverSecretOf, sharedServerOf } from './place.ts';
+import { saveServerSecret, serverFor, serverOf, serverSecretOf, sharedServerOf } from './place.ts';
 
 let cloud: TestCloud;
 beforeAll(async () => {
@@ -106,4 +107,25 @@ test('a website is reached by its server’s own access, and by the hosting’s 
     .execute();
   expect(await signInOf(first)).toBeUndefined();
   expect(await sharedServerOf(cloud, first.site_id, { evenDisabled: true })).toBeDefined();
+
+  // Whoever has access to one website alone must not come to its neighbours.
+  const site = { id: second.site_id, hosting_id };
+  const grant = { access: 'operate', site_id: null, hosting_id: null } as const;
+  const withGrant = (place: object) =>
+    serverFor(cloud, new Access(workspace_id, undefined, [{ ...grant, ...place }]), site);
+  expect(await withGrant({ hosting_id })).toMatchObject({ signIn: { username: 'site' } });
+  expect(await withGrant({ site_id: site.id })).toBeUndefined();
+  await database
+    .insertInto('website_keys')
+    .values({
+      site_id: site.id,
+      state: 'verified',
+      username: 'trellane-two',
+      sealed: cloud.secrets.seal('key'),
+    })
+    .execute();
+  expect(await withGrant({ site_id: site.id })).toMatchObject({
+    signIn: { username: 'trellane-two' },
+    isOwn: true,
+  });
 });

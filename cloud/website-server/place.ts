@@ -4,6 +4,7 @@ import { ownAccesses } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { type Access, atLeast } from '../rights/index.ts';
 
 const secret = z.union([z.object({ privateKey: z.string() }), z.object({ password: z.string() })]);
 export type ServerSecret = z.infer<typeof secret>;
@@ -85,6 +86,22 @@ export async function serverOf(
   if (!privateKey) throw new Refusal(409, LOGIN_LOST);
   const signIn = { ...server.signIn, username: key.username, secret: { privateKey } };
   return { ...server, signIn, isOwn: true };
+}
+
+/**
+ * That server as far as a person reaches it. Who has access to the website alone works by its own login or not at all:
+ * another one would lead them to its neighbours, too.
+ */
+export async function serverFor(
+  services: { database: Database; secrets: Secrets },
+  access: Access,
+  site: { id: string; hosting_id: string },
+): Promise<ServerPlace | undefined> {
+  if (!atLeast(access.toSite(site), 'operate')) return;
+  const server = await serverOf(services, site.id);
+  return server?.isOwn || atLeast(access.toHosting(site.hosting_id), 'operate')
+    ? server
+    : undefined;
 }
 
 /**

@@ -10,7 +10,6 @@ export default {
   fileGone: 'This file is not available. It may have been removed.',
   hostingGone: 'This hosting is not available. It may have been removed.',
   imageGone: 'This image is not available. It may have been removed.',
-  invitationGone: 'This invitation is not available. It may have been removed.',
   localWebsiteGone: 'This local website is not available. It may have been removed.',
   messageGone: 'This message is not available. It may have been removed.',
   reportGone: 'This report is not available. It may have been removed.',
@@ -214,6 +213,8 @@ export default {
   sshUnsure: 'Check the server’s identity with your host, and confirm it before Trellane signs in.',
   sshOtherIdentity:
     'The server shows another identity than the one you saw. Check its identity again before Trellane signs in.',
+  websiteLoginNone:
+    'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.',
   serverAccessLost:
     'Trellane can’t open the saved access to this server any more. Save the access again in the hosting’s settings.',
   websiteLoginLost:

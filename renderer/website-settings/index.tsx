@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { isOwnServerAccess, type Website } from '../../shared/cloud/index.ts';
+import { hasOwnServerAccess, type Website } from '../../shared/cloud/index.ts';
 import { WebsiteConnectors } from '../connectors/index.tsx';
 import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
@@ -102,8 +102,9 @@ function SettingsOf({ site }: { site: Website }) {
         kind="site"
         id={site.id}
         name={site.name}
-        nativeSupported={data.website_grants.some(
-          (grant) => grant.site_id === site.id && isOwnServerAccess(grant),
+        nativeSupported={hasOwnServerAccess(
+          data.website_keys.find(({ site_id }) => site_id === site.id),
+          data.website_grants.find(({ site_id }) => site_id === site.id),
         )}
       />
     ),

@@ -51,9 +51,13 @@ const accessChange = z.discriminatedUnion('kind', [
 ]);
 export type AccessChange = z.infer<typeof accessChange>;
 
-/** A website with server access of its own can be shared without its hosting. */
-export const isOwnServerAccess = ({ state, enforcement }: { state: string; enforcement: string }) =>
-  enforcement === 'provider-account' && (state === 'active' || state === 'rotating');
+/** A website with server access of its own can be shared without its hosting: by its own login, or an account of the provider's. */
+export const hasOwnServerAccess = (
+  login: { state: string } | undefined,
+  account: { state: string; enforcement: string } | undefined,
+) =>
+  login?.state === 'verified' ||
+  (account?.enforcement === 'provider-account' && ['active', 'rotating'].includes(account.state));
 
 const sharingEntry = z.object({
   id,
