@@ -2,7 +2,7 @@ import { assess, carryOut, repeat, sourcePathsOf } from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { atLeast, readAccess, visibleSite } from '../rights/index.ts';
+import { atLeast, PERSON_LEFT, readAccess, visibleSite } from '../rights/index.ts';
 import { skillSource } from '../skills/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
 import { runAgent } from '../website-agents/index.ts';
@@ -58,10 +58,7 @@ async function workerOf(open: Database, schedule: Schedule) {
   const access = user_id ? await readAccess(open, workspace_id, user_id) : undefined;
   const site = access && (await visibleSite(open, access, site_id).catch(() => undefined));
   if (!user_id || !device_id || !selection || !site || !atLeast(access.toSite(site), 'operate'))
-    throw new Refusal(
-      403,
-      'The person whose computer runs this can no longer work on the website. Remove this schedule and make it again.',
-    );
+    throw new Refusal(403, PERSON_LEFT);
   await demandRepositoryAccess(open, {
     workspaceId: workspace_id,
     siteId: site_id,

@@ -7,7 +7,7 @@ import type { Store } from '../github/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import type { Access } from '../rights/index.ts';
+import { type Access, PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
 import { savedScheduleRows } from './rows.ts';
 import { pathsFor, run } from './runs.ts';
 
@@ -27,6 +27,7 @@ export async function savedSchedules(
     .orderBy('schedules.created_at')
     .execute();
   const computers = await computersOf(database, access.workspaceId);
+  const orphaned = await plansWithoutPerson(database, access.workspaceId, rows);
   const runs = await latestRuns(
     database,
     rows.map(({ id }) => id),
@@ -50,7 +51,7 @@ export async function savedSchedules(
         next_due: row.next_due,
         timezone: row.timezone,
         status: row.status,
-        last_error: row.last_error,
+        last_error: orphaned.has(row) ? PERSON_LEFT : row.last_error,
         seen_at: computer?.seen_at ?? null,
         device_id: row.device_id ?? '',
         device_name: computer?.name ?? null,

@@ -6,6 +6,8 @@ import {
   attemptRequests,
   MODEL_UNAVAILABLE,
   scheduleRequests,
+  skillRequests,
+  teamRequests,
   type WorkflowSchedule,
   websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
@@ -116,6 +118,38 @@ test('each due time makes one run, whoever looks first, and a week without the c
   await cloud.database.updateTable('tasks').set({ waiting: false, status: 'complete' }).execute();
   await lookAt('2030-03-09T09:00:00Z');
   expect(await tasks()).toHaveLength(2);
+});
+
+test('the schedules of somebody who has left say so before they are due', async () => {
+  const leaver = await member('leaver@example.com', 'admin');
+  const body = { ...draft, siteId: site, requestId: randomUUID() };
+  await leaver.ask(scheduleRequests.save, {
+    org,
+    body: { ...body, target: { kind: 'skill', id: skill } },
+  });
+  await leaver.ask(skillRequests.configure, {
+    org,
+    site,
+    skill,
+    body: {
+      revision: 0,
+      enabled: true,
+      version: 1,
+      parameters: {},
+      extraContext: '',
+      autoAccept: false,
+      schedule: { cadence: 'weekly', timezone: 'Europe/Kyiv', deviceId: laptop, selection },
+    },
+  });
+  const problems = async () => {
+    const { sites } = await owner.ask(skillRequests.page, { org, skill });
+    const use = sites.find(({ id }) => id === site);
+    return [(await listed())?.last_error, use?.schedule_error];
+  };
+  expect(await problems()).toEqual([null, null]);
+  await owner.ask(teamRequests.removeMember, { org, user: leaver.user.id });
+  const left = expect.stringContaining('can no longer work on the website');
+  expect(await problems()).toEqual([left, left]);
 });
 
 test('work that can’t be ordered is told, and its schedule goes on', async () => {

@@ -18,7 +18,7 @@ export async function skillPage(
   const { skills, uses } = await visibleSkills(database, access, siteId ? [siteId] : seen);
   const skill = skills.find(({ id }) => id === skillId);
   if (!skill) throw notFound('skill');
-  const schedules = await skillSchedulesOf(database, skillId);
+  const schedules = await skillSchedulesOf(database, access.workspaceId, skillId);
   const only = siteId ?? skill.site_id;
   const own = sites.find(({ id }) => id === only);
   const releases = await database
@@ -42,10 +42,16 @@ export async function skillPage(
         ...(suggested_cadence && { suggested_cadence }),
       },
     })),
-    sites: sites.flatMap(({ id, name, status, execute, delivery }) => {
+    sites: sites.flatMap((website) => {
+      const { id, name, status, execute, delivery } = website;
       const use = uses.find((one) => one.site_id === id && one.skill_id === skillId);
       if ((only && id !== only) || (!use && status === 'disabled')) return [];
-      const site = { id, name, runs_live: execute !== false && !stagingRoute(delivery?.mode) };
+      const site = {
+        id,
+        name,
+        runs_live: execute !== false && !stagingRoute(delivery?.mode),
+        only_seen: !atLeast(access.toSite(website), 'operate'),
+      };
       if (!use) return [{ ...site, revision: 0 }];
       const { site_id: _site, skill_id: _skill, last_save: _save, ...settings } = use;
       return [{ ...site, ...settings, ...schedules.get(id) }];

@@ -2,6 +2,7 @@ import { intervalHours, type SkillSchedule } from '../../shared/cloud/index.ts';
 import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
 
 interface Settings {
   workspaceId: string;
@@ -68,13 +69,20 @@ export async function setSkillSchedule(open: Database, request: Settings) {
 }
 
 /** What the settings of a website's skill show of its schedule, by website. */
-export async function skillSchedulesOf(database: Database, skillId: string) {
+export async function skillSchedulesOf(database: Database, workspaceId: string, skillId: string) {
   const rows = await database
     .selectFrom('schedules')
     .select(['site_id', 'cadence', 'interval_hours', 'timezone', 'selection', 'next_due'])
-    .select('status as schedule_status')
+    .select(['status as schedule_status', 'last_error', 'user_id'])
     .where('kind', '=', 'skill')
     .where('skill_id', '=', skillId)
     .execute();
-  return new Map(rows.map(({ site_id, ...row }) => [site_id, row]));
+  const orphaned = await plansWithoutPerson(database, workspaceId, rows);
+  return new Map(
+    rows.map((row) => {
+      const { site_id, user_id: _, last_error, ...schedule } = row;
+      const schedule_error = orphaned.has(row) ? PERSON_LEFT : last_error;
+      return [site_id, { ...schedule, schedule_error }];
+    }),
+  );
 }

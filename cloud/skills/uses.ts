@@ -48,7 +48,8 @@ export async function enableSkill(
   { enabled, revision }: { enabled: boolean; revision: number },
 ): Promise<number> {
   const { skill, use } = await skillAndUse(store.database, place);
-  const known = (await skillSchedulesOf(store.database, place.skillId)).get(place.siteId);
+  const { workspaceId, siteId, skillId } = place;
+  const known = (await skillSchedulesOf(store.database, workspaceId, skillId)).get(siteId);
   const schedule = known && {
     cadence: known.cadence as SkillSchedule['cadence'],
     timezone: known.timezone,

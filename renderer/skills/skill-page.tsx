@@ -9,7 +9,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { errorText, useT } from '../language/index.ts';
 import { tellSkillsChanged, useOperation } from '../window/index.ts';
 import { cadenceWord } from './cadence-word.ts';
 import { SkillContents } from './skill-contents.tsx';
@@ -58,8 +58,9 @@ export function SkillPage(props: SkillPageProps) {
       const settings = { enabled: true, parameters: {}, extraContext: '', autoAccept: false };
       const body = { revision: 0, version: skill.version, ...settings, schedule };
       try {
-        for (const { id, revision } of sites)
-          if (!revision) await ask(skillRequests.configure, { ...place, site: id, body });
+        for (const { id, revision, only_seen } of sites)
+          if (!revision && !only_seen)
+            await ask(skillRequests.configure, { ...place, site: id, body });
       } finally {
         await refresh();
       }
@@ -125,7 +126,7 @@ export function SkillPage(props: SkillPageProps) {
                 <WebsiteRow
                   key={site.id}
                   site={site}
-                  disabled={!canManage || !(skill.active || skill.site_id)}
+                  disabled={!canManage || site.only_seen || !(skill.active || skill.site_id)}
                   onConfigure={() => setConfigured(site)}
                 />
               ))}
@@ -188,10 +189,15 @@ function WebsiteRow({ site, disabled, onConfigure }: WebsiteRowProps) {
             site.cadence === 'custom' &&
             t('common.SkillPageTemplate52', { value1: String(site.interval_hours) })}
         </p>
-        {isScheduled && site.next_due && (
+        {isScheduled && site.next_due && !site.schedule_error && (
           <p className="text-muted text-small">
             {t('actions.SkillPageNextDue')} {formatDateTime(site.next_due)}{' '}
             {t('actions.SkillPageWaitsForAssignedDesktop')}
+          </p>
+        )}
+        {site.schedule_error && (
+          <p role="alert" className="text-danger text-small">
+            {errorText(site.schedule_error)}
           </p>
         )}
       </div>

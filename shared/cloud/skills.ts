@@ -70,11 +70,15 @@ const siteSkillBinding = z.object({
   cadence: skillSchedule.shape.cadence.optional(),
   interval_hours: z.int().nullable().optional(),
   schedule_status: z.string().optional(),
+  /** Why the schedule does not run. */
+  schedule_error: z.string().nullable().optional(),
   next_due: time.nullable().optional(),
   timezone: z.string().optional(),
   selection: selection.nullable().optional(),
   /** What a run finds is carried out on the live website without a person's approval. */
   runs_live: z.boolean().optional(),
+  /** The person may not work on this website. */
+  only_seen: z.boolean().optional(),
 });
 export type SiteSkillBinding = z.infer<typeof siteSkillBinding>;
 
