@@ -1,6 +1,5 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { z } from 'zod';
 import { standingAt } from '../../base/files/index.ts';
 import {
@@ -12,6 +11,7 @@ import {
   localSitePath,
   markedWebsite,
 } from '../app/index.ts';
+import { untilLocal } from '../runtime/index.ts';
 import { type Destination, destination, isMadeBySetup } from './allocation.ts';
 import { checkLeave } from './leave.ts';
 import {
@@ -21,9 +21,6 @@ import {
   recordPlaces,
   type Stopped,
 } from './provisioning.ts';
-
-const START_POLLS = 60;
-const START_PAUSE = 250;
 
 export interface ReservedSite {
   place: LocalSitePlace;
@@ -124,7 +121,7 @@ export async function startReserved(
   const { home, provider, leave } = provisioning;
   await checkLeave(leave);
   await provider({ query: LOCAL_QUERIES.startSite, variables: { id: place.id } });
-  for (let polls = 0; polls < START_POLLS; polls++) {
+  const look = async () => {
     await checkLeave(leave);
     const now = (await listSites(provisioning)).find(({ id }) => id === place.id);
     const isSame =
@@ -133,8 +130,7 @@ export async function startReserved(
       URL.canParse(now.url) &&
       new URL(now.url).href === place.url;
     if (!isSame) throw new LocalPreparationError('The reserved Local site changed while starting.');
-    if (now.status === 'running') return now;
-    await pause(START_PAUSE, undefined, { signal: leave.signal });
-  }
-  return listed;
+    return now;
+  };
+  return untilLocal(look, ({ status }) => status === 'running', leave.signal);
 }

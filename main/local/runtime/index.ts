@@ -2,3 +2,4 @@ export { whileAdmitted } from './admitted.ts';
 export { verifyLocalWordPressHttp } from './isolated-check.ts';
 export { LocalWordPressRuntimes } from './registry.ts';
 export { verifyLocalWordPressUrl } from './router-check.ts';
+export { untilLocal } from './site-state.ts';

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { routeContainedLocalWordPress } from './routing.ts';
 import { localSite, NGINX, PHP } from './test-local-site.ts';
 
@@ -27,7 +27,8 @@ async function phpSocket() {
 /** A website and what routes it. */
 function routable(...given: Parameters<typeof localSite>) {
   const made = localSite(...given);
-  const { signal } = new AbortController();
+  const ending = new AbortController();
+  const { signal } = ending;
   const route = async (socket: string, admit = async () => {}) =>
     routeContainedLocalWordPress({
       directory: join(made.site.home, 'routing'),
@@ -37,7 +38,7 @@ function routable(...given: Parameters<typeof localSite>) {
       signal,
       admit,
     });
-  return { ...made, ...made.site, route };
+  return { ...made, ...made.site, route, cancel: () => ending.abort() };
 }
 
 test('the website’s address leads to the prepared copy, and back to what the Local app had', async () => {
@@ -92,6 +93,17 @@ test.each(['running', 'halted'])(
     }
   },
 );
+
+test('a start that is given up while Local is busy with it is undone afterwards', async () => {
+  const { local, route, read, cancel } = routable('halted');
+  local.patience = 2;
+  const routing = route(await phpSocket());
+  const refused = expect(routing).rejects.toThrow('aborted');
+  await vi.waitFor(() => expect(local.states).toEqual(['running']), 10_000);
+  cancel();
+  await refused;
+  expect([...read(), local.status]).toEqual([NGINX, PHP, 'halted']);
+});
 
 test('what the person has edited stays, and nothing is put over it', async () => {
   const { files, route, read } = routable();

@@ -28,6 +28,9 @@ import {
   unroutedTemplates,
 } from './templates.ts';
 
+/** Local may have to finish a start first, and start the website again afterwards. */
+const RESTORE_MILLISECONDS = 4 * 60_000;
+
 interface RoutingOrder {
   /** Holds the journal of what was changed. */
   directory: string;
@@ -198,7 +201,7 @@ async function restoreRoute(
     throw new LocalPreparationError(
       'Local configuration was edited. Restore is paused to preserve those changes.',
     );
-  await withTimeLimit(30_000, undefined, async (ending) => {
+  await withTimeLimit(RESTORE_MILLISECONDS, undefined, async (ending) => {
     await bringSiteTo('halted', site, request, ending);
     const changed = 'Local configuration changed during restore.';
     for (const name of TEMPLATES)

@@ -48,6 +48,23 @@ export async function siteStatus(
   return found.status;
 }
 
+const MOST_MINUTES = 2;
+const PAUSE = 250;
+
+/** Asks until the answer will do, for as long as the Local app may take to start a website on a busy computer. */
+export async function untilLocal<Found>(
+  ask: () => Promise<Found>,
+  isDone: (found: Found) => boolean,
+  signal: AbortSignal,
+): Promise<Found> {
+  const end = performance.now() + MOST_MINUTES * 60_000;
+  for (;;) {
+    const found = await ask();
+    if (isDone(found) || performance.now() > end) return found;
+    await pause(PAUSE, undefined, { signal });
+  }
+}
+
 /** Starts or stops the website, and waits until that is done. */
 export async function bringSiteTo(
   state: LocalState,
@@ -55,12 +72,12 @@ export async function bringSiteTo(
   request: LocalRequest,
   signal: AbortSignal,
 ) {
-  if ((await siteStatus(site, request, signal)) === state) return;
+  const status = () => siteStatus(site, request, signal);
+  // Local refuses every change while it makes another.
+  const settled = await untilLocal(status, (now) => localState.safeParse(now).success, signal);
+  if (settled === state) return;
   const query = state === 'running' ? LOCAL_QUERIES.startSite : LOCAL_QUERIES.stopSite;
   await request({ query, variables: { id: site.id } }, signal);
-  for (let tries = 0; tries < 60; tries++) {
-    if ((await siteStatus(site, request, signal)) === state) return;
-    await pause(250, undefined, { signal });
-  }
-  throw new LocalPreparationError('Local did not finish changing this website’s runtime.');
+  if ((await untilLocal(status, (now) => now === state, signal)) !== state)
+    throw new LocalPreparationError('Local did not finish changing this website’s runtime.');
 }

@@ -32,12 +32,22 @@ export function localSite(status = 'running', nginx = NGINX, name = "Tom's 'Brea
   writeFileSync(files.php, PHP);
   chmodSync(files.php, 0o640);
 
-  const local = { status, states: [] as string[] };
+  const local = {
+    status,
+    states: [] as string[],
+    /** How often it is asked before a change is done. */
+    patience: 0,
+  };
+  let asked = 0;
   const request: LocalRequest = async ({ query }) => {
+    const isBusy = asked > 0;
     if (query === LOCAL_QUERIES.siteLocation) {
       const site = { id: 'a1', path: `~/Local Sites/${name}`, url: 'http://bread.local' };
-      return { data: { site: { ...site, status: local.status } } };
+      if (isBusy) asked--;
+      return { data: { site: { ...site, status: isBusy ? 'starting' : local.status } } };
     }
+    if (isBusy) throw new Error('Local API rejected this operation');
+    asked = local.patience;
     local.status = query === LOCAL_QUERIES.startSite ? 'running' : 'halted';
     local.states.push(local.status);
   };
