@@ -21,8 +21,16 @@ export const inReplacingOrder = (addresses: readonly string[]): string[] =>
     (one, other) => other.length - one.length,
   );
 
+/** As it stands within JSON, which is how page builders keep their pages. */
+const inJson = (address: string) => address.replaceAll('/', '\\/');
+
 /** Has WP-CLI put another address into a website's whole database, without running the website's own code. */
 export async function replaceAddress(from: string, to: string, replacement: Replacement) {
+  await replaceText(from, to, replacement);
+  await replaceText(inJson(from), inJson(to), replacement);
+}
+
+async function replaceText(from: string, to: string, replacement: Replacement) {
   const { command, wpCli, site, work, milliseconds, signal } = replacement;
   const settings = phpSettings({
     memory_limit: '256M',

@@ -9,7 +9,8 @@ import { hasPrograms, sandboxLauncher, startDatabaseServer } from './test-databa
 const OLD = 'https://bakery.example';
 const database = (home = OLD, site = `${OLD}/shop/`) => `
 CREATE TABLE wp_options (option_name VARCHAR(99), option_value TEXT);
-INSERT INTO wp_options VALUES ('home', '${home}'), ('siteurl', '${site}'), ('logo', '${OLD}/logo.png');
+INSERT INTO wp_options VALUES ('home', '${home}'), ('siteurl', '${site}'), ('logo', '${OLD}/logo.png'),
+  ('builder', '["${OLD.replaceAll('/', '\\\\/')}\\\\/oven.png"]');
 CREATE TABLE wp_posts (ID INT, post_status TEXT, post_type TEXT);
 INSERT INTO wp_posts VALUES (7, 'publish', 'page');
 CREATE TABLE wp_users (id INT); CREATE TABLE wp_usermeta (id INT); CREATE TABLE wp_postmeta (id INT);`;
@@ -70,7 +71,9 @@ describe.runIf(hasPrograms)('a prepared website', () => {
       http: { home: true, login: true, sample: true },
     });
     const addresses = ['', '/', '/logo.png'].map((path) => `http://bakery.local${path}\n`);
-    expect(await options()).toBe(addresses.join(''));
+    expect(await options()).toBe(
+      `${addresses.join('')}["http:\\\\/\\\\/bakery.local\\\\/oven.png"]\n`,
+    );
     expect(await readdir(join(target, 'wp-content'))).toEqual(['mu-plugins']);
 
     const files = await filesIn(target);
