@@ -7,6 +7,7 @@ import { LOCAL_QUERIES } from '../app/index.ts';
 import { codePart, DatabaseCommandError, databaseCommand } from './database-command.ts';
 import type { DatabaseIntent, DatabasePlaces, ImportFailure } from './database-records.ts';
 import { checkTables, listTables, tablePrefix } from './database-tables.ts';
+import { withoutDefiners } from './export-definers.ts';
 import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
 import { patiently } from './patience.ts';
@@ -14,7 +15,7 @@ import { openPlain } from './plain-file.ts';
 import { ownFolder, type RuntimeStep } from './step.ts';
 
 const RIGHTS =
-  'SELECT, INSERT, UPDATE, DELETE, CREATE, DROP, ALTER, INDEX, LOCK TABLES, CREATE VIEW, SHOW VIEW, REFERENCES, CREATE TEMPORARY TABLES';
+  'SELECT, INSERT, UPDATE, DELETE, CREATE, DROP, ALTER, INDEX, LOCK TABLES, CREATE VIEW, SHOW VIEW, TRIGGER, REFERENCES, CREATE TEMPORARY TABLES';
 
 interface Order {
   copy: SiteCopyReceipt;
@@ -109,7 +110,7 @@ async function* exportOf(path: string): AsyncGenerator<Uint8Array> {
   const file = await openPlain(path);
   try {
     if (!(await file.stat()).isFile()) throw new Error('The backup SQL is not a regular file.');
-    yield* file.createReadStream({ autoClose: false });
+    yield* withoutDefiners(file.createReadStream({ autoClose: false }));
   } finally {
     await file.close();
   }

@@ -21,15 +21,18 @@ export const tablePrefixes = (tables: readonly string[]): string[] =>
     .flatMap((name) => /^(\w*_)options$/.exec(name)?.[1] ?? [])
     .filter((prefix) => tables.includes(`${prefix}posts`));
 
+/** Whether the tables are there without which there is no website. Plugins make and remove others. */
+export const holdsWebsite = (tables: readonly string[], prefix: string): boolean =>
+  ['options', 'posts', 'users', 'usermeta', 'postmeta'].every((name) =>
+    tables.includes(`${prefix}${name}`),
+  );
+
 /** The same for a database that has to hold one website, and all of it. */
 export function tablePrefix(tables: readonly string[]): string {
   if (!tables.length || tables.some((name) => !/^\w+$/.test(name)))
     throw new Error('The backup contains no supported tables.');
   const [prefix, ...others] = tablePrefixes(tables);
-  const isWhole = ['posts', 'users', 'usermeta', 'postmeta'].every((name) =>
-    tables.includes(`${prefix}${name}`),
-  );
-  if (!prefix || others.length || !isWhole)
+  if (!prefix || others.length || !holdsWebsite(tables, prefix))
     throw new Error('The backup is not a supported single WordPress database.');
   return prefix;
 }

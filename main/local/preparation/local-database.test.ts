@@ -51,8 +51,30 @@ describe.runIf(hasPrograms)('a website’s database', () => {
     expect(grants).toContain('GRANT USAGE ON *.*');
     expect(await readdir(records)).toEqual(['client.cnf', 'complete.json', 'intent.json']);
 
-    await server.query(`CREATE TABLE ${made}.later (id INT)`);
+    // Plugins come and go.
+    await server.query(`CREATE TABLE ${made}.later (id INT); DROP TABLE ${made}.wp_shop_options`);
+    expect((await run()).database.state).toBe('imported');
+    await server.query(`DROP TABLE ${made}.wp_posts`);
     await expect(run()).rejects.toThrow('The prepared database changed.');
+  });
+
+  test('comes with its views and triggers, whose accounts are known to the live server alone', async () => {
+    const maker = 'DEFINER=`shop`@`10.0.%`';
+    const { run } = await started(`${WORDPRESS_TABLES}DELIMITER ;;
+/*!50003 CREATE*/ /*!50017 ${maker}*/ /*!50003 TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW
+BEGIN SET NEW.name = '${maker}'; END */;;
+DELIMITER ;
+/*!50001 CREATE ALGORITHM=UNDEFINED */
+/*!50013 ${maker} SQL SECURITY DEFINER */
+/*!50001 VIEW names AS SELECT name FROM wp_options */;
+INSERT INTO wp_options VALUES (1, '${'x'.repeat(70_000)}');
+CREATE ${maker} SQL SECURITY DEFINER VIEW ids AS SELECT id FROM wp_options;`);
+    const before = await databases();
+    expect((await run()).database).toEqual({ state: 'imported', tables: 7 });
+    const made = (await databases()).find((name) => !before.includes(name));
+    expect(await server.query(`SELECT name, id FROM ${made}.names, ${made}.ids`)).toBe(
+      `${maker}\t1\n`,
+    );
   });
 
   test('is imported anew after a wrong password, and after a crash that left the administrator’s', async () => {

@@ -13,7 +13,7 @@ import {
   readImportRecord,
   socketArgument,
 } from './database-records.ts';
-import { listTables } from './database-tables.ts';
+import { holdsWebsite, listTables, tablePrefixes } from './database-tables.ts';
 import { checkLeave } from './leave.ts';
 import { ownFolder, type RuntimeStep, verifiedCopy } from './step.ts';
 
@@ -64,7 +64,8 @@ async function confirmImport(step: RuntimeStep, places: DatabasePlaces, database
   if (!(await standingAt(places.client))?.isFile())
     throw new LocalPreparationError('The private database configuration changed.');
   const found = await listTables(step, places.client, database);
-  if (JSON.stringify(found) !== JSON.stringify(tableNames))
+  const [prefix = ''] = tablePrefixes(tableNames);
+  if (!holdsWebsite(found, prefix))
     throw new LocalPreparationError('The prepared database changed. Existing data was preserved.');
   return imported(tables);
 }

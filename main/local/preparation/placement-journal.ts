@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { rename } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { z } from 'zod';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { boundedJson, LocalPreparationError } from '../app/index.ts';
@@ -40,7 +40,7 @@ const previousOf = ({ directory }: PlacementPlaces, id = '') =>
 export const saveJournal = (places: PlacementPlaces, journal: PlacementJournal): Promise<void> =>
   atomicFile(fileOf(places), JSON.stringify(journal));
 
-/** The journal of a placement that was begun, if it is one between the same places. */
+/** The journal of the last placement, which may have been one between other places. */
 export async function savedJournal(places: PlacementPlaces): Promise<PlacementJournal | undefined> {
   const file = fileOf(places);
   const found = await standingAt(file);
@@ -48,13 +48,13 @@ export async function savedJournal(places: PlacementPlaces): Promise<PlacementJo
   if (!found.isFile() || found.nlink !== 1)
     throw new LocalPreparationError('The placement journal is linked.');
   const journal = placementJournal.parse(await boundedJson(file, MOST_BYTES));
+  const theme = basename(journal.destination);
   const isKnown = (path: string, placeOf: typeof previousOf | typeof candidateOf) => {
     const [id = ''] = /[0-9a-f-]{36}$/.exec(path) ?? [];
-    return path === placeOf(places, id);
+    return path === placeOf({ ...places, theme }, id);
   };
   if (
-    journal.source !== places.source ||
-    journal.destination !== places.destination ||
+    journal.destination !== join(dirname(places.destination), theme) ||
     !isKnown(journal.candidate, candidateOf) ||
     !isKnown(journal.previous, previousOf)
   )

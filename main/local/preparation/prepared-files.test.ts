@@ -54,7 +54,7 @@ test('a preparation goes on with its own backup after a newer one was made', asy
   const { prepare, step, copy } = await started();
   const newer = { ...copy, jobId: UUID };
   const request = { ...step.request, copy: newer, earlierCopy: async () => copy };
-  const chosen = async () => (await withBegunCopy(step.records, request)).copy;
+  const chosen = async () => (await withBegunCopy({ ...step, request })).request.copy;
   expect(await chosen()).toBe(newer);
   await prepare();
   expect(await chosen()).toBe(copy);

@@ -16,7 +16,6 @@ import {
   reserve,
   savedAllocation,
 } from './allocation.ts';
-import { withBegunCopy } from './begun-copy.ts';
 import { checkLeave, type Leave } from './leave.ts';
 import { type Provisioning, recordPlaces } from './provisioning.ts';
 import { hasOwnSite, reservedSite } from './reserved-site.ts';
@@ -109,8 +108,6 @@ async function provision(
     const reserved = await reservedSite(provisioning);
     if ('note' in reserved) return answer(reserved);
     await reserve(request, provisioning, leave);
-    const own = await withBegunCopy(provisioning.records, request);
-    provisioning = { ...provisioning, request: own };
     return answer({
       state: 'created',
       note: siteNote(provisioning.allocation.site?.name, !isRequested),

@@ -9,6 +9,7 @@ import {
   localRuntime,
   preparedFolder,
 } from '../app/index.ts';
+import { withBegunCopy } from './begun-copy.ts';
 import { type ConfigurationStep, configureLocalWordPress } from './configuration.ts';
 import { journalFile } from './configuration-journal.ts';
 import { checkLeave, type Leave } from './leave.ts';
@@ -57,7 +58,7 @@ export async function takeStep(
     case 'status':
       return {};
     case 'prepare-files':
-      return prepareLocalFiles(step);
+      return prepareLocalFiles(await withBegunCopy(step));
     case 'place-source':
       return placeSource(parts, step);
     case 'start-runtime':
@@ -70,13 +71,13 @@ export async function takeStep(
     case 'prepare-database':
     case 'retry-database':
       return withRuntime(parts, provisioning, reserved, async (whole) => {
-        const { database, note } = await prepareLocalDatabase(whole);
+        const { database, note } = await prepareLocalDatabase(await withBegunCopy(whole));
         return { database, note, ...(database.state === 'attention' && { state: 'attention' }) };
       });
     case 'configure':
     case 'verify':
       return withRuntime(parts, provisioning, reserved, async (whole) => {
-        const outcome = await configureLocalWordPress(whole);
+        const outcome = await configureLocalWordPress(await withBegunCopy(whole));
         return { ...outcome, ...(!outcome.configuration && { state: 'attention' }) };
       });
   }
@@ -136,12 +137,11 @@ async function startWebsite(parts: StepParts, step: ConfigurationStep): Promise<
   const { request, records, site, runtime, signal, admit } = step;
   const isConfigured =
     request.action === 'resume-runtime' || (await standingAt(journalFile(records)));
-  const { copy, ...resumed } = request;
+  // A website that has its configuration needs no backup any more.
+  const { request: read } = isConfigured ? step : await withBegunCopy(step);
   const { configuration, http } = await configureLocalWordPress({
     ...step,
-    request: isConfigured
-      ? { ...resumed, action: 'resume-runtime' }
-      : { ...resumed, copy, action: 'verify' },
+    request: { ...read, action: isConfigured ? 'resume-runtime' : 'verify' },
   });
   await checkLeave(step);
   if (!parts.startRuntime)

@@ -96,6 +96,30 @@ test('a placement goes on after a crash at each of its steps', async () => {
   await expect(place()).rejects.toThrow('The theme destination changed;');
 });
 
+test('a theme whose name was typed wrong is placed under the right one, also after a crash', async () => {
+  const { wordpress, source, directory, place, header, destination } = await started();
+  const wrong = join(wordpress, 'wp-content/themes/harbr');
+  expect((await place({ theme: 'harbr' })).path).toBe(wrong);
+  expect((await place()).path).toBe(destination);
+  expect([await header(wrong), await header()]).toEqual(['one', 'one']);
+
+  // The theme was taken away, and then another source was bound.
+  const file = join(directory, 'placement.json');
+  const journal = JSON.parse(await readFile(file, 'utf8'));
+  await writeFile(file, JSON.stringify({ ...journal, phase: 'preserved' }));
+  await rename(destination, journal.candidate);
+  const other = `${source}-2`;
+  await cp(source, other, { recursive: true });
+  await writeFile(join(other, 'parts/header.html'), 'two');
+  await place({ theme: 'harbr', source: other });
+  expect(await readFile(join(destination, 'style.css'), 'utf8')).toBe('the live one');
+  expect([await header(wrong), await header(`${directory}/previous-theme`)]).toEqual([
+    'two',
+    'one',
+  ]);
+  expect((await place({ source: other })).path).toBe(destination);
+});
+
 test.for<[string, (made: Awaited<ReturnType<typeof started>>) => Partial<ThemePlacement>]>([
   ['Choose an exact theme folder name.', () => ({ theme: '../harbor' })],
   [

@@ -72,8 +72,9 @@ async function place(places: PlacementPlaces, leave: Leave): Promise<PlacedSourc
   }
 
   let journal = await savedJournal(places);
-  if (journal && (await isOutdated(journal, fingerprint, leave))) {
+  if (journal && (await isOutdated(journal, places, fingerprint, leave))) {
     await checkLeave(leave);
+    await giveBackFormer(journal);
     await retireJournal(places);
     journal = undefined;
   }
@@ -117,9 +118,17 @@ async function holds(folder: string, { fingerprint }: PlacementJournal, { signal
   return found === fingerprint;
 }
 
-async function isOutdated(journal: PlacementJournal, fingerprint: string, leave: Leave) {
+async function isOutdated(
+  journal: PlacementJournal,
+  places: PlacementPlaces,
+  fingerprint: string,
+  leave: Leave,
+) {
   const { phase, candidate, destination } = journal;
-  const hasChanged = journal.fingerprint !== fingerprint;
+  // A theme's name may have been typed wrong.
+  if (destination !== places.destination) return true;
+  const isOther = journal.source !== places.source;
+  const hasChanged = isOther || journal.fingerprint !== fingerprint;
   switch (phase) {
     case 'copying':
       return (
@@ -127,12 +136,18 @@ async function isOutdated(journal: PlacementJournal, fingerprint: string, leave:
       );
     case 'copied':
     case 'preserved':
-      return false;
+      return isOther;
     case 'placed':
       if (!(await holds(destination, journal, leave)))
         throw refusal('The placed source was edited; it was preserved.');
       return hasChanged;
   }
+}
+
+/** An interrupted placement may have taken a theme away and put none in its place. */
+async function giveBackFormer({ phase, destination, previous }: PlacementJournal) {
+  const isMissing = phase !== 'placed' && !(await standingAt(destination));
+  if (isMissing && (await standingAt(previous))) await rename(previous, destination);
 }
 
 type Phase = PlacementJournal['phase'];

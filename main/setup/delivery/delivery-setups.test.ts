@@ -205,6 +205,8 @@ test('the agent of a local route prepares a website in Local, which may run unti
   expect(await step('local-prepare-files')).toEqual({
     error: 'Verified backup import is unavailable on this computer.',
   });
+  // A finished website starts without a backup.
+  expect(await step('local-start')).toMatchObject({ note: 'start-runtime' });
   othersWork(true);
   expect(await step('local-status')).toMatchObject({ state: 'created' });
   expect(await step('local-start')).toEqual({
@@ -212,6 +214,7 @@ test('the agent of a local route prepares a website in Local, which may run unti
   });
   expect(prepared.map(([{ action, localCopy }]) => [action, localCopy])).toEqual([
     ['create', 'new'],
+    ['start-runtime', undefined],
     ['status', undefined],
   ]);
 

@@ -22,7 +22,6 @@ const NEED_BACKUP: readonly LocalPreparationAction[] = [
   'retry-database',
   'configure',
   'verify',
-  'start-runtime',
 ];
 
 /** The steps of a website's own copy in the Local app, as the agent asks for them. */
@@ -66,7 +65,11 @@ function step(
     const admit = async () =>
       void (await (isQuiet ? call.unchanged(args.revision) : call.undisturbed(args.revision)));
     await admit();
-    const copies = NEED_BACKUP.includes(action) ? await provenCopies(call, admit) : undefined;
+    const copies =
+      action === 'start-runtime'
+        ? // A finished website starts without one.
+          await provenCopies(call, admit).catch(() => undefined)
+        : NEED_BACKUP.includes(action) && (await provenCopies(call, admit));
     const source =
       action === 'place-source'
         ? { path: await boundSource(call, admit), theme: args.theme ?? '' }
