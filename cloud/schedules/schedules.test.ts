@@ -302,14 +302,16 @@ test('an agent’s work goes to the first of its runners whose computer is on', 
 });
 
 test('an agent’s work passes by a runner without the AI for it, and waits while nobody has it', async () => {
-  const { run } = await securityAgent();
+  const { run, instance } = await securityAgent();
   const { id } = await run();
   expect(await claim(colleague, desk, [])).toBeNull();
+  expect((await instance())?.missing_model).toBeUndefined();
   // The owner's AI account has ended, which their computer only sees with the work in hand.
   const attempt = (await claim(owner, laptop))?.attempt ?? '';
   const body = { attempt, error: MODEL_UNAVAILABLE, canceled: false };
   await owner.ask(attemptRequests.fail, { org, task: id, body });
   expect(await claim(owner, laptop, [])).toBeNull();
+  expect((await instance())?.missing_model).toBe('m');
   expect(await tasks()).toMatchObject([{ status: 'queued', waiting: true, user_id: null }]);
   expect(await claim(colleague, desk)).toMatchObject({ id, selection: { model: 'theirs' } });
 });

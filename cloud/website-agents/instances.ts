@@ -1,7 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { z } from 'zod';
-import type { AgentCatalog, AgentInstance, savedAgent } from '../../shared/cloud/index.ts';
-import { computersOf } from '../actions/index.ts';
+import type {
+  AgentCatalog,
+  AgentInstance,
+  RunnerPolicy,
+  savedAgent,
+} from '../../shared/cloud/index.ts';
+import { type Computer, computersOf, hasModel } from '../actions/index.ts';
 import { afterOneInterval } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
@@ -32,12 +37,14 @@ export async function agentCatalog(
     .where('site_agents.site_id', '=', siteId)
     .execute();
   const runs = await latestRuns(database, siteId);
+  const computers = await computersOf(database, workspaceId);
   return {
     definitions: [...AGENTS],
     instances: instances.map((row): Sendable<AgentInstance> => {
       const { cadence, timezone, device_id, interval_hours, schedule_id } = row;
       const run = schedule_id ? runs.get(schedule_id) : undefined;
       const isActive = row.connected && row.status === 'active';
+      const missingModel = modelNowhere(row.runner_policy, computers);
       return {
         id: row.id,
         agent_id: row.agent_id,
@@ -46,6 +53,7 @@ export async function agentCatalog(
         enabled: isActive,
         schedule_status: isActive ? 'active' : 'paused',
         waiting_for_runner: Boolean(run?.waiting && !run.user_id),
+        ...(row.connected && missingModel && { missing_model: missingModel }),
         parameters: row.parameters,
         additional_context: row.additional_context,
         runner_policy: row.runner_policy,
@@ -63,9 +71,21 @@ export async function agentCatalog(
         last_error: row.last_error,
       };
     }),
-    runnerDevices: await runnerDevices(database, workspaceId, siteId),
+    runnerDevices: await runnerDevices(database, computers, { workspaceId, siteId }),
     currentUserId: userId,
   };
+}
+
+/** The model of the first runner, where no runner's computer has the one that was chosen for it. */
+function modelNowhere(policy: RunnerPolicy | null, computers: readonly Computer[]) {
+  const lacksIts = ({ userId, deviceId, selection }: RunnerPolicy['runners'][number]) =>
+    computers.some(
+      (computer) =>
+        computer.user_id === userId &&
+        computer.device_id === deviceId &&
+        !hasModel(computer, selection),
+    );
+  return policy?.runners.every(lacksIts) ? policy.runners[0]?.selection.model : undefined;
 }
 
 async function latestRuns(database: Database, siteId: string) {
@@ -84,8 +104,11 @@ async function latestRuns(database: Database, siteId: string) {
 }
 
 /** The computers of everybody who may work on the website. */
-async function runnerDevices(database: Database, workspaceId: string, siteId: string) {
-  const computers = await computersOf(database, workspaceId);
+async function runnerDevices(
+  database: Database,
+  computers: readonly Computer[],
+  { workspaceId, siteId }: { workspaceId: string; siteId: string },
+) {
   const site = await database
     .selectFrom('websites')
     .select(['id', 'hosting_id'])

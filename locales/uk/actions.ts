@@ -510,4 +510,6 @@ export default {
   waitsOtherUnknown: 'Очікує, доки {person} відкриє Trellane на комп’ютері.',
   waitsTakeOver: 'Щоб виконати її на своєму, виберіть «Відкласти», а потім «Додати до черги».',
   skillRunsLive: 'Усе, що вона знайде, буде одразу виконано на робочому сайті.',
+  agentModelNowhere:
+    'Жоден із вибраних комп’ютерів не має моделі ШІ {model}. Виберіть іншу модель або комп’ютер у налаштуваннях.',
 } satisfies Translation<typeof en>;

@@ -48,6 +48,11 @@ export function AgentRow(props: AgentRowProps) {
             {t('actions.ScheduledAgents72')} {uiLabel(instance.latest_run.status)}
           </p>
         )}
+        {connected?.missing_model && (
+          <p role="status" className="text-danger text-small">
+            {t('actions.agentModelNowhere', { model: connected.missing_model })}
+          </p>
+        )}
         {problem && (
           <p role="status" className="text-danger text-small">
             {errorText(problem)}

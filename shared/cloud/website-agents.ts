@@ -48,6 +48,8 @@ const agentInstance = z.object({
   enabled: z.boolean(),
   schedule_status: z.enum(['active', 'paused']),
   waiting_for_runner: z.boolean(),
+  /** The AI model that none of its runners' computers offers, so that its work would wait for ever. */
+  missing_model: z.string().optional(),
   parameters: skillParameters,
   additional_context: z.string(),
   runner_policy: runnerPolicy.nullable(),
