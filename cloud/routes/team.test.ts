@@ -162,6 +162,21 @@ test('an invitation takes no role away that somebody has got meanwhile', async (
     .execute();
   await ask(invitationRequests.accept, tokenOf(url));
   expect((await ask(workspaceRequests.list, {})).workspaces[0]?.role).toBe('editor');
+
+  // Both sides learn that the websites are still closed to this person.
+  const waits = async () => {
+    const { members } = await snapshotOf(owner);
+    const seen = members.find(({ user_id }) => user_id === user.id)?.awaits_access;
+    const own = await ask(workspaceRequests.snapshot, { org });
+    return [seen, own.awaits_access];
+  };
+  expect(await waits()).toEqual([true, true]);
+  const grant = { workspace_id: org, user_id: user.id, hosting_id: hosting, site_id: null };
+  await cloud.database
+    .insertInto('resource_grants')
+    .values({ ...grant, access: 'operate' })
+    .execute();
+  expect(await waits()).toEqual([undefined, undefined]);
 });
 
 test('a shared hosting shows its websites, and only them, until the share ends', async () => {

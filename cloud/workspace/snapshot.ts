@@ -93,6 +93,7 @@ export async function readSnapshot(
     role: access.role,
     shared: access.shared,
     sites,
+    ...(!access.shared && allSites.length && !sites.length && { awaits_access: true }),
     hosting,
     hosting_servers: lists.servers.filter(({ hosting_id }) => seenHostings.has(hosting_id)),
     site_environments: lists.environments.filter(ofSeenSite),
@@ -105,7 +106,12 @@ export async function readSnapshot(
     })),
     website_key_providers: [...KEY_PROVIDERS],
     chats: chats.filter(({ site_id }) => !site_id || seen.has(site_id)).map(chatRecord),
-    members: access.shared ? [] : lists.members,
+    members: access.shared
+      ? []
+      : lists.members.map(({ awaits_access, ...member }) => ({
+          ...member,
+          ...(awaits_access && allSites.length > 0 && { awaits_access: true }),
+        })),
     invites: access.shared ? [] : lists.invites,
     skills: lists.skills.filter(isVisible(access, [...seen], siteSkills)),
     skill_catalog: bundle.library.map(({ key, name, version, kind, category, description }) => ({
@@ -173,5 +179,23 @@ const team = (database: Database, workspace: string) =>
     .selectFrom('current_members')
     .innerJoin('users', 'users.id', 'user_id')
     .select(['user_id', 'email', 'role'])
+    .select((member) =>
+      member
+        .and([
+          member('role', 'in', ['editor', 'reviewer']),
+          member('all_sites', '=', false),
+          member.not(
+            member.exists(
+              member
+                .selectFrom('resource_grants as grant')
+                .select('grant.id')
+                .whereRef('grant.workspace_id', '=', 'current_members.workspace_id')
+                .whereRef('grant.user_id', '=', 'current_members.user_id')
+                .where('access', '!=', 'none'),
+            ),
+          ),
+        ])
+        .as('awaits_access'),
+    )
     .where('workspace_id', '=', workspace)
     .orderBy('current_members.created_at');

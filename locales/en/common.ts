@@ -125,6 +125,11 @@ export default {
   WorkspacePanelsAddYourFirstWebsite: 'Add your first website',
   WorkspacePanelsConnectYourHostingThenChooseThe:
     'Connect your hosting, then choose the WordPress websites to add.',
+  awaitsAccess:
+    'You have no access to this workspace’s websites yet. Ask {people} to open them to you on the Team page, under “Access”.',
+  awaitsAccessMember: 'No access to websites yet',
+  awaitsAccessInvited:
+    'They see no website at first. Once they have joined, open theirs to them here, under “Access”.',
   WorkspacePanelsHostings: 'Hostings',
   WorkspacePanelsAddHosting: 'Add hosting',
   WorkspacePanelsHostingAccounts: 'Hosting accounts',

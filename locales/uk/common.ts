@@ -130,6 +130,11 @@ export default {
   WorkspacePanelsAddYourFirstWebsite: 'Додайте свій перший сайт',
   WorkspacePanelsConnectYourHostingThenChooseThe:
     'Підключіть хостинг, а потім виберіть сайти WordPress, які хочете додати.',
+  awaitsAccess:
+    'Ви ще не маєте доступу до сайтів цього робочого простору. Попросіть {people} відкрити їх вам на сторінці «Команда», у розділі «Доступ».',
+  awaitsAccessMember: 'Ще немає доступу до сайтів',
+  awaitsAccessInvited:
+    'Спочатку ця людина не бачить жодного сайту. Щойно вона приєднається, відкрийте їй потрібні сайти тут, у розділі «Доступ».',
   WorkspacePanelsHostings: 'Хостинги',
   WorkspacePanelsAddHosting: 'Додати хостинг',
   WorkspacePanelsHostingAccounts: 'Облікові записи хостингу',

@@ -80,6 +80,7 @@ const isNewWorkspace = ({ orgId, readyOrg, data }: WindowState) =>
   readyOrg !== '' &&
   readyOrg === orgId &&
   data.sites.length === 0 &&
+  !data.awaits_access &&
   data.chats.length === 0 &&
   !data.shared &&
   ['owner', 'admin', 'editor', 'support'].includes(data.role);

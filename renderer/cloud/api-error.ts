@@ -27,6 +27,10 @@ export const transientApiError = (error: unknown) =>
 export const needsGitHubSignIn = (error: unknown) =>
   error instanceof ApiError && error.code === githubAuthorizationRequired;
 
+/** The person has no part in the workspace any more. */
+export const workspaceIsClosed = (error: unknown) =>
+  error instanceof ApiError && error.code === 'access_required';
+
 /** The service answers so to a missing session alone. */
 export const sessionHasEnded = (error: unknown) =>
   error instanceof ApiError && error.status === 401;

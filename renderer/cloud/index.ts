@@ -8,7 +8,7 @@ export {
   invalidateApiReads,
   sessionEndedEvent,
 } from './api.ts';
-export { isSuperseded, transientApiError } from './api-error.ts';
+export { isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
 export { keepAnswer, keptAnswer } from './kept-answers.ts';
 export { retryRequest } from './retry-request.ts';
 export { thisDevice } from './this-device.ts';

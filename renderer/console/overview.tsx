@@ -2,6 +2,7 @@ import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { RepositoryRequests } from '../github/index.tsx';
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { AwaitsAccess } from '../websites/index.ts';
 import { usePerson, useStore, useWindowStore } from '../window/index.ts';
 import { sectionAddress } from './address.ts';
 import { PrepareClientWorkspace } from './prepare-client-workspace.tsx';
@@ -54,7 +55,8 @@ export function Overview() {
             ))}
           </ul>
         )}
-        {isReady && !data.sites.length && orgId && (
+        {isReady && data.awaits_access && <AwaitsAccess />}
+        {isReady && !data.sites.length && !data.awaits_access && orgId && (
           <>
             <p className="text-muted">{t('settings.AccountHomeNoWebsitesHaveBeenAddedTo')}</p>
             <Button asChild>

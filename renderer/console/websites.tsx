@@ -21,7 +21,7 @@ import {
   TableRow,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { healthBadgeVariant, healthLabel, websiteHealth } from '../websites/index.ts';
+import { AwaitsAccess, healthBadgeVariant, healthLabel, websiteHealth } from '../websites/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 
 /** The workspace's websites, and the way to add one. */
@@ -55,7 +55,8 @@ export function Websites() {
         </div>
         {addButton}
       </header>
-      {data.sites.length ? (
+      {data.awaits_access && <AwaitsAccess />}
+      {data.sites.length > 0 && (
         <Table>
           <TableHeader>
             <TableRow>
@@ -69,7 +70,8 @@ export function Websites() {
             ))}
           </TableBody>
         </Table>
-      ) : (
+      )}
+      {!data.sites.length && !data.awaits_access && (
         <Empty>
           <EmptyHeader>
             <EmptyMedia variant="icon">

@@ -3,6 +3,7 @@ import { hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { AwaitsAccess } from '../websites/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AddHosting, type NewHosting } from './add-hosting.tsx';
 import { useHostingStart } from './connection-chat.tsx';
@@ -60,9 +61,12 @@ function HostingList() {
           <HostingRow key={hosting.id} hosting={hosting} isManageable={mayEdit} />
         ))}
       </ul>
-      {!data.hosting.length && (
-        <p className="text-muted">{t('common.WorkspacePanelsNoHostingsYetAddYourHosting')}</p>
-      )}
+      {!data.hosting.length &&
+        (data.awaits_access ? (
+          <AwaitsAccess />
+        ) : (
+          <p className="text-muted">{t('common.WorkspacePanelsNoHostingsYetAddYourHosting')}</p>
+        ))}
       {!isAdding && <Failure text={failure} />}
       {isAdding && (
         <AddHosting

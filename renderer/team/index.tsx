@@ -198,12 +198,14 @@ function TeamPage() {
           ))}
           {data.members.map((member) => (
             <TableRow key={member.user_id}>
-              <Person email={member.email} role={member.role} />
+              <Person email={member.email} role={member.role}>
+                {manages && member.awaits_access && t('common.awaitsAccessMember')}
+              </Person>
               {manages && (
                 <TableCell>
                   <div className="flex items-center justify-end gap-1">
                     <Button
-                      variant="ghost"
+                      variant={member.awaits_access ? 'default' : 'ghost'}
                       size="sm"
                       aria-label={t('common.manageMember', { email: member.email })}
                       onClick={() => setShownMember(member.user_id)}

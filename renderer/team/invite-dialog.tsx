@@ -127,6 +127,7 @@ function Outcome({
       <p role="status">
         {t(OUTCOMES[delivery] ?? 'common.WorkspacePanelsEmailDeliveryIsUnavailableContactSupport')}
       </p>
+      {role !== 'admin' && <p className="text-muted">{t('common.awaitsAccessInvited')}</p>}
       {replaced && <p className="text-muted">{t('settings.WorkspacePanelsInvitationReplaced')}</p>}
       <Failure text={failure} />
     </Modal>

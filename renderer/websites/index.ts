@@ -4,6 +4,8 @@ import type { LabelKey } from '../../shared/texts/index.ts';
 import { formatDateWithAge } from '../kit/index.ts';
 import { ownedCopy, t } from '../language/index.ts';
 
+export { AwaitsAccess } from './awaits-access.tsx';
+
 // What every screen says about a website's access, its last check, its platform and its key.
 
 type Grant = WorkspaceSnapshot['website_grants'][number];

@@ -77,6 +77,25 @@ test('a workspace that the person does not have leaves theirs on screen', async 
   expect(shownChats(store)).toEqual(['a']);
 });
 
+test('whoever was removed from a workspace goes on in what they still have', async () => {
+  const store = await signedIn();
+  const refusal = {
+    message: 'This workspace is not available.',
+    status: 404,
+    code: 'access_required',
+  };
+  const closed = { __trellaneApiError: refusal };
+  await answer('w1/snapshot', closed);
+  await answer('/workspaces', { workspaces: [workspace('w2')] });
+  await answer('w2/snapshot', snapshot('a'));
+  expect(store.getState()).toMatchObject({ orgId: 'w2', readyOrg: 'w2', error: '' });
+  const refresh = store.refresh();
+  await answer('w2/snapshot', closed);
+  await answer('/workspaces', { workspaces: [] });
+  await refresh;
+  expect(store.getState()).toMatchObject({ orgId: '', workspaces: [], error: '' });
+});
+
 test('trying again finds the workspaces that could not be listed, or that there are none', async () => {
   const store = new WindowStore();
   store.signedInAs(ann);

@@ -14,6 +14,7 @@ import {
   invalidateApiReads,
   isSuperseded,
   transientApiError,
+  workspaceIsClosed,
 } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { SnapshotRequests } from './snapshot-requests.ts';
@@ -194,6 +195,9 @@ export class WindowStore {
       if (!this.snapshots.accepts(ticket, this.scopeKey)) return;
       const isPassing = transientApiError(failure);
       if (silent && isPassing) return;
+      // Whoever was removed goes on in what they still have.
+      if (workspaceIsClosed(failure)) await this.refreshWorkspaces().catch(() => {});
+      if (orgId !== this.state.orgId) return;
       const message = failure instanceof Error ? failure.message : '';
       this.change({
         ...(!isPassing && { data: emptySnapshot, readyOrg: '' }),

@@ -27,6 +27,8 @@ export const workspaceSnapshot = z.object({
       legacy: z.boolean(),
     }),
   ),
+  /** The workspace has websites, and the person may see none of them yet. */
+  awaits_access: z.boolean().optional(),
   site_environments: z.array(
     z.object({
       site_id: id,
@@ -61,7 +63,15 @@ export const workspaceSnapshot = z.object({
   website_key_providers: z.array(z.string()),
   /** The person's own. */
   chats: z.array(chat),
-  members: z.array(z.object({ user_id: z.string(), email: z.string(), role: workspaceRole })),
+  members: z.array(
+    z.object({
+      user_id: z.string(),
+      email: z.string(),
+      role: workspaceRole,
+      /** Nobody has opened a website to them yet. */
+      awaits_access: z.boolean().optional(),
+    }),
+  ),
   invites: z.array(
     z.object({
       id,

@@ -3,6 +3,7 @@ import { useRef } from 'react';
 import type { Chat } from '../../../shared/cloud/index.ts';
 import { useT } from '../../language/index.ts';
 import { type Page, pageEntry } from '../../pages/index.ts';
+import { AwaitsAccess } from '../../websites/index.ts';
 import { useNavigation, useWorkspace } from '../../window/index.ts';
 import type { WorkbenchTab } from '../layout/index.ts';
 import { RowButton } from '../row-button.tsx';
@@ -79,6 +80,11 @@ export function WorkbenchSidebar(props: WorkbenchSidebarProps) {
               onSite={props.onSite}
               onSitePage={props.onSitePage}
             />
+            {data.awaits_access && (
+              <div className="px-3 py-2 text-small">
+                <AwaitsAccess />
+              </div>
+            )}
             <Conversations
               selectedSite={selectedSite}
               terminals={props.terminalConversations}
