@@ -177,6 +177,7 @@ test('an invitation takes no role away that somebody has got meanwhile', async (
     .values({ ...grant, access: 'operate' })
     .execute();
   expect(await waits()).toEqual([undefined, undefined]);
+  await cloud.database.deleteFrom('resource_grants').execute();
 });
 
 test('a shared hosting shows its websites, and only them, until the share ends', async () => {
