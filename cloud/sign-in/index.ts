@@ -1,7 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { betterAuth } from 'better-auth';
 import { APIError, getIP } from 'better-auth/api';
-import { newPasswordAddress, SIGN_IN_PATHS, type User } from '../../shared/cloud/index.ts';
+import {
+  newPasswordAddress,
+  SIGN_IN_PATHS,
+  type User,
+  WHOLE_EMAIL,
+} from '../../shared/cloud/index.ts';
 import type { DeliverMail } from '../base/mail.ts';
 import type { Database } from '../database/index.ts';
 import { readJson } from '../http/body.ts';
@@ -271,6 +276,7 @@ async function inOwnWords(response: Response): Promise<Response> {
 
 function sentence(failure: { message?: string; code?: string } | null): string {
   // Its message lists the fields, for developers.
-  if (failure?.code === 'VALIDATION_ERROR') return 'This request is not valid.';
+  if (failure?.code === 'VALIDATION_ERROR')
+    return failure.message?.includes('email') ? WHOLE_EMAIL : 'This request is not valid.';
   return (failure?.message || 'Sign-in failed').replace(/[^.!?]$/, '$&.');
 }

@@ -44,6 +44,7 @@ export function PrepareClientWorkspace() {
         label="Client owner email"
         type="email"
         required
+        maxLength={254}
         value={ownerEmail}
         onChange={({ target }) => draft.edit({ ownerEmail: target.value })}
       />

@@ -83,6 +83,7 @@ function AddressForm(props: AddressFormProps) {
           autoComplete="off"
           spellCheck={false}
           required
+          maxLength={2048}
           value={address}
           onChange={({ target }) => draft.edit({ address: target.value })}
         />

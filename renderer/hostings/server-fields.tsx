@@ -36,6 +36,7 @@ function ServerFields({ shown, onType }: ServerFieldsProps) {
         autoComplete="off"
         spellCheck={false}
         required
+        maxLength={253}
         value={shown.hostname}
         onChange={({ target }) => onType({ hostname: target.value })}
       />
@@ -44,6 +45,7 @@ function ServerFields({ shown, onType }: ServerFieldsProps) {
         autoComplete="off"
         spellCheck={false}
         required
+        maxLength={64}
         value={shown.username}
         onChange={({ target }) => onType({ username: target.value })}
       />

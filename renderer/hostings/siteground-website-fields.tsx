@@ -24,6 +24,7 @@ export function SiteGroundWebsiteFields({
         type="url"
         placeholder="https://www.example.com"
         required
+        maxLength={2048}
         value={draft.url ?? ''}
         onChange={({ target: { value } }) =>
           onChange({ url: value, sitePath: suggestedFolder(value) })
@@ -35,6 +36,7 @@ export function SiteGroundWebsiteFields({
           placeholder="/home/customer/www/example.com/public_html"
           spellCheck={false}
           required
+          maxLength={1024}
           value={draft.sitePath ?? ''}
           onChange={({ target }) => onChange({ sitePath: target.value })}
         />

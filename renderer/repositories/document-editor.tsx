@@ -80,6 +80,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
         <TextField
           label={t('common.InspectorTitle')}
           required
+          maxLength={300}
           value={title}
           onChange={(event) => draft.edit({ title: event.target.value })}
         />

@@ -29,6 +29,7 @@ export function AccountFields({
           autoComplete="name"
           placeholder={t('settings.AuthPageFullNameExample')}
           required
+          maxLength={200}
           value={account.name}
           onChange={(event) => onChange({ ...account, name: event.target.value })}
         />
@@ -39,6 +40,7 @@ export function AccountFields({
         autoComplete="email"
         placeholder="dana@studio.example"
         required
+        maxLength={254}
         readOnly={isInvited}
         value={account.email}
         onChange={(event) => onChange({ ...account, email: event.target.value })}

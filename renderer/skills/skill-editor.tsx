@@ -104,10 +104,16 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
           }}
           onChange={(event) => upload(event.target.files?.[0])}
         />
-        <TextField label={label('actions.SkillLibraryName')} required {...field('name')} />
+        <TextField
+          label={label('actions.SkillLibraryName')}
+          required
+          maxLength={200}
+          {...field('name')}
+        />
         <TextareaField
           label={label('actions.SkillLibraryDescription')}
           rows={2}
+          maxLength={4000}
           {...field('description')}
         />
         <TextareaField
@@ -132,6 +138,7 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
         <TextField
           label={label('actions.SkillLibraryWhatChanged')}
           required
+          maxLength={1000}
           {...field('changeNote')}
         />
         <SelectField

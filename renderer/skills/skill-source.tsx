@@ -209,12 +209,14 @@ function ConnectForm(props: ConnectFormProps) {
       <TextField
         label={ownedCopy('Branch')}
         required
+        maxLength={200}
         value={form.branch}
         onChange={(event) => edit({ branch: event.target.value })}
       />
       <TextField
         label={ownedCopy('Skill folder')}
         required
+        maxLength={500}
         value={form.path}
         onChange={(event) => edit({ path: event.target.value })}
       />

@@ -164,6 +164,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
         <TextareaField
           label={text('actions.SkillPageAdditionalWebsiteContext')}
           rows={4}
+          maxLength={12_000}
           value={form.context}
           onChange={(event) => edit({ context: event.target.value })}
         />

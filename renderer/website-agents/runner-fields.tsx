@@ -112,6 +112,7 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
             <TextField
               label={t('actions.ScheduledAgents21')}
               required
+              maxLength={128}
               value={runner.selection.model}
               onChange={({ target }) =>
                 change(index, { selection: { ...runner.selection, model: target.value } })

@@ -41,11 +41,14 @@ export const ACTION_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 const revision = z.int32().min(1);
 /** What people and agents write, with room for as much as the desktop takes. */
 const editable = {
-  title: z.string().max(200).regex(/\S/, 'An Action needs a title.'),
-  details: z.string().max(12_000),
+  title: z
+    .string()
+    .max(200, 'A title takes at most 200 characters.')
+    .regex(/\S/, 'An Action needs a title.'),
+  details: z.string().max(12_000, 'The details take at most 12,000 characters.'),
   priority: z.enum(ACTION_PRIORITIES),
-  acceptance: z.string().max(6000),
-  risks: z.string().max(4000),
+  acceptance: z.string().max(6000, 'The acceptance criteria take at most 6,000 characters.'),
+  risks: z.string().max(4000, 'The risks take at most 4,000 characters.'),
 };
 export const actionFields = z.object(editable);
 export type ActionFields = z.infer<typeof actionFields>;
@@ -278,7 +281,10 @@ export const actionRequests = {
   write: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/input', {
     body: z.strictObject({
       id,
-      text: z.string().min(1).max(12_000),
+      text: z
+        .string()
+        .min(1, 'Write a message.')
+        .max(12_000, 'A message takes at most 12,000 characters.'),
       attempt: z.string().max(128),
       revision,
     }),

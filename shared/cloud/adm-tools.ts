@@ -1,15 +1,12 @@
 import { z } from 'zod';
 import { stepOutcome } from './hostings.ts';
 import { id, request } from './request.ts';
+import { accessToken } from './written.ts';
 
 const hosting = '/api/workspaces/{org}/hosting/{hosting}';
 
 /** Printable, and not the asterisks behind which a page hides it. */
-const token = z
-  .string()
-  .min(16)
-  .max(4096)
-  .regex(/^(?=.*[^*])[!-~]+$/);
+const token = accessToken.regex(/^(?=.*[^*])[!-~]+$/, 'Paste the whole access token.');
 
 /** How a hosting is connected by the API of its ADM Tools account. */
 export const admToolsRequests = {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { id, request, time } from './request.ts';
+import { writtenNotes } from './written.ts';
 
 /** "reconnect": the outside service has ended its access, and a person has to sign in there again. */
 const accountStatus = z.enum(['connected', 'reconnect']);
@@ -131,7 +132,7 @@ export type FigmaReferencePage = z.output<typeof referencePage>;
 const referenceNotes = z.object({
   revision: z.int(),
   requestId: id,
-  notes: z.string().max(4000),
+  notes: writtenNotes,
 });
 export type FigmaReferenceNotes = z.input<typeof referenceNotes>;
 
@@ -158,7 +159,7 @@ const settingsChange = z.object({
   requestId: id,
   accountId: id.nullable(),
   resourceId: z.string().max(2048).nullable(),
-  notes: z.string().max(4000),
+  notes: writtenNotes,
   detach: z.boolean().default(false),
 });
 export type ConnectorSettingsChange = z.input<typeof settingsChange>;
@@ -215,7 +216,7 @@ export const connectorRequests = {
   references: request('GET', REFERENCES, { answer: referencePage }),
   referencesAfter: request('GET', `${REFERENCES}/after/{reference}`, { answer: referencePage }),
   addReference: request('POST', REFERENCES, {
-    body: z.object({ link: z.string().max(2048) }),
+    body: z.object({ link: z.string().max(2048, 'This link is too long.') }),
     answer: z.object({ result: z.enum(['added', 'restored', 'existing']) }),
   }),
   saveReferenceNotes: request('POST', `${REFERENCES}/{reference}/notes`, {

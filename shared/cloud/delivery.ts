@@ -16,6 +16,6 @@ export const localRoute = (mode: DeliveryMode | undefined) =>
 export const delivery = z.strictObject({
   mode: deliveryMode,
   stagingSiteId: id.nullable(),
-  instructions: z.string().max(6000),
+  instructions: z.string().max(6000, 'The instructions take at most 6,000 characters.'),
 });
 export type Delivery = z.infer<typeof delivery>;

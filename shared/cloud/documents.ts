@@ -49,8 +49,8 @@ export const documentRequests = {
   save: request('POST', '/api/workspaces/{org}/sites/{site}/documents', {
     body: z.strictObject({
       path: z.string().max(1024),
-      title: z.string().max(300),
-      content: z.string().max(130_000),
+      title: z.string().max(300, 'A title takes at most 300 characters.'),
+      content: z.string().max(130_000, 'A document takes at most 130,000 characters.'),
       id: id.optional(),
       revision: z.int32().positive().optional(),
     }),

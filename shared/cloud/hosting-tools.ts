@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { id, request, time } from './request.ts';
+import { accessToken } from './written.ts';
 
 const path = '/api/workspaces/{org}/hosting/{hosting}/provider-mcp' as const;
 
@@ -26,7 +27,7 @@ export const hostingToolRequests = {
       requests: z.array(hostingRequest),
     }),
   }),
-  connect: request('POST', path, { body: z.strictObject({ token: z.string().min(16).max(4096) }) }),
+  connect: request('POST', path, { body: z.strictObject({ token: accessToken }) }),
   disconnect: request('DELETE', path),
   /** Has it done, once, exactly as it was shown. */
   confirm: request('POST', `${path}/requests/{request}/confirm`),

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { hostingProviderIds } from '../hosting-providers.ts';
 import { id, request, time } from './request.ts';
 import { seenIdentity, sitePath, website } from './websites.ts';
+import { writtenName } from './written.ts';
 
 const hostingProvider = z.enum(hostingProviderIds);
 /** In answers: one that an older app does not know yet must not cost it the rest. */
@@ -120,19 +121,21 @@ export const hosting = z.object({
 });
 export type Hosting = z.infer<typeof hosting>;
 
+const PORT = 'Enter the port as a whole number from 1 to 65535.';
+
 /** Where a server answers, and as whom Trellane signs in there. */
 export const serverAddress = z.strictObject({
   hostname: z
     .string()
     .trim()
-    .max(253)
+    .max(253, 'Enter the server’s address alone.')
     .regex(/^[A-Za-z0-9]([A-Za-z0-9.:-]*[A-Za-z0-9])?$/, 'Enter the server’s address alone.'),
   username: z
     .string()
     .trim()
-    .max(64)
+    .max(64, 'Enter the SSH username alone.')
     .regex(/^[^\s@:/-][^\s@:/]*$/, 'Enter the SSH username alone.'),
-  port: z.int().min(1).max(65_535),
+  port: z.int(PORT).min(1, PORT).max(65_535, PORT),
 });
 /** Where every SiteGround server answers. */
 export const SITEGROUND_PORT = 18_765;
@@ -159,7 +162,11 @@ export const hostingRequests = {
       .strictObject({
         server: serverAddress,
         method: z.enum(['trellane-key', 'password']),
-        password: z.string().min(1).max(1000).optional(),
+        password: z
+          .string()
+          .min(1, 'Enter the SSH password.')
+          .max(1000, 'Enter the SSH password.')
+          .optional(),
       })
       .refine(
         ({ method, password }) => (method === 'password') === (password !== undefined),
@@ -201,12 +208,12 @@ export const hostingRequests = {
   ),
   create: request('POST', '/api/workspaces/{org}/hosting', {
     body: z.strictObject({
-      name: z.string().trim().min(1).max(120),
+      name: writtenName(120),
       provider: hostingProvider,
     }),
     answer: z.object({ ok: z.literal(true), id }),
   }),
   rename: request('PATCH', '/api/workspaces/{org}/hosting/{hosting}', {
-    body: z.strictObject({ name: z.string().trim().min(1).max(100) }),
+    body: z.strictObject({ name: writtenName(100) }),
   }),
 };

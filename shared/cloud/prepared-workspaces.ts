@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { id, request, time } from './request.ts';
+import { emailAddress, writtenName } from './written.ts';
 
 /** Workspaces that our support account prepares for a client, who then claims them. */
 export const preparedWorkspaceRequests = {
@@ -7,8 +8,8 @@ export const preparedWorkspaceRequests = {
     body: z.strictObject({
       /** One for each workspace: sent again, it answers the one that was made. */
       operationId: z.uuid(),
-      name: z.string().trim().min(1).max(100),
-      ownerEmail: z.string().trim().toLowerCase().max(254).pipe(z.email()),
+      name: writtenName(100),
+      ownerEmail: emailAddress.transform((address) => address.toLowerCase()),
     }),
     answer: z.object({ workspaceId: id }),
   }),
@@ -33,8 +34,10 @@ export const preparedWorkspaceRequests = {
     body: z.strictObject({
       reason: z
         .string()
-        .max(300)
-        .refine((text) => text.trim().length >= 3)
+        .refine(
+          (text) => text.trim().length >= 3 && text.length <= 300,
+          'Give the reason in 3 to 300 characters.',
+        )
         .nullable(),
     }),
   }),

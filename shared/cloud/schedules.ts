@@ -8,11 +8,12 @@ export const CADENCES = ['once', 'daily', 'weekly', 'monthly', 'custom'] as cons
 export const cadence = z.enum(CADENCES);
 export type Cadence = z.infer<typeof cadence>;
 
+const HOURS = 'Choose an interval of 1 to 8760 whole hours.';
 /** Of a custom interval. */
-export const intervalHours = z.int().min(1).max(8760);
+export const intervalHours = z.int(HOURS).min(1, HOURS).max(8760, HOURS);
 
 /** A name that the computer knows, as "Europe/Kyiv". */
-export const timeZone = z.string().max(100).refine(isTimeZone, 'Choose a time zone by its name.');
+export const timeZone = z.string().refine(isTimeZone, 'Choose a time zone by its name.');
 
 function isTimeZone(name: string) {
   try {

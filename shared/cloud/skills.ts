@@ -3,6 +3,7 @@ import { selection } from '../runs/index.ts';
 import { chat } from './chats.ts';
 import { id, request, time } from './request.ts';
 import { skillSchedule } from './schedules.ts';
+import { websiteWishes } from './written.ts';
 
 /** What a skill or agent can be set to, by name; the skill's own are its defaults. */
 export const skillParameters = z.record(z.string(), z.json());
@@ -129,13 +130,13 @@ const skillInspection = z.object({
 export type SkillInspection = z.infer<typeof skillInspection>;
 
 const skillSave = {
-  name: z.string().max(200),
-  description: z.string().max(4000),
+  name: z.string().max(200, 'A name takes at most 200 characters.'),
+  description: z.string().max(4000, 'The description takes at most 4,000 characters.'),
   instructions: z.string(),
   /** People write both as JSON, so the service says in words what is wrong with them. */
   defaults: z.json(),
   files: z.json(),
-  changeNote: z.string().max(1000),
+  changeNote: z.string().max(1000, 'What changed takes at most 1,000 characters.'),
   suggestedCadence,
   siteId: id.nullable(),
 };
@@ -145,7 +146,7 @@ const siteSkillSettings = z.strictObject({
   enabled: z.boolean(),
   version,
   parameters: z.json(),
-  extraContext: z.string().max(12_000),
+  extraContext: websiteWishes,
   autoAccept: z.boolean(),
   schedule: skillSchedule,
 });
@@ -155,6 +156,7 @@ export type SiteSkillSettings = z.infer<typeof siteSkillSettings>;
 const MOST_BYTES = 4 * 1024 * 1024;
 const saved = z.object({ id });
 
+const TOO_LONG = 'This name is too long for a place on GitHub.';
 const skillSourceLink = z.object({
   repository: z.string(),
   branch: z.string(),
@@ -227,9 +229,9 @@ export const skillRequests = {
   connectSource: request('POST', '/api/workspaces/{org}/workflow/skills/{skill}/source', {
     body: z.strictObject({
       revision,
-      repository: z.string().max(200),
-      branch: z.string().max(200),
-      path: z.string().max(500),
+      repository: z.string().max(200, TOO_LONG),
+      branch: z.string().max(200, TOO_LONG),
+      path: z.string().max(500, TOO_LONG),
       mode: z.enum(['publish', 'import']),
     }),
   }),

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { request } from './request.ts';
+import { emailAddress } from './written.ts';
 
 const MiB = 1024 * 1024;
 export const LARGEST_ATTACHMENT = 2 * MiB;
@@ -22,8 +23,12 @@ export type SupportAttachment = z.infer<typeof attachment>;
 const supportMessage = z.strictObject({
   /** One for each draft: sent again, it is the same message. */
   requestId: z.uuid(),
-  email: z.string().trim().max(254).pipe(z.email()),
-  message: z.string().trim().min(1).max(10_000),
+  email: emailAddress,
+  message: z
+    .string()
+    .trim()
+    .min(1, 'Write a message.')
+    .max(10_000, 'A message takes at most 10,000 characters.'),
   category: z.enum(supportCategories),
   attachments: z.array(attachment).max(MOST_ATTACHMENTS),
   diagnostics: z.unknown().optional(),

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { id, request, time } from './request.ts';
 import { workspaceRole } from './roles.ts';
+import { emailAddress } from './written.ts';
 
 /** "view" and "context-edit" are older levels: kept where a member has them, offered no more. */
 const accessLevel = z.enum(['none', 'view', 'context-edit', 'operate']);
@@ -72,14 +73,14 @@ const sharingList = z.object({
 export type SharingList = z.infer<typeof sharingList>;
 
 const share = {
-  body: z.strictObject({ email: z.email().max(254), includeFutureSites: z.boolean() }),
+  body: z.strictObject({ email: emailAddress, includeFutureSites: z.boolean() }),
   answer: z.object({ email: z.string(), delivery: z.string() }),
 };
 
 export const teamRequests = {
   invite: request('POST', '/api/workspaces/{org}/invites', {
     body: z.strictObject({
-      email: z.email().max(254),
+      email: emailAddress,
       role: z.enum(['admin', 'editor', 'reviewer']),
     }),
     answer: z.object({ url: z.string(), delivery: z.string(), replaced: z.boolean() }),

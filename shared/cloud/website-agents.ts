@@ -5,6 +5,7 @@ import { chat } from './chats.ts';
 import { id, request, time } from './request.ts';
 import { cadence, intervalHours, runnerPolicy, timeZone } from './schedules.ts';
 import { skillParameters } from './skills.ts';
+import { websiteWishes } from './written.ts';
 
 const repeating = cadence.exclude(['once']);
 
@@ -83,7 +84,7 @@ export const savedAgent = z
     revision: z.int32().min(0),
     connected: z.boolean(),
     parameters: skillParameters,
-    additionalContext: z.string().max(12_000),
+    additionalContext: websiteWishes,
     /** Without the two, runners and schedule stay as they are. */
     runnerPolicy: runnerPolicy.nullable().optional(),
     executionSetup: executionSetup.nullable().optional(),

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { id, request, time } from './request.ts';
+import { websiteUrl, writtenName } from './written.ts';
 
 export const website = z.object({
   id,
@@ -53,13 +54,12 @@ const expectedRevision = z.int32().min(1);
 export const sitePath = z
   .string()
   .trim()
-  .max(1024)
+  .max(1024, 'Enter the whole path of the folder.')
   .startsWith('/', 'Enter the whole path of the folder.')
   .overwrite((path) => path.replace(/(.)\/+$/, '$1'));
 
 const hostingId = id;
-const name = z.string().trim().min(1).max(200);
-const url = z.url({ protocol: /^https?$/ }).max(2048);
+const name = writtenName(200);
 /** The server's identity as the person saw it, and whether they trust it from now on. */
 export const seenIdentity = { fingerprint: z.string().max(100), trustServer: z.boolean() };
 /** On the server where the person has imported the hosting's key. */
@@ -67,7 +67,7 @@ const siteGroundWebsite = z.strictObject({
   provider: z.literal('siteground'),
   hostingId,
   name,
-  url,
+  url: websiteUrl,
   sitePath,
   ...seenIdentity,
   fingerprint: seenIdentity.fingerprint.nullable(),
@@ -86,7 +86,7 @@ const newWebsite = z.union([
   z.strictObject({ hostingId, customWebsiteId: z.string().max(64) }),
   providerWebsite,
   siteGroundWebsite,
-  z.strictObject({ hostingId, serverId: id.optional(), name, url }),
+  z.strictObject({ hostingId, serverId: id.optional(), name, url: websiteUrl }),
 ]);
 
 export const websiteRequests = {
@@ -107,7 +107,7 @@ export const websiteRequests = {
   }),
   /** Corrects what a person has typed, as long as no look at the website has confirmed it. */
   setAddress: request('PATCH', '/api/workspaces/{org}/sites/{site}/address', {
-    body: z.strictObject({ name, url }),
+    body: z.strictObject({ name, url: websiteUrl }),
     answer: z.object({ ok: z.boolean(), error: z.string().optional() }),
   }),
   /** The folder is looked into first. */

@@ -3,6 +3,7 @@ import { releaseRing } from './account.ts';
 import { id, request } from './request.ts';
 import { workspaceRole } from './roles.ts';
 import { workspaceSnapshot } from './snapshot.ts';
+import { writtenName } from './written.ts';
 
 const workspaceRow = z.object({
   id,
@@ -19,7 +20,7 @@ export const workspaceRequests = {
     answer: z.object({ workspaces: z.array(workspaceRow) }),
   }),
   create: request('POST', '/api/workspaces', {
-    body: z.strictObject({ name: z.string().trim().min(1).max(100) }),
+    body: z.strictObject({ name: writtenName(100) }),
     answer: z.object({ id }),
   }),
   snapshot: request('GET', '/api/workspaces/{org}/snapshot', { answer: workspaceSnapshot }),

@@ -3,13 +3,15 @@ import { z } from 'zod';
 export const providerId = z.enum(['claude-code', 'codex']);
 export type ProviderId = z.infer<typeof providerId>;
 
+const MODEL = 'Enter the AI model by its name alone, without blanks.';
+
 /** The AI tool, model and effort that a person chose for a reply. */
 export const selection = z.strictObject({
   provider: providerId,
   model: z
     .string()
-    .max(128)
-    .regex(/^[A-Za-z0-9._-]+$/),
+    .max(128, MODEL)
+    .regex(/^[A-Za-z0-9._-]+$/, MODEL),
   effort: z.string().max(20).optional(),
 });
 export type AiSelection = z.infer<typeof selection>;
