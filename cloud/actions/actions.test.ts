@@ -57,7 +57,7 @@ beforeAll(async () => {
       access: 'view',
     })
     .execute();
-}, 60_000);
+});
 afterAll(() => cloud.close());
 
 async function addTask() {
@@ -273,6 +273,18 @@ test('an Action that was cut off says what may be live, until its work is done',
   const checks = [{ name: 'Version', passed: true, evidence: '2.4.1' }];
   await report(await claimed(), { summary: 'It is', checks });
   expect((await read()).live).toBeUndefined();
+});
+
+test('an Action whose agent asks in the middle of its work says what may be live', async () => {
+  await decide('approve');
+  const attempt = await claimed();
+  await begunCommand(attempt);
+  const asking = { disposition: 'waiting_for_user', question: 'Which hours hold on Sunday?' };
+  await report(attempt, { summary: 'Half of the hours stand there', ...asking });
+  expect(await read()).toMatchObject({
+    status: 'waiting_for_user',
+    live: { state: 'part', backup: BACKUP },
+  });
 });
 
 test('nothing else changes a website while a command runs there that its computer has left behind', async () => {

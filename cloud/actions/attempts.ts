@@ -119,7 +119,9 @@ export async function acceptReport(store: Store, attempt: Attempt, sent: unknown
     const outcome = { summary, checks };
     if (disposition) {
       const note = report.question || summary;
-      await changeTask(open, task, { status: disposition, outcome }, { kind: disposition, note });
+      const live = await liveAfter(open, task, attempt);
+      const asked = { status: disposition, outcome, live };
+      await changeTask(open, task, asked, { kind: disposition, note });
       return;
     }
     switch (task.phase) {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { ACTION_STATUSES, type ActionFields, actionFields, id } from '../../shared/cloud/index.ts';
+import { ACTION_STATUSES, type ActionFields, type ActionStatus, actionFields, id } from '../../shared/cloud/index.ts';
 import { selection } from '../../shared/runs/index.ts';
 import {
   CONVERSATION_SOURCE,
@@ -23,6 +23,8 @@ import { operation, type Place, projectSite, projectSites } from './operation.ts
 
 const MOST_LISTED = 200;
 const revision = z.int().min(1);
+/** Nothing of the work is missing on its website any more. */
+const DONE: readonly ActionStatus[] = ['review_staging', 'ready_for_review', 'complete'];
 
 /** What an agent does with the Actions of its conversation's project. */
 export const ACTION_OPERATIONS = {
@@ -124,6 +126,7 @@ export const ACTION_OPERATIONS = {
             revision: task.revision + 1,
             error: null,
             ...(status !== 'queued' && { status, waiting: false }),
+            ...(DONE.includes(status) && { live: null }),
           },
           { kind: 'progress', note },
         );

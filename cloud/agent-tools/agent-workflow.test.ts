@@ -181,6 +181,18 @@ test('an agent has a worker begin only with what a person has approved as it sta
   expect(events.at(-1)).toMatchObject({ kind: 'queued' });
 });
 
+test('an Action that was cut off and then done in a conversation has nothing half done any more', async () => {
+  const chat = await newChat(bakery);
+  const id = await addAction('backlog');
+  const live = { state: 'part', siteId: bakery, at: new Date().toISOString() };
+  const cutOff = { live: JSON.stringify(live) };
+  await cloud.database.updateTable('tasks').set(cutOff).where('id', '=', id).execute();
+  await use(chat, 'progress', { id, revision: 1, status: 'in_progress' });
+  expect(await standing(id)).toMatchObject({ live });
+  await use(chat, 'progress', { id, revision: 2, status: 'complete' });
+  expect(await standing(id)).toMatchObject({ live: null });
+});
+
 test('an agent sees its conversation’s project and nothing else', async () => {
   const [chat, sibling, foreign] = [
     await newChat(bakery),

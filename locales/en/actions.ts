@@ -482,7 +482,7 @@ export default {
   AgentsBackToActions: 'Back to Actions',
   // What is live after an attempt that did not come to its end.
   liveNothing: 'The last attempt ended before it changed anything on {website}.',
-  livePart: 'Work on {website} was cut off: {time}. Part of it may be live.',
+  livePart: 'Work on {website} stopped before it was finished: {time}. Part of it may be live.',
   liveAll: 'This work is live on {website}. It has not passed its checks yet.',
   liveRunning:
     'A website command of that attempt still runs. Nothing else changes the website until it has ended.',

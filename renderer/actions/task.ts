@@ -86,7 +86,6 @@ export const assigned = (action: ActionDecision, selection: AiSelection | undefi
 
 /** What is to be told of the website: half of a work always, the rest where its Action has come to a halt. */
 export function liveWork({ status, error, live }: State): State['live'] {
-  if (['review_staging', 'ready_for_review', 'complete'].includes(status)) return;
   const isUnderWay = !error && (status === 'queued' || status === 'in_progress');
   return isUnderWay && live?.state !== 'part' ? undefined : live;
 }
