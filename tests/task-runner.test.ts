@@ -186,7 +186,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await work(`touch ${theme}/a-cache`)).toMatchObject({ phase: 'qa' });
     await websites.cloud.database.deleteFrom('tasks').execute();
     expect(await work(`echo >> ${theme}/style.css`)).toMatchObject({
-      error: expect.stringContaining('files on the website that its repository holds'),
+      error: expect.stringContaining('repository holds have changed on the website'),
       live: { state: 'part' },
     });
   });

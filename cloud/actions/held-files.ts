@@ -42,7 +42,7 @@ export async function demandHeldFilesKept(services: Services, { source, site_id 
   if (mark && mark !== source.held.mark)
     throw new Refusal(
       409,
-      'This work changed files on the website that its repository holds. The next delivery would undo that: make the change in the repository.',
+      'Files that the website’s repository holds have changed on the website during this work. The next delivery would undo that: make the change in the repository.',
     );
 }
 

@@ -136,7 +136,7 @@ export default {
   sourceChanged: 'The website’s repository was changed meanwhile. Retry this Action.',
   sourceUnchanged: 'Local preparation produced no source changes.',
   heldFilesChanged:
-    'This work changed files on the website that its repository holds. The next delivery would undo that: make the change in the repository.',
+    'Files that the website’s repository holds have changed on the website during this work. The next delivery would undo that: make the change in the repository.',
   modelUnavailable:
     'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.',
   reportUnfinished: 'Agent did not return a complete structured task report.',
