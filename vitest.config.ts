@@ -28,7 +28,7 @@ export default defineConfig({
     css: { include: /example-theme/ },
     // These end only what has failed: a busy computer takes its time.
     testTimeout: 30_000,
-    hookTimeout: 60_000,
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 10_000 } },
     projects: [
       {
@@ -47,7 +47,6 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           ...severalInstances,
           testTimeout: 120_000,
-          hookTimeout: 120_000,
           maxWorkers: 4,
           // After the unit tests: projects that run together must share one number of workers.
           sequence: { groupOrder: 1 },

@@ -328,4 +328,4 @@ test('an agent sees the design that its person shares, and chooses an account to
     resourceName: 'Harbor Bakery website',
     notes: 'Since May',
   });
-}, 60_000);
+});

@@ -64,4 +64,4 @@ test('a person signs in to Figma through Codex, reads a design, and signs out fo
   figma = begin();
   expect((await ask('status')).status).toBe('disconnected');
   figma.clear();
-}, 60_000);
+});

@@ -64,7 +64,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       output: expect.stringContaining('answers with 200'),
     });
     expect(await version('simple-forms')).toBe(former);
-  }, 60_000);
+  });
 
   test.each([
     ['theme', 'harbor', 'wp theme get harbor --field=version'],
@@ -104,7 +104,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await run('wp option get blogdescription')).toMatchObject({
       output: 'Written meanwhile',
     });
-  }, 60_000);
+  });
 
   test('gets a backup while a must-use plugin keeps WordPress from loading', async () => {
     const crash = 'wp-content/mu-plugins/crash.php';

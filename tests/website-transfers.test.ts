@@ -155,7 +155,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     await person.ask(websiteRequests.restore, { ...ids, body: { expectedRevision: 2 } });
     // What is over is never made anew under its id: a copy would mix two states of the website.
     await expect(openExport(operationId)).rejects.toThrow('Begin a new copy.');
-  }, 60_000);
+  });
 });
 
 const SKILL = 'system-skills/brightfen-clone-website-to-local';
@@ -295,5 +295,5 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     rmSync(file);
     expect(await run(repair)).toEqual({ code: 0, output: 'The database is here.' });
     rmSync(tools, { recursive: true });
-  }, 60_000);
+  });
 });
