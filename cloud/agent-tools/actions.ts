@@ -1,5 +1,11 @@
 import { z } from 'zod';
-import { ACTION_STATUSES, type ActionFields, type ActionStatus, actionFields, id } from '../../shared/cloud/index.ts';
+import {
+  ACTION_STATUSES,
+  type ActionFields,
+  type ActionStatus,
+  actionFields,
+  id,
+} from '../../shared/cloud/index.ts';
 import { selection } from '../../shared/runs/index.ts';
 import {
   CONVERSATION_SOURCE,
