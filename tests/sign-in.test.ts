@@ -4,6 +4,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import {
+  accountRequests,
   invitationRequests,
   readSignInCallback,
   SIGN_IN_PATHS,
@@ -77,6 +78,16 @@ test('without the app a person signs in and out on the web', async () => {
   await fillIn({ 'Work email': 'ann@studio.example', Password: PASSWORD });
   await page.getByRole('button', { name: 'Sign in', exact: true }).click();
   await page.getByText('ann@studio.example').waitFor();
+  broken = SIGN_IN_PATHS.signOut;
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByText('Could not sign out. Please try again.').waitFor();
+  broken = accountRequests.me.path;
+  await page.reload();
+  await page.getByRole('button', { name: 'Try again' }).waitFor();
+  broken = '';
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByText('ann@studio.example').waitFor();
+
   await page.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('heading', { name: 'Welcome back' }).waitFor();
   await page.reload();

@@ -5,7 +5,12 @@ import { AccountHome } from '../console/index.tsx';
 import { AccountConnectionsProvider } from '../github/index.tsx';
 import { HostingRunsProvider } from '../guided-connections/index.ts';
 import { applyLanguage, useT } from '../language/index.ts';
-import { AuthPage, hasAuthContinuation, signOut as signOutOfWeb } from '../sign-in/index.tsx';
+import {
+  AuthPage,
+  hasAuthContinuation,
+  signOut as signOutOfWeb,
+  UnknownSession,
+} from '../sign-in/index.tsx';
 import { UpdateToast } from '../updates/index.ts';
 import {
   type Navigate,
@@ -104,6 +109,8 @@ export function App() {
         </span>
       </div>
     );
+  if (!user && !desktop && failure)
+    return <UnknownSession failure={failure} onRetry={checkSession} />;
   if (!user || (!desktop && hasAuthContinuation(window.location)))
     return (
       <AuthPage
@@ -117,6 +124,7 @@ export function App() {
     );
 
   async function signOut() {
+    store.refuse('');
     setLeaving(true);
     try {
       await (window.trellane ? window.trellane.auth('sign-out') : signOutOfWeb());
@@ -128,8 +136,8 @@ export function App() {
       store.signedInAs(undefined);
     } catch {
       // The main process may have given up the session all the same: show what is true.
-      await checkSession();
-      if (store.getState().user) store.fail(t('common.AppCouldNotSignOutPleaseTry'));
+      if (desktop) await checkSession();
+      if (store.getState().user) store.refuse(t('common.AppCouldNotSignOutPleaseTry'));
     } finally {
       setLeaving(false);
     }

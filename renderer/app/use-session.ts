@@ -21,7 +21,11 @@ export function useSession(
         return { user, locale };
       },
       (outcome, failure) => {
+        // On the web nobody counts as signed out because of a question that could not be asked.
+        const isUnknown = failure !== undefined && !window.trellane;
+        if (isUnknown && store.getState().user) return;
         setFailure(failure === undefined ? '' : cloudErrorMessage(failure));
+        if (isUnknown) return;
         applyLanguage(outcome?.user?.id ?? null, outcome?.locale);
         store.signedInAs(outcome?.user);
       },

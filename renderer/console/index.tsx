@@ -26,7 +26,7 @@ const WITHIN: Partial<Record<Section, Section>> = {
 export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
   const t = useT();
   const store = useWindowStore();
-  const { error, orgId, workspaces } = useStore(store);
+  const { error, refusal, orgId, workspaces } = useStore(store);
   const [isNavigating, setNavigating] = useState(false);
   const section = accountSection(window.location.pathname);
   const active = WITHIN[section] ?? section;
@@ -78,6 +78,11 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
                 <Button variant="outline" onClick={() => store.retry()}>
                   {t('settings.AccountHomeRetryAccount')}
                 </Button>
+              </div>
+            )}
+            {refusal && (
+              <div className="mx-auto max-w-240 p-6 pb-0">
+                <Failure text={refusal} />
               </div>
             )}
             <SectionContent key={`${orgId} ${section}`} section={section} title={t(title)} />

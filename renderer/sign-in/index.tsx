@@ -9,6 +9,7 @@ export { hasAuthContinuation } from './address.ts';
 
 export { LearningConsentCheckbox, saveLearningConsent } from './learning-consent.tsx';
 export { signOut } from './sign-in-client.ts';
+export { UnknownSession } from './unknown-session.tsx';
 
 type AuthPageProps = {
   user: SignedInUser | undefined;

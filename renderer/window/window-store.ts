@@ -54,7 +54,10 @@ export type WindowState = {
   readyOrg: string;
   /** A reply is streaming in some tab. */
   busy: boolean;
+  /** What could not be read. It ends as soon as it can be. */
   error: string;
+  /** What the person asked for and did not get. It stays until they dismiss it or ask again. */
+  refusal: string;
 };
 
 const nothingSelected = { orgId: '', data: emptySnapshot, readyOrg: '' };
@@ -81,6 +84,7 @@ export class WindowStore {
       workspacesLoaded: false,
       busy: false,
       error: '',
+      refusal: '',
     };
   }
 
@@ -118,7 +122,7 @@ export class WindowStore {
     const isAnother = previous?.id !== user?.id;
     this.change({
       user,
-      ...(isAnother && { error: '' }),
+      ...(isAnother && { error: '', refusal: '' }),
       ...(previous && isAnother && { ...nothingSelected, workspaces: [], workspacesLoaded: false }),
     });
   }
@@ -129,6 +133,10 @@ export class WindowStore {
 
   fail(error: string) {
     this.change({ error });
+  }
+
+  refuse(refusal: string) {
+    this.change({ refusal });
   }
 
   setBusy(busy: boolean) {

@@ -84,6 +84,7 @@ export function Workbench(props: WorkbenchProps) {
   const { providers, selection } = useAi();
   const store = useWindowStore();
   const error = useWindowState((state) => state.error);
+  const refusal = useWindowState((state) => state.refusal);
   const workspacesLoaded = useWindowState((state) => state.workspacesLoaded);
   const chats = useChatList();
   const { page } = route;
@@ -328,7 +329,11 @@ export function Workbench(props: WorkbenchProps) {
                 {documents}
               </ContextDrawer>
             )}
-            <NoticeBar error={error} notice={notice} onDismiss={dismissNotice} />
+            <NoticeBar
+              error={error}
+              notice={refusal || notice}
+              onDismiss={refusal ? () => store.refuse('') : dismissNotice}
+            />
             <div className="workbench-stage">
               {isChatPage && isKnown && (
                 <h1 className="sr-only">
