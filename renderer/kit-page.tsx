@@ -28,18 +28,18 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
   Empty,
-  EmptyContent,
-  EmptyDescription,
-  EmptyHeader,
-  EmptyMedia,
-  EmptyTitle,
+  Failure,
   formatAge,
   formatDateTime,
   formatDateWithAge,
   IconButton,
   Input,
   Label,
+  Loading,
   Modal,
+  PageTop,
+  SaidOnce,
+  Section,
   SelectField,
   Sheet,
   SheetContent,
@@ -72,8 +72,17 @@ function Page() {
   return (
     <TooltipProvider delayDuration={350}>
       <main className="h-full overflow-auto p-6">
-        <h1 className="mb-6 font-semibold text-strong text-title">Interface kit</h1>
-        <div className="grid grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-x-12 gap-y-6">
+        <PageTop
+          parent={<a href="#parent">The page above</a>}
+          icon={<Globe />}
+          title="Interface kit"
+          text="What the pages of the window are made of."
+        >
+          <Button>Main button</Button>
+          <Button variant="outline">Another one</Button>
+        </PageTop>
+        <div className="mt-8 grid grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-x-12 gap-y-6">
+          <PageStates />
           <Buttons />
           <Fields />
           <Choices />
@@ -88,18 +97,38 @@ function Page() {
   );
 }
 
-function Section({ title, children }: { title: string; children: ReactNode }) {
-  return (
-    <section className="flex min-w-0 flex-col gap-3">
-      <h2 className="text-muted text-small">{title}</h2>
-      {children}
-    </section>
-  );
-}
-
 const Row = ({ children }: { children: ReactNode }) => (
   <div className="flex flex-wrap items-center gap-2">{children}</div>
 );
+
+function PageStates() {
+  const [isRead, setRead] = useState(false);
+  const text = 'Trellane could not be reached. Check your connection and try again.';
+  return (
+    <Section
+      title="States of a page"
+      actions={
+        <Button variant="link" onClick={() => setRead(!isRead)}>
+          {isRead ? 'Lose it' : 'Read it'}
+        </Button>
+      }
+    >
+      <SaidOnce>
+        <Section title="A section within">
+          <Failure text={isRead ? '' : text} retry={() => {}} />
+        </Section>
+        <Section title="Another, with the same failure">
+          <Failure text={isRead ? '' : text} retry={async () => setRead(true)} />
+        </Section>
+      </SaidOnce>
+      <Failure text="A sentence about something that was pressed." />
+      <Loading>Loading websites…</Loading>
+      <Empty icon={Globe} title="No websites yet" text="Add the first one to start working on it.">
+        <Button>Add website</Button>
+      </Empty>
+    </Section>
+  );
+}
 
 function Buttons() {
   return (
@@ -223,6 +252,7 @@ function Overlays() {
             }
           >
             <TextField label="Name" defaultValue="Fernhill" />
+            <TextareaField label="Why" rows={16} />
           </Modal>
         )}
         <AlertDialog>
@@ -340,18 +370,6 @@ function Notices() {
           </Avatar>
         ))}
       </Row>
-      <Empty>
-        <EmptyHeader>
-          <EmptyMedia variant="icon">
-            <Globe />
-          </EmptyMedia>
-          <EmptyTitle>No websites yet</EmptyTitle>
-          <EmptyDescription>Add the first website to start working on it.</EmptyDescription>
-        </EmptyHeader>
-        <EmptyContent>
-          <Button>Add website</Button>
-        </EmptyContent>
-      </Empty>
     </Section>
   );
 }

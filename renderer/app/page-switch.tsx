@@ -1,6 +1,6 @@
-import { Button, Contained } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
-import { pageEntry } from '../pages/index.ts';
+import { Contained, Failure, Loading, PageTop } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { pageEntry, pageTitle } from '../pages/index.ts';
 import { pages } from '../routes/index.ts';
 import { useNavigation, useStore, useWindowStore, useWorkspace } from '../window/index.ts';
 
@@ -22,20 +22,18 @@ function OpeningWorkspace() {
   const t = useT();
   const store = useWindowStore();
   const { error, orgId, workspacesLoaded } = useStore(store);
+  const { route } = useNavigation();
+  const { data } = useWorkspace();
   // Somebody who was taken out of their only workspace would wait for ever.
   const hasNone = workspacesLoaded && !orgId;
   return (
-    <div
-      role="status"
-      className="flex h-full flex-col items-center justify-center gap-3 text-muted"
-    >
-      {error
-        ? errorText(error)
-        : t(hasNone ? 'common.WorkbenchChooseOrCreateAWorkspaceTo' : 'common.AppOpeningWorkspace')}
-      {error && (
-        <Button variant="outline" onClick={() => store.retry()}>
-          {t('common.AppTryAgain')}
-        </Button>
+    <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
+      <PageTop title={pageTitle(route, data)} />
+      <Failure text={error} retry={() => store.retry()} />
+      {!error && (
+        <Loading>
+          {t(hasNone ? 'common.WorkbenchChooseOrCreateAWorkspaceTo' : 'common.AppOpeningWorkspace')}
+        </Loading>
       )}
     </div>
   );

@@ -1,10 +1,9 @@
 import type { ReactNode } from 'react';
 import type { connectorRequests } from '../../shared/cloud/index.ts';
 import type { Remote } from '../cloud/index.ts';
-import { Badge, Button, Failure } from '../kit/index.ts';
+import { Badge, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import type { CatalogueEntry } from './catalogue.ts';
-import { ConnectorLink } from './connector-link.tsx';
 import { ContentsquareDetails } from './contentsquare-details.tsx';
 import { Heading } from './heading.tsx';
 import { McpFigmaDetails } from './mcp-figma-details.tsx';
@@ -29,13 +28,6 @@ export function ConnectorPage({ connector, accounts, figma, contentsquare }: Con
 
   return (
     <>
-      <nav aria-label={t('connections.ConnectorsPanelBreadcrumb')} className="flex gap-2">
-        <ConnectorLink className="underline">
-          {t('connections.ConnectorsPanelConnectors')}
-        </ConnectorLink>
-        <span aria-hidden>/</span>
-        <span aria-current="page">{connector.name}</span>
-      </nav>
       {own()}
       {hasAccounts && (
         <WorkspaceAccounts
@@ -45,11 +37,11 @@ export function ConnectorPage({ connector, accounts, figma, contentsquare }: Con
         />
       )}
       {!accounts.value && provider && accounts.error !== undefined && (
-        <Failure text={t('connections.accountsLoadFailed')}>
-          <Button variant="link" onClick={accounts.reload}>
-            {t('connections.siteConnectorsTryAgain')}
-          </Button>
-        </Failure>
+        <Failure
+          text={t('connections.accountsLoadFailed')}
+          retry={accounts.reload}
+          retryText={t('connections.siteConnectorsTryAgain')}
+        />
       )}
     </>
   );

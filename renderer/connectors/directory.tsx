@@ -1,18 +1,8 @@
-import { Check } from 'lucide-react';
+import { Check, Plug } from 'lucide-react';
 import type { connectorRequests, PersonalConnectionStatus } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import type { Remote } from '../cloud/index.ts';
-import {
-  Badge,
-  Button,
-  Empty,
-  EmptyContent,
-  EmptyDescription,
-  EmptyHeader,
-  EmptyTitle,
-  Failure,
-  Input,
-} from '../kit/index.ts';
+import { Badge, Button, Empty, Failure, Input, PageTop } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
 import { type CatalogueEntry, catalog } from './catalogue.ts';
@@ -69,13 +59,10 @@ export function Directory(props: DirectoryProps) {
 
   return (
     <>
-      <div className="flex flex-wrap items-center gap-3">
-        <h2 className="me-auto font-semibold text-strong text-title">
-          {t('connections.ConnectorsPanelConnectors')}
-        </h2>
+      <PageTop title={t('connections.ConnectorsPanelConnectors')}>
         <Input
           type="search"
-          className="max-w-60"
+          className="w-60"
           aria-label={t('connections.ConnectorsPanelSearchConnectors')}
           placeholder={t('connections.ConnectorsPanelSearchConnectors')}
           value={query}
@@ -84,7 +71,7 @@ export function Directory(props: DirectoryProps) {
         <Button variant="outline" onClick={() => navigate('contact')}>
           {t('connections.ConnectorsPanelRequestConnector')}
         </Button>
-      </div>
+      </PageTop>
       <fieldset className="flex gap-2">
         <legend className="sr-only">{t('connections.ConnectorsPanelFilterConnectors')}</legend>
         {[false, true].map((own) => (
@@ -131,28 +118,23 @@ export function Directory(props: DirectoryProps) {
         })}
       </ul>
       {!shown.length && (
-        <Empty role="status">
-          <EmptyHeader>
-            <EmptyTitle>
-              {t(
-                wanted
-                  ? 'connections.ConnectorsPanelNoMatchingConnectors'
-                  : 'connections.ConnectorsPanelNoConnectorsConnectedYet',
-              )}
-            </EmptyTitle>
-            <EmptyDescription>
-              {t(
-                wanted
-                  ? 'connections.ConnectorsPanelTryAnotherNameOrBrowseAll'
-                  : 'connections.ConnectorsPanelBrowseTheDirectoryToSeeWhat',
-              )}
-            </EmptyDescription>
-          </EmptyHeader>
-          <EmptyContent>
-            <Button variant="outline" onClick={() => onChoose(EVERYTHING)}>
-              {t('connections.ConnectorsPanelBrowseAllConnectors')}
-            </Button>
-          </EmptyContent>
+        <Empty
+          role="status"
+          icon={Plug}
+          title={t(
+            wanted
+              ? 'connections.ConnectorsPanelNoMatchingConnectors'
+              : 'connections.ConnectorsPanelNoConnectorsConnectedYet',
+          )}
+          text={t(
+            wanted
+              ? 'connections.ConnectorsPanelTryAnotherNameOrBrowseAll'
+              : 'connections.ConnectorsPanelBrowseTheDirectoryToSeeWhat',
+          )}
+        >
+          <Button variant="outline" onClick={() => onChoose(EVERYTHING)}>
+            {t('connections.ConnectorsPanelBrowseAllConnectors')}
+          </Button>
         </Empty>
       )}
     </>

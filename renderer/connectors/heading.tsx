@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react';
-import { ownedCopy } from '../language/index.ts';
+import { PageTop } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import type { CatalogueEntry } from './catalogue.ts';
+import { ConnectorLink } from './connector-link.tsx';
 
 /** What every connector's page begins with; its badges and buttons stand beside it. */
 export function Heading({
@@ -10,15 +12,16 @@ export function Heading({
   connector: CatalogueEntry;
   children?: ReactNode;
 }) {
+  const t = useT();
   const { name, icon: Icon, category } = connector;
   return (
-    <header className="flex flex-wrap items-center gap-3">
-      <Icon aria-hidden />
-      <h2 tabIndex={-1} className="font-semibold text-strong text-title">
-        {name}
-      </h2>
-      <span className="me-auto text-muted">{ownedCopy(category)}</span>
+    <PageTop
+      parent={<ConnectorLink>{t('connections.ConnectorsPanelConnectors')}</ConnectorLink>}
+      icon={<Icon aria-hidden />}
+      title={name}
+      text={ownedCopy(category)}
+    >
       {children}
-    </header>
+    </PageTop>
   );
 }

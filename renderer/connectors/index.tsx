@@ -29,7 +29,7 @@ function ConnectorsPanel() {
   const shown = selected?.id;
 
   useEffect(() => {
-    if (shown) page.current?.querySelector('h2')?.focus({ preventScroll: true });
+    if (shown) page.current?.querySelector('h1')?.focus({ preventScroll: true });
     else if (followed.current)
       page.current?.querySelector<HTMLElement>(`[data-connector=${followed.current}]`)?.focus();
     followed.current = shown;

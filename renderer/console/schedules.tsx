@@ -1,13 +1,11 @@
-import { CirclePause } from 'lucide-react';
+import { CalendarClock, CirclePause } from 'lucide-react';
 import { useState } from 'react';
 import {
   Badge,
   Button,
   Empty,
-  EmptyDescription,
-  EmptyHeader,
-  EmptyTitle,
   Failure,
+  PageTop,
   Table,
   TableBody,
   TableCell,
@@ -33,25 +31,25 @@ export function Schedules() {
       .filter(({ schedule_id }) => schedule_id === id)
       .map(({ site_id }) => siteNames.get(site_id) ?? t('common.WorkspacePanelsUnavailableWebsite'))
       .join(', ');
+  const planButton = (
+    <Button
+      disabled={!mayEdit || !data.sites.length || !reviews.length}
+      onClick={() => {
+        setFailure('');
+        setPlanning(true);
+      }}
+    >
+      {t('common.WorkspacePanelsPlanASchedule')}
+    </Button>
+  );
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
-      <header className="flex items-center gap-3">
-        <div className="me-auto">
-          <h1 className="font-semibold text-strong text-title">
-            {t('common.navigationSchedules')}
-          </h1>
-          <p className="text-muted">{t('common.WorkspacePanelsRecurringReviewsForOneWebsiteOr')}</p>
-        </div>
-        <Button
-          disabled={!mayEdit || !data.sites.length || !reviews.length}
-          onClick={() => {
-            setFailure('');
-            setPlanning(true);
-          }}
-        >
-          {t('common.WorkspacePanelsPlanASchedule')}
-        </Button>
-      </header>
+      <PageTop
+        title={t('common.navigationSchedules')}
+        text={t('common.WorkspacePanelsRecurringReviewsForOneWebsiteOr')}
+      >
+        {data.schedules.length > 0 && planButton}
+      </PageTop>
       <p className="flex items-center gap-2 text-muted">
         <CirclePause className="size-4" />
         {t('common.WorkspacePanelsSchedulesAreSavedPausedTheyNeed')}
@@ -85,11 +83,12 @@ export function Schedules() {
           </TableBody>
         </Table>
       ) : (
-        <Empty>
-          <EmptyHeader>
-            <EmptyTitle>{t('common.WorkspacePanelsNoSchedulesYet')}</EmptyTitle>
-            <EmptyDescription>{t('common.WorkspacePanelsAddAWebsiteAndAReview')}</EmptyDescription>
-          </EmptyHeader>
+        <Empty
+          icon={CalendarClock}
+          title={t('common.WorkspacePanelsNoSchedulesYet')}
+          text={t('common.WorkspacePanelsAddAWebsiteAndAReview')}
+        >
+          {planButton}
         </Empty>
       )}
       <Failure text={failure} />

@@ -6,13 +6,9 @@ import {
   Badge,
   Button,
   Empty,
-  EmptyContent,
-  EmptyDescription,
-  EmptyHeader,
-  EmptyMedia,
-  EmptyTitle,
   formatDate,
   Modal,
+  PageTop,
   Table,
   TableBody,
   TableCell,
@@ -46,15 +42,12 @@ export function Websites() {
 
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
-      <header className="flex items-center gap-3">
-        <div className="me-auto">
-          <h1 className="font-semibold text-strong text-title">
-            {t('common.WorkspacePanelsYourWebsites')}
-          </h1>
-          <p className="text-muted">{t('common.WorkspacePanelsManageTheWebsitesYourTeamLooks')}</p>
-        </div>
-        {addButton}
-      </header>
+      <PageTop
+        title={t('common.WorkspacePanelsYourWebsites')}
+        text={t('common.WorkspacePanelsManageTheWebsitesYourTeamLooks')}
+      >
+        {data.sites.length > 0 && addButton}
+      </PageTop>
       {data.awaits_access && <AwaitsAccess />}
       {data.sites.length > 0 && (
         <Table>
@@ -72,17 +65,12 @@ export function Websites() {
         </Table>
       )}
       {!data.sites.length && !data.awaits_access && (
-        <Empty>
-          <EmptyHeader>
-            <EmptyMedia variant="icon">
-              <Globe />
-            </EmptyMedia>
-            <EmptyTitle>{t('common.WorkspacePanelsAddYourFirstWebsite')}</EmptyTitle>
-            <EmptyDescription>
-              {t('common.WorkspacePanelsConnectYourHostingThenChooseThe')}
-            </EmptyDescription>
-          </EmptyHeader>
-          <EmptyContent>{addButton}</EmptyContent>
+        <Empty
+          icon={Globe}
+          title={t('common.WorkspacePanelsAddYourFirstWebsite')}
+          text={t('common.WorkspacePanelsConnectYourHostingThenChooseThe')}
+        >
+          {addButton}
         </Empty>
       )}
       {isAdding && (

@@ -1,4 +1,4 @@
-import { ArrowLeft, Check, LoaderCircle } from 'lucide-react';
+import { Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
 import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
@@ -9,6 +9,7 @@ import {
   ConfirmDialog,
   Failure,
   focusShown,
+  PageTop,
   Tabs,
   TabsContent,
   TabsList,
@@ -95,25 +96,15 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   return (
     <div className={isEmbedded ? 'flex flex-col' : 'mx-auto flex max-w-240 flex-col gap-4 p-6'}>
       {!isEmbedded && (
-        <>
-          <Button
-            variant="ghost"
-            size="sm"
-            className="self-start"
-            disabled={busy !== ''}
-            onClick={close}
-          >
-            <ArrowLeft />
-            {t('websites.HostingConnectionHostings')}
-          </Button>
-          <h2
-            ref={heading}
-            tabIndex={-1}
-            className="wrap-anywhere font-semibold text-strong text-title outline-none"
-          >
-            {isAdmTools(hosting) ? providerOf(hosting.provider).name : hosting.name}
-          </h2>
-        </>
+        <PageTop
+          parent={
+            <button type="button" disabled={busy !== ''} onClick={close}>
+              {t('websites.HostingConnectionHostings')}
+            </button>
+          }
+          title={isAdmTools(hosting) ? providerOf(hosting.provider).name : hosting.name}
+          titleRef={heading}
+        />
       )}
       <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
         <TabsList

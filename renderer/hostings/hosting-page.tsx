@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Button } from '../kit/index.ts';
+import { PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation, useWorkspace } from '../window/index.ts';
 import { ConnectionPanel } from './connection-panel.tsx';
@@ -14,14 +14,16 @@ export function HostingPage() {
   const mayManage = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
   if (!hosting || !mayManage)
     return (
-      <div className="mx-auto flex max-w-240 flex-col items-start gap-3 p-6">
-        <h2 className="font-semibold text-strong text-title">
-          {t('websites.HostingPageHostingUnavailable')}
-        </h2>
-        <p className="text-muted">{t('websites.HostingPageThisHostingIsNotAvailableTo')}</p>
-        <Button variant="outline" onClick={() => navigate('hostings')}>
-          {t('websites.HostingPageBackToHostings')}
-        </Button>
+      <div className="mx-auto max-w-240 p-6">
+        <PageTop
+          parent={
+            <button type="button" onClick={() => navigate('hostings')}>
+              {t('websites.HostingPageBackToHostings')}
+            </button>
+          }
+          title={t('websites.HostingPageHostingUnavailable')}
+          text={t('websites.HostingPageThisHostingIsNotAvailableTo')}
+        />
       </div>
     );
   return (

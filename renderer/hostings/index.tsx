@@ -1,7 +1,8 @@
+import { Server } from 'lucide-react';
 import { useState } from 'react';
 import { hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, Empty, Failure, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { AwaitsAccess } from '../websites/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
@@ -40,22 +41,23 @@ function HostingList() {
       start(id);
     }, t('common.WorkspacePanelsCouldNotSaveThisRecord'));
 
+  const addButton = (
+    <Button
+      disabled={!mayEdit}
+      onClick={() => {
+        setFailure('');
+        setAdding(true);
+      }}
+    >
+      {t('common.WorkspacePanelsAddHosting')}
+    </Button>
+  );
+
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
-      <div className="flex items-center gap-3">
-        <h2 className="me-auto font-semibold text-strong text-title">
-          {t('common.navigationHostings')}
-        </h2>
-        <Button
-          disabled={!mayEdit}
-          onClick={() => {
-            setFailure('');
-            setAdding(true);
-          }}
-        >
-          {t('common.WorkspacePanelsAddHosting')}
-        </Button>
-      </div>
+      <PageTop title={t('common.navigationHostings')}>
+        {data.hosting.length > 0 && addButton}
+      </PageTop>
       <ul aria-label={t('common.WorkspacePanelsHostingAccounts')} className="action-rows">
         {data.hosting.map((hosting) => (
           <HostingRow key={hosting.id} hosting={hosting} isManageable={mayEdit} />
@@ -65,7 +67,9 @@ function HostingList() {
         (data.awaits_access ? (
           <AwaitsAccess />
         ) : (
-          <p className="text-muted">{t('common.WorkspacePanelsNoHostingsYetAddYourHosting')}</p>
+          <Empty icon={Server} text={t('common.WorkspacePanelsNoHostingsYetAddYourHosting')}>
+            {addButton}
+          </Empty>
         ))}
       {!isAdding && <Failure text={failure} />}
       {isAdding && (

@@ -5,6 +5,7 @@ import { useT } from '../language/index.ts';
 import { Button } from './button.tsx';
 import { part } from './part.ts';
 import { useReturnFocus } from './return-focus.ts';
+import { SaidOnce } from './said-once.tsx';
 
 export const Dialog = Primitive.Root;
 export const DialogTrigger = Primitive.Trigger;
@@ -43,7 +44,7 @@ export function DialogContent({
         onPointerDownOutside={(event) => isChanged.current && event.preventDefault()}
         {...props}
       >
-        {children}
+        <SaidOnce>{children}</SaidOnce>
         {showCloseButton && <CloseButton label={t('common.dialogClose')} />}
       </Primitive.Content>
     </DialogPortal>

@@ -1,31 +1,25 @@
-import type { ComponentProps } from 'react';
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
 import { part } from './part.ts';
 
-/** What a page shows while it has nothing to show: picture or icon, title, description, actions. */
-export function Empty({ className, ...props }: ComponentProps<'div'>) {
-  return <div {...part('empty', className)} {...props} />;
-}
+type EmptyProps = Omit<ComponentProps<'div'>, 'title'> & {
+  icon?: LucideIcon;
+  title?: ReactNode;
+  text?: ReactNode;
+};
 
-export function EmptyHeader({ className, ...props }: ComponentProps<'div'>) {
-  return <div {...part('empty-header', className)} {...props} />;
-}
-
-export function EmptyMedia({
-  variant,
-  className,
-  ...props
-}: ComponentProps<'div'> & { variant?: 'icon' }) {
-  return <div {...part('empty-media', className)} data-variant={variant} {...props} />;
-}
-
-export function EmptyTitle({ className, ...props }: ComponentProps<'div'>) {
-  return <div {...part('empty-title', className)} {...props} />;
-}
-
-export function EmptyDescription({ className, ...props }: ComponentProps<'div'>) {
-  return <div {...part('empty-description', className)} {...props} />;
-}
-
-export function EmptyContent({ className, ...props }: ComponentProps<'div'>) {
-  return <div {...part('empty-content', className)} {...props} />;
-}
+/** Stands where there is nothing yet: a symbol, what is missing, and the button that changes it. */
+export const Empty = ({ icon: Icon, title, text, className, children, ...props }: EmptyProps) => (
+  <div {...part('empty', className)} {...props}>
+    {Icon && (
+      <span className="kit-empty-media">
+        <Icon aria-hidden />
+      </span>
+    )}
+    <div className="kit-empty-header">
+      {title && <p className="kit-empty-title">{title}</p>}
+      {text && <p className="kit-empty-description">{text}</p>}
+    </div>
+    {children && <div className="kit-empty-content">{children}</div>}
+  </div>
+);

@@ -1,14 +1,52 @@
-import type { ReactNode } from 'react';
-import { errorText } from '../language/index.ts';
+import { type ReactNode, useState } from 'react';
+import { errorText, useT } from '../language/index.ts';
+import { Button } from './button.tsx';
+import { useKeptFocus } from './focus.ts';
 import { Alert, AlertDescription } from './notices.tsx';
+import { useSaidOnce } from './said-once.tsx';
 
-/** Says in a sentence what could not be done, as soon as there is one. A child may help with it. */
-export const Failure = ({ text, children }: { text: string | undefined; children?: ReactNode }) =>
-  text ? (
-    <Alert variant="destructive">
+/** As long as a press on the button can be seen at least: without a connection it fails at once. */
+const SEEN = 300;
+
+type FailureProps = {
+  text: string | undefined;
+  /** Reads again what could not be read. Ends when that is done. */
+  retry?: (() => unknown) | undefined;
+  /** The words for that, where the page has its own. */
+  retryText?: string;
+  className?: string;
+  /** What may help with it. */
+  children?: ReactNode;
+};
+
+/** Says in a sentence what could not be done, as soon as there is one, and offers to try again. */
+export function Failure({ text, retry, retryText, className, children }: FailureProps) {
+  const t = useT();
+  const words = text ? errorText(text) : '';
+  const { place, isSaid, retryAll } = useSaidOnce(words, retry);
+  const [isRetrying, setRetrying] = useState(false);
+  useKeptFocus(isRetrying);
+
+  async function tryAgain() {
+    setRetrying(true);
+    await Promise.all([retryAll(), new Promise((resolve) => setTimeout(resolve, SEEN))]);
+    setRetrying(false);
+  }
+
+  return words ? (
+    <Alert ref={place} variant="destructive" className={className} hidden={isSaid}>
       <AlertDescription>
-        {errorText(text)}
+        {words}
         {children && <> {children}</>}
+        {retry && (
+          <>
+            {' '}
+            <Button variant="link" disabled={isRetrying} onClick={tryAgain}>
+              {retryText ?? t('common.AppTryAgain')}
+            </Button>
+          </>
+        )}
       </AlertDescription>
     </Alert>
   ) : null;
+}

@@ -33,6 +33,6 @@ export function useKeptFocus(isBusy: boolean) {
     if (document.activeElement !== document.body || !(element instanceof HTMLElement)) return;
     if (element.isConnected) element.focus();
     // What was pressed is gone with the state that it ended: the person reads on from the heading.
-    else focusShown('main h2[tabindex="-1"]');
+    else focusShown('main h1[tabindex="-1"]');
   }, [isBusy]);
 }

@@ -1,6 +1,6 @@
 import type { FormEvent, ReactNode } from 'react';
 import { BusyText, Button } from './button.tsx';
-import { Modal } from './dialog.tsx';
+import { DialogFooter, Modal } from './dialog.tsx';
 import { Failure } from './failure.tsx';
 
 type FormDialogProps = {
@@ -34,14 +34,14 @@ export function FormDialog(props: FormDialogProps) {
         <fieldset disabled={isBusy} className="flex flex-col gap-3">
           {props.children}
           <Failure text={failure} />
-          <div className="flex justify-end gap-2">
+          <DialogFooter>
             <Button type="button" variant="outline" onClick={onCancel}>
               {props.cancel}
             </Button>
             <Button type="submit">
               <BusyText busy={isBusy} idle={props.submit} working={props.working} />
             </Button>
-          </div>
+          </DialogFooter>
         </fieldset>
       </form>
     </Modal>

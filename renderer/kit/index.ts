@@ -13,15 +13,19 @@ export {
   DialogTrigger,
   Modal,
 } from './dialog.tsx';
-export * from './empty.tsx';
+export { Empty } from './empty.tsx';
 export { Failure } from './failure.tsx';
 export * from './fields.tsx';
 export { enableAgain, firstShown, focusShown, useKeptFocus } from './focus.ts';
 export { FormDialog } from './form-dialog.tsx';
 export { keyboardScroller } from './keyboard-scroller.ts';
+export { Loading } from './loading.tsx';
 export * from './menu.tsx';
 export * from './notices.tsx';
+export { PageTop } from './page-top.tsx';
 export { classes } from './part.ts';
+export { SaidOnce } from './said-once.tsx';
+export { Section } from './section.tsx';
 export {
   Select,
   SelectContent,

@@ -1,3 +1,4 @@
+import { CalendarClock } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import {
   type ScheduleAction,
@@ -5,7 +6,7 @@ import {
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
 import { ask, retryRequest, useRemote } from '../cloud/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, Empty, Failure, Loading, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation, useOperation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { scheduleDate } from './schedule-dates.ts';
@@ -69,37 +70,32 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
     reload();
   }
 
-  const problem = failure || error;
+  const isEmpty = value?.schedules.length === 0;
+  const addButtons = (
+    <>
+      <Button disabled={!mayCreate} onClick={() => setEditing({ kind: 'skill' })}>
+        {t('actions.projectSchedules2')}
+      </Button>
+      <Button variant="outline" disabled={!mayCreate} onClick={() => setEditing({ kind: 'task' })}>
+        {t('actions.projectSchedules3')}
+      </Button>
+    </>
+  );
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-3 p-6">
-      <div className="flex flex-wrap items-center gap-2">
-        <h2 className="me-auto font-semibold text-strong text-title">
-          {t('actions.projectSchedules1')}
-        </h2>
-        <Button disabled={!mayCreate} onClick={() => setEditing({ kind: 'skill' })}>
-          {t('actions.projectSchedules2')}
-        </Button>
-        <Button
-          variant="outline"
-          disabled={!mayCreate}
-          onClick={() => setEditing({ kind: 'task' })}
-        >
-          {t('actions.projectSchedules3')}
-        </Button>
-      </div>
-      <Failure text={problem} />
+      <PageTop title={t('actions.projectSchedules1')}>{!isEmpty && addButtons}</PageTop>
+      <Failure text={failure} />
+      <Failure text={error} retry={reload} />
       {notice && (
         <p role="status" className="text-muted">
           {notice}
         </p>
       )}
-      {!value && !error && (
-        <p role="status" className="text-muted">
-          {t('actions.projectSchedules4')}
-        </p>
-      )}
-      {value && !value.schedules.length && (
-        <p className="text-muted">{t('actions.projectSchedules5')}</p>
+      {!value && !error && <Loading>{t('actions.projectSchedules4')}</Loading>}
+      {isEmpty && (
+        <Empty icon={CalendarClock} text={t('actions.projectSchedules5')}>
+          {addButtons}
+        </Empty>
       )}
       <ul className="action-rows">
         {value?.schedules.map((schedule) => (

@@ -1,6 +1,7 @@
 import { type Context, createContext, type ReactNode, useContext } from 'react';
 import type { AiSelection, ProviderStatus, SignedInUser } from '../../shared/bridge/index.ts';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { SaidOnce } from '../kit/index.ts';
 import type { Page, Route } from '../routes/index.ts';
 import type { WindowStore } from './window-store.ts';
 
@@ -50,7 +51,9 @@ export const WindowContexts = (props: WindowContextsProps) => (
     <PersonContext value={props.person}>
       <WorkspaceContext value={props.workspace}>
         <NavigationContext value={props.navigation}>
-          <AiContext value={props.ai}>{props.children}</AiContext>
+          <AiContext value={props.ai}>
+            <SaidOnce>{props.children}</SaidOnce>
+          </AiContext>
         </NavigationContext>
       </WorkspaceContext>
     </PersonContext>

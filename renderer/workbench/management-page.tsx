@@ -55,9 +55,9 @@ export function ManagementPage({
         >
           <PanelLeft />
         </IconButton>
-        <h1 tabIndex={-1} className="truncate font-semibold text-strong">
+        <p tabIndex={-1} className="page-name">
           {pageTitle(route, data)}
-        </h1>
+        </p>
         <Button variant="ghost" size="sm" className="ml-auto" onClick={onBack}>
           <ArrowLeft />
           {website && !isStudied
@@ -76,7 +76,7 @@ export function ManagementPage({
           <PanelRight />
         </IconButton>
       </header>
-      <div ref={content} className="min-h-0 flex-1 overflow-auto">
+      <div ref={content} className="page-scroller">
         <OnboardingChatContext value={showsChat ? attachChat : undefined}>
           <SetupPanelContext value={isSetup ? setupPanel : undefined}>{children}</SetupPanelContext>
         </OnboardingChatContext>

@@ -3,7 +3,7 @@ import { focusSurface, surfaceId } from './panes/index.ts';
 /** The parts of the window, in the order in which one sees them. */
 const AREAS = '.side-panel, .context-drawer, .pane, .management-page, .status-bar';
 /** Where the focus goes in an area, the best place first. */
-const PLACES = ['[aria-current="page"]', 'h1', 'button:not(.side-title *)', 'button'];
+const PLACES = ['[aria-current="page"]', 'h1', '.page-name', 'button:not(.side-title *)', 'button'];
 
 /** Leads to the next area of the window, or the one before, around the ends. */
 export function focusNextArea(step: 1 | -1) {

@@ -3,7 +3,7 @@ import { lazy, Suspense } from 'react';
 import type { TerminalProgram } from '../../shared/bridge/index.ts';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { canWrite } from '../chat/index.tsx';
-import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../kit/index.ts';
+import { Empty } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { ContextSurface } from '../repositories/index.ts';
 import { useAi, usePerson, useWorkspace } from '../window/index.ts';
@@ -116,14 +116,11 @@ function OpeningTerminal() {
 function NoWebsite() {
   const t = useT();
   return (
-    <Empty className="h-full">
-      <EmptyHeader>
-        <EmptyMedia variant="icon">
-          <SquareTerminal />
-        </EmptyMedia>
-        <EmptyTitle>{t('common.WorkbenchChooseAWebsite')}</EmptyTitle>
-        <EmptyDescription>{t('common.WorkbenchOpenTerminalInAWebsiteS')}</EmptyDescription>
-      </EmptyHeader>
-    </Empty>
+    <Empty
+      className="h-full"
+      icon={SquareTerminal}
+      title={t('common.WorkbenchChooseAWebsite')}
+      text={t('common.WorkbenchOpenTerminalInAWebsiteS')}
+    />
   );
 }

@@ -27,7 +27,7 @@ export function restoreFocus(
     element.focus();
     if (document.activeElement === element) return;
   }
-  if (!focusShown('.page-header h1')) otherwise(layout);
+  if (!focusShown('.management-page h1') && !focusShown('.page-name')) otherwise(layout);
 }
 
 /** For changes that can hide or remove the very element that has the focus. */

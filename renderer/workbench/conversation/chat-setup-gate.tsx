@@ -1,14 +1,6 @@
 import type { ReactNode } from 'react';
 import { useAccountConnections } from '../../github/index.tsx';
-import {
-  Button,
-  classes,
-  Empty,
-  EmptyContent,
-  EmptyDescription,
-  EmptyHeader,
-  EmptyTitle,
-} from '../../kit/index.ts';
+import { Button, classes, Empty } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 
 type ChatSetupGateProps = {
@@ -80,17 +72,11 @@ type NoticeProps = {
 };
 
 const Notice = ({ className, title, text, button, onClick }: NoticeProps) => (
-  <Empty role="status" className={classes('h-full', className)}>
-    <EmptyHeader>
-      <EmptyTitle>{title}</EmptyTitle>
-      {text && <EmptyDescription>{text}</EmptyDescription>}
-    </EmptyHeader>
+  <Empty role="status" className={classes('h-full', className)} title={title} text={text}>
     {button && (
-      <EmptyContent>
-        <Button variant="outline" onClick={onClick}>
-          {button}
-        </Button>
-      </EmptyContent>
+      <Button variant="outline" onClick={onClick}>
+        {button}
+      </Button>
     )}
   </Empty>
 );

@@ -1,4 +1,5 @@
 import { type CSSProperties, type ReactNode, useState } from 'react';
+import { SaidOnce } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import {
   embedsChat,
@@ -70,7 +71,7 @@ export function Surfaces({
           onFocusCapture={activate}
           onPointerDownCapture={activate}
         >
-          {renderTab(tab, Boolean(target) || (shown && visible))}
+          <SaidOnce>{renderTab(tab, Boolean(target) || (shown && visible))}</SaidOnce>
         </div>
       </RetainedSurface>
     );
