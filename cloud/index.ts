@@ -24,7 +24,6 @@ const withParent = process.argv.includes('--with-parent');
 const folder = resolve(env.TRELLANE_CLOUD_DATA || '.trellane/cloud');
 const port = Number(env.PORT || 4310);
 const gitFolder = join(folder, 'repositories');
-const gitHubFolder = join(folder, 'github');
 const deliver = env.TRELLANE_SENDMAIL
   ? sendmail(env.TRELLANE_SENDMAIL, env.TRELLANE_MAIL_FROM || SUPPORT_ADDRESS)
   : printMail;
@@ -61,7 +60,7 @@ async function run() {
     deliver,
     isRegistrationOpen: env.TRELLANE_OPEN_REGISTRATION === '1',
     gitFolder,
-    gitHubFolder,
+    gitHubFolder: join(folder, 'github'),
     exportFolder: join(folder, 'exports'),
     keyFile: join(folder, 'server-access-key'),
     keys: env.TRELLANE_SERVER_KEY,
@@ -108,9 +107,9 @@ async function prepareFirstUse(cloud: NewService): Promise<void> {
       writeFileSync(passwordFile, password, { mode: 0o600 });
       await seedExample(database, signIn, password);
     }
-    await placeExampleRepositories({ database, gitHubFolder });
+    await placeExampleRepositories(cloud);
     await placeOlderContext({ database, gitFolder });
-    await placeExampleSkill({ database, gitFolder, gitHubFolder });
+    await placeExampleSkill({ ...cloud, gitFolder });
     const password = existsSync(passwordFile) && readFileSync(passwordFile, 'utf8');
     if (password) await placeHandedOverWebsite({ database, signIn }, password);
     if (env.TRELLANE_EXAMPLE_SERVERS)

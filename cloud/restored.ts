@@ -1,24 +1,17 @@
-import { existsSync } from 'node:fs';
 import type { Secrets } from './base/secrets.ts';
 import type { Database } from './database/index.ts';
-import { repositoryFolder } from './github/index.ts';
+import { type Keeping, missingFolders } from './github/index.ts';
 
 /** Says what a restored copy of the service lacks, so that nobody finds out while they work. */
 export async function reportLacking(services: {
   database: Database;
   secrets: Secrets;
-  gitHubFolder: string;
+  keeping: Keeping;
 }) {
-  const { database, secrets, gitHubFolder } = services;
-  const sources = await database
-    .selectFrom('github_repositories')
-    .select(['owner', 'name'])
-    .execute();
-  const missing = sources.filter((source) => !existsSync(repositoryFolder(gitHubFolder, source)));
+  const { database, secrets, keeping } = services;
+  const missing = await missingFolders(keeping);
   if (missing.length)
-    console.error(
-      `Missing in ${gitHubFolder}, restore it from a backup: ${missing.map(({ owner, name }) => `${owner}/${name}.git`).join(', ')}`,
-    );
+    console.error(`Missing in ${keeping.folder}, restore it from a backup: ${missing.join(', ')}`);
   const sealed = [
     ...(await database
       .selectFrom('hosting_secrets')

@@ -10,12 +10,7 @@ import { type Secrets, secretsWithKeyIn, secretsWithKeys } from './base/secrets.
 import { connectorPages, type OutsideClients } from './connectors/index.ts';
 import { WebsiteExports } from './copies/index.ts';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
-import {
-  gitHubPages,
-  gitHubServer,
-  repositoryAccessPages,
-  websiteSourceProxy,
-} from './github/index.ts';
+import { keptPages, keptRepositories, type Way, websiteSourceProxy } from './github/index.ts';
 import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
@@ -92,6 +87,7 @@ export interface Cloud {
   database: Database;
   signIn: SignIn;
   secrets: Secrets;
+  github: Way;
   /** Takes no new work, and lets what runs come to its end for a while. */
   drain(): Promise<void>;
   close(): Promise<void>;
@@ -114,11 +110,13 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     });
     const { port } = server.address() as AddressInfo;
     const origin = options.origin ?? `http://localhost:${port}`;
-    const { deliver, isRegistrationOpen = false, gitFolder, gitHubFolder } = options;
+    const { deliver, isRegistrationOpen = false, gitFolder } = options;
     const signIn = createSignIn({ database, origin, secret, deliver, isRegistrationOpen });
     const secrets = options.keys
       ? secretsWithKeys(options.keys)
       : secretsWithKeyIn(options.keyFile);
+    const keeping = { database, origin, folder: options.gitHubFolder, userOf: signIn.user };
+    const github = keptRepositories(keeping);
     let instances: Instances | undefined;
     const servers = new WebsiteServers({
       database,
@@ -141,7 +139,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       deliver,
       isRegistrationOpen,
       gitFolder,
-      gitHubFolder,
+      github,
       secrets,
       outsideClients: options.outsideClients ?? {},
       servers,
@@ -154,9 +152,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       signIn,
       routes: ROUTES,
       pages: [
-        gitHubPages(services),
-        gitHubServer(services),
-        repositoryAccessPages(services),
+        keptPages(keeping),
         connectorPages(services),
         websiteSourceProxy(services, signIn.user),
         webBuild(options.webFolder, options.pagesFolder),
@@ -191,9 +187,17 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       const hasOthers = Boolean((await instances?.others())?.length);
       await inTurn(database, 'start', async () => {
         await tidyGitFolders(services);
-        await reportLacking(services);
+        await reportLacking({ database, secrets, keeping });
         await updateInstalledSkills(services);
-        await options.prepare?.({ database, origin, port, signIn, secrets, hasOthers });
+        await options.prepare?.({
+          database,
+          origin,
+          port,
+          signIn,
+          secrets,
+          github,
+          hasOthers,
+        });
       });
     })();
     const addressOf = clientAddress(origin);
@@ -219,6 +223,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       database,
       signIn,
       secrets,
+      github,
       async drain() {
         health.state = 'ending';
         clearInterval(dueWork);

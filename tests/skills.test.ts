@@ -12,7 +12,6 @@ import {
 import { type Example, startExample } from './support/window.ts';
 
 const gitFolder = mkdtempSync(join(tmpdir(), 'git-'));
-const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
 let example: Example;
 let page: Page;
 let runsFail = false;
@@ -20,13 +19,11 @@ let runsFail = false;
 beforeAll(async () => {
   example = await startExample({
     gitFolder,
-    gitHubFolder,
     fault: (_method, path) =>
       runsFail && path.endsWith('/run') ? { kind: 'status', status: 503 } : undefined,
   });
-  const { database } = example.cloud;
-  await placeExampleRepositories({ database, gitHubFolder });
-  await placeExampleSkill({ database, gitFolder, gitHubFolder });
+  await placeExampleRepositories(example.cloud);
+  await placeExampleSkill({ ...example.cloud, gitFolder });
   ({ page } = await example.open());
   await page.getByRole('tab').first().waitFor();
 });

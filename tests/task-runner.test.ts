@@ -41,7 +41,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
 
   beforeAll(async () => {
     websites = await startServedWebsites({ gitHubFolder });
-    await placeExampleRepositories({ database: websites.cloud.database, gitHubFolder });
+    await placeExampleRepositories(websites.cloud);
     const { signal } = new AbortController();
     await Promise.all(Object.values(adapters).map((adapter) => adapter.signIn(signal)));
   });

@@ -1,6 +1,3 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
 import { colleagueSaves } from './support/colleague.ts';
@@ -10,11 +7,9 @@ let started: Awaited<ReturnType<typeof startSignedIn>>;
 let isOffline = false;
 let isRefused = false;
 beforeAll(async () => {
-  const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
   started = await startSignedIn(
     {},
     {
-      gitHubFolder,
       fault: (_, path) =>
         isOffline
           ? { kind: 'half-json' }
@@ -23,7 +18,7 @@ beforeAll(async () => {
             : undefined,
     },
   );
-  await placeExampleRepositories({ database: started.cloud.database, gitHubFolder });
+  await placeExampleRepositories(started.cloud);
   started.app.page.setDefaultTimeout(15_000);
 });
 afterAll(() => started?.stop());

@@ -18,7 +18,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { commitFiles, headOf } from '../cloud/github/index.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
 import { safeToolMessage } from '../main/base/errors/index.ts';
 import {
@@ -37,7 +36,7 @@ const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
 const repository = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
 beforeAll(async () => {
   example = await openExampleWebsite({ gitHubFolder });
-  await placeExampleRepositories({ database: example.cloud.database, gitHubFolder });
+  await placeExampleRepositories(example.cloud);
 });
 afterAll(() => example.cloud.close());
 
@@ -70,10 +69,12 @@ const get = (update = false) =>
   ask<WebsiteSourceStatus>('get', { address: 'https://harborbakery.example', update });
 
 async function publish(content: string | Buffer) {
-  const parent = await headOf(repository, 'main');
-  const author = { name: 'Ana', email: 'ana@example.com' };
+  const place = { owner: 'robin-vale', name: 'harbor-bakery', github_id: null };
+  const source = example.cloud.github.open(place);
+  const parent = await source.headOf('main');
+  const author = { id: example.userId, name: 'Ana', email: 'ana@example.com' };
   const files = [{ path: 'notes.txt', content }];
-  await commitFiles(repository, { branch: 'main', parent, message: 'Note', author, files });
+  await source.commit({ branch: 'main', parent, message: 'Note', author, files });
 }
 
 test('a website’s files come whole, with their history, and are read and searched there', async () => {

@@ -20,7 +20,7 @@ import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
 
 const { folder } = placeAiTools();
-const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
+
 const selection = { provider: 'claude-code', model: 'sonnet' } as const;
 
 /** Restores what the person's AI brings to this computer. */
@@ -35,16 +35,13 @@ let stagingSiteId: string;
 let orchard: typeof place;
 beforeAll(async () => {
   if (!hasSshServer) return;
-  started = await startSignedIn(
-    {
-      TRELLANE_AI_TOOLS: folder,
-      TRELLANE_LOCAL_APP: localApp,
-      TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
-    },
-    { gitHubFolder },
-  );
+  started = await startSignedIn({
+    TRELLANE_AI_TOOLS: folder,
+    TRELLANE_LOCAL_APP: localApp,
+    TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
+  });
   const { cloud, app } = started;
-  await placeExampleRepositories({ database: cloud.database, gitHubFolder });
+  await placeExampleRepositories(cloud);
   example = await serveExampleWebsites(cloud);
   await connectAiTool(app.page, 'Claude');
   await app.page.evaluate(() =>

@@ -1,7 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   type ActionDecision,
@@ -11,7 +8,6 @@ import {
   UNCHANGED_SOURCE,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
-import { commitFiles, filesAt, headOf } from '../github/index.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../seed/index.ts';
 import {
   PASSWORD,
@@ -29,13 +25,14 @@ let org: string;
 let site: string;
 let staging: string;
 let task: string;
-const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
+const theme = () =>
+  cloud.github.open({ owner: 'robin-vale', name: 'harbor-bakery', github_id: null });
 const [laptop, desk] = [randomUUID(), randomUUID()];
 
 beforeAll(async () => {
-  cloud = await startTestCloud({ gitHubFolder });
+  cloud = await startTestCloud();
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
-  await placeExampleRepositories({ database: cloud.database, gitHubFolder });
+  await placeExampleRepositories(cloud);
   owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   viewer = await cloud.person('viewer@example.com');
   const websiteOf = (url: string) =>
@@ -565,7 +562,6 @@ test('whoever may only view a staging website changes nothing there by way of an
 
 test('a prepared change becomes one commit of the website’s repository, on what was reviewed', async () => {
   await cloud.database.updateTable('tasks').set({ target: 'style.css' }).execute();
-  const folder = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
   const prepare = async () => {
     const attempt = await claimed();
     const source = await owner.ask(attemptRequests.readSource, { org, task, body: { attempt } });
@@ -583,10 +579,10 @@ test('a prepared change becomes one commit of the website’s repository, on wha
   expect(first.source.files.map(({ path }) => path)).toContain('templates/index.html');
   expect(await deliver(first.attempt, '../escape')).toMatchObject({ status: 400 });
   expect(await deliver(first.attempt, 'style.css')).toMatchObject({ status: 200 });
-  const head = await headOf(folder, 'main');
+  const head = await theme().headOf('main');
   const work = await claim();
   expect(work).toMatchObject({ phase: 'execute', delivery: { artifact: { revision: head } } });
-  expect(await filesAt(folder, head ?? '')).toHaveLength(first.source.files.length);
+  expect(await theme().filesAt(head ?? '')).toHaveLength(first.source.files.length);
 
   await cloud.database.updateTable('task_attempts').set({ ended_at: new Date() }).execute();
   await cloud.database
@@ -603,16 +599,15 @@ test('a prepared change becomes one commit of the website’s repository, on wha
 });
 
 test('pictures do not make a repository too large for an Action', async () => {
-  const folder = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
   const files = Array.from({ length: 200 }, (_, name) => ({
     path: `images/${name}.png`,
     content: Buffer.from([0x89, 0x50, 0, name]),
   }));
-  await commitFiles(folder, {
+  await theme().commit({
     branch: 'main',
-    parent: await headOf(folder, 'main'),
+    parent: await theme().headOf('main'),
     message: 'Pictures',
-    author: { name: 'Robin', email: 'robin@example.com' },
+    author: { id: randomUUID(), name: 'Robin', email: 'robin@example.com' },
     files,
   });
   await cloud.database.updateTable('tasks').set({ target: 'style.css' }).execute();

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { boundRepository, filesAt, headOf, repositoryFolder } from '../github/index.ts';
+import { sourceOfWebsite } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { quoted, serverOf } from '../website-server/index.ts';
@@ -20,11 +20,10 @@ type Source = NonNullable<Attempt['source']>;
 export async function rememberHeldFiles(services: Services, attempt: Attempt, task: Task) {
   const { sourcePlace: place, artifact } = task.delivery ?? {};
   if (attempt.phase !== 'execute' || attempt.source || place === undefined || artifact) return;
-  const bound = await boundRepository(services.database, task.site_id);
-  const revision =
-    bound && (await headOf(repositoryFolder(services.gitHubFolder, bound), bound.branch));
-  if (!revision) return;
-  const known = { repository: `${bound.owner}/${bound.name}`, revision };
+  const bound = await sourceOfWebsite(services, task.site_id);
+  const revision = await bound?.repository.headOf(bound.branch);
+  if (!bound || !revision) return;
+  const known = { repository: bound.name, revision };
   const mark = await markOf(services, attempt.site_id, { ...known, place });
   if (!mark) return;
   const source: Source = { ...known, held: { place, mark } };
@@ -48,19 +47,19 @@ export async function demandHeldFilesKept(services: Services, { source, site_id 
 
 /** One mark for all of them. Nothing where the server does not tell in time. */
 async function markOf(
-  { gitHubFolder, servers, ...services }: Services,
+  services: Services,
   siteId: string,
   { repository, revision, place }: Omit<Source, 'held'> & { place: string },
 ): Promise<string | undefined> {
   const server = await serverOf(services, siteId);
-  if (!server) return;
-  const [owner = '', name = ''] = repository.split('/');
-  const files = await filesAt(repositoryFolder(gitHubFolder, { owner, name }), revision);
+  const bound = await sourceOfWebsite(services, siteId);
+  if (!server || bound?.name !== repository) return;
+  const files = await bound.repository.filesAt(revision);
   const hash = createHash('sha256');
   const signal = AbortSignal.timeout(LIMIT);
   for (const paths of portions(files.map(({ path }) => quoted(path)))) {
     const command = `cd -- ${quoted(place || '.')} && cksum -- ${paths} 2>/dev/null; true`;
-    const found = await servers
+    const found = await services.servers
       .run(server, { command, signal, mostBytes: 4 * MOST_CHARACTERS })
       .catch(() => undefined);
     if (found?.exitCode !== 0) return;

@@ -1,6 +1,6 @@
 import { isSafeSourcePath, stagingRoute } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
-import { boundRepository, filesAt, headOf, repositoryFolder, type Store } from '../github/index.ts';
+import { type Store, sourceOfWebsite } from '../github/index.ts';
 import { settingOf, type Task } from './tasks.ts';
 
 /**
@@ -29,13 +29,9 @@ export async function firstPhase(
 }
 
 /** The files of a website's repository that Actions may change. Read before a transaction, which waits for no file. */
-export async function sourcePathsOf(
-  { database, gitHubFolder }: Store,
-  siteId: string,
-): Promise<ReadonlySet<string>> {
-  const bound = await boundRepository(database, siteId);
-  const folder = bound && repositoryFolder(gitHubFolder, bound);
-  const head = folder && (await headOf(folder, bound.branch));
-  const files = head ? await filesAt(folder, head) : [];
+export async function sourcePathsOf(store: Store, siteId: string): Promise<ReadonlySet<string>> {
+  const source = await sourceOfWebsite(store, siteId);
+  const head = await source?.repository.headOf(source.branch);
+  const files = (head && (await source?.repository.filesAt(head))) || [];
   return new Set(files.map(({ path }) => path).filter(isSafeSourcePath));
 }

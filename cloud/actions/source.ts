@@ -1,14 +1,6 @@
 import { isSafeSourcePath, readableText } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
-import {
-  commitFiles,
-  contentsOf,
-  filesAt,
-  headOf,
-  type Store,
-  type StoredFile,
-  websiteSource,
-} from '../github/index.ts';
+import { type Repository, type Store, type StoredFile, websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type Attempt, endAttempt } from './attempts.ts';
 import { changeTask, taskOf } from './tasks.ts';
@@ -21,38 +13,35 @@ const MOST_CHARACTERS = 2_000_000;
 /** The text files of the website's repository, as the attempt's changes are made of and compared with. */
 export async function reviewedSource(store: Store, attempt: Attempt) {
   const task = await taskOf(store.database, attempt.task_id);
-  const { folder, branch, repository } = await websiteSource(
+  const { name, branch, repository } = await websiteSource(
     store,
     task.site_id,
     attempt.user_id,
     'write',
   );
-  const revision = await headOf(folder, branch);
+  const revision = await repository.headOf(branch);
   if (!revision) throw new Refusal(409, 'The website’s repository holds no source yet.');
   const isLocal = task.delivery?.mode.startsWith('local-') ?? false;
-  const eligible = (await filesAt(folder, revision)).filter(
+  const eligible = (await repository.filesAt(revision)).filter(
     ({ path, size }) => isSafeSourcePath(path) && size <= MOST_BYTES,
   );
-  const files = await textsOf(folder, eligible);
+  const files = await textsOf(repository, eligible);
   if (!isLocal && files.length > MOST_FILES)
     throw new Refusal(
       413,
       `The website’s repository has ${files.length} text files; an Action prepares changes of ${MOST_FILES} at most. Ask for this change in a conversation.`,
     );
-  const source = JSON.stringify({ repository, revision });
+  const source = JSON.stringify({ repository: name, revision });
   await store.database
     .updateTable('task_attempts')
     .set({ source })
     .where('id', '=', attempt.id)
     .execute();
-  return { files, repository, revision };
+  return { files, repository: name, revision };
 }
 
-async function textsOf(folder: string, files: readonly StoredFile[]) {
-  const contents = await contentsOf(
-    folder,
-    files.map(({ sha }) => sha),
-  );
+async function textsOf(repository: Repository, files: readonly StoredFile[]) {
+  const contents = await repository.contentsOf(files);
   return files.flatMap(({ path }, index) => {
     const content = readableText(contents[index] ?? Buffer.alloc(0));
     return content === undefined ? [] : [{ path, content }];
@@ -76,20 +65,20 @@ export async function acceptPrepared(
     throw new Refusal(413, 'The prepared files are too large together.');
   const { database } = store;
   const task = await taskOf(database, attempt.task_id);
-  const { folder, branch, repository } = await websiteSource(
+  const { name, branch, repository } = await websiteSource(
     store,
     task.site_id,
     attempt.user_id,
     'write',
   );
-  if (repository !== source.repository)
+  if (name !== source.repository)
     throw new Refusal(409, 'The website’s repository was changed meanwhile. Retry this Action.');
   const author = await database
     .selectFrom('users')
-    .select(['name', 'email'])
+    .select(['id', 'name', 'email'])
     .where('id', '=', attempt.user_id)
     .executeTakeFirstOrThrow();
-  const commit = await commitFiles(folder, {
+  const commit = await repository.commit({
     branch,
     parent: source.revision,
     message: task.title,
@@ -98,12 +87,14 @@ export async function acceptPrepared(
   });
   const earlier = task.delivery?.artifact;
   const changed = new Set(
-    [...files, ...(earlier?.repository === repository ? earlier.files : [])].map(
-      ({ path }) => path,
-    ),
+    [...files, ...(earlier?.repository === name ? earlier.files : [])].map(({ path }) => path),
   );
-  const delivered = (await filesAt(folder, commit)).filter(({ path }) => changed.has(path));
-  const artifact = { repository, revision: commit, files: await textsOf(folder, delivered) };
+  const delivered = (await repository.filesAt(commit)).filter(({ path }) => changed.has(path));
+  const artifact = {
+    repository: name,
+    revision: commit,
+    files: await textsOf(repository, delivered),
+  };
   await transaction(database, async (open) => {
     const held = await endAttempt(open, attempt, true);
     await changeTask(

@@ -69,7 +69,13 @@ export interface Tables {
   github_authorizations: { state_hash: string; user_id: string; expires_at: Date };
   github_accounts: { login: string; user_id: string | null; key_hash: string | null };
   github_repositories: { owner: string; name: string; created_at: Time };
-  github_collaborators: { owner: string; name: string; login: string; access: 'read' | 'write' };
+  github_collaborators: {
+    owner: string;
+    name: string;
+    login: string;
+    access: 'read' | 'write';
+    user_id: string | null;
+  };
   workspaces: {
     id: Generated<string>;
     name: string;
@@ -269,9 +275,21 @@ export interface Tables {
     writer_id: string | null;
     created_at: Time;
   };
-  website_repositories: { site_id: string; owner: string; name: string; branch: string };
+  website_repositories: {
+    site_id: string;
+    owner: string;
+    name: string;
+    branch: string;
+    github_id: string | null;
+  };
   /** Those of a claimed workspace that was prepared, with their repositories. */
-  handed_over_websites: { site_id: string; workspace_id: string; owner: string; name: string };
+  handed_over_websites: {
+    site_id: string;
+    workspace_id: string;
+    owner: string;
+    name: string;
+    github_id: string | null;
+  };
   repository_access: {
     site_id: string;
     user_id: string;
@@ -486,6 +504,7 @@ export interface Tables {
     skill_id: string;
     owner: string;
     name: string;
+    github_id: string | null;
     branch: string;
     path: string;
     revision: Generated<number>;

@@ -1,4 +1,4 @@
-import { headOf, websiteSource } from '../github/index.ts';
+import { websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { installationOf } from './separation.ts';
@@ -16,14 +16,14 @@ export async function preflight(services: Services, siteId: string, userId: stri
       'These checks are for WordPress. Check this website by its own platform.',
       'wordpress_preflight_inapplicable',
     );
-  const { repository, branch, folder } = await websiteSource(services, siteId, userId);
-  const commit = (await headOf(folder, branch)) ?? null;
+  const { name, branch, repository } = await websiteSource(services, siteId, userId);
+  const commit = (await repository.headOf(branch)) ?? null;
   const found = await installationOf(services, siteId, 'the live website').catch((error) => {
     if (error instanceof Refusal) return error;
     throw error;
   });
   return {
-    source: { repository, branch, commit },
+    source: { repository: name, branch, commit },
     production:
       found instanceof Refusal
         ? { reachable: false, problem: found.message }

@@ -1,5 +1,6 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { fullName } from './names.ts';
 import { boundRepository } from './website-source.ts';
 
 interface Branches {
@@ -18,7 +19,7 @@ export async function branchesOf(database: Database, siteId: string) {
     .where('site_id', '=', siteId)
     .executeTakeFirst();
   return {
-    repository: bound ? `${bound.owner}/${bound.name}` : null,
+    repository: bound ? fullName(bound) : null,
     ...(saved ?? { staging: 'staging', production: bound?.branch ?? 'main', revision: 0 }),
   };
 }

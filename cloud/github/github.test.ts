@@ -71,7 +71,7 @@ test('people clone and push with ordinary Git, as far as a repository is theirs 
   const half = join(gitHubFolder, 'robin-vale/pinewood-dental.git');
   mkdirSync(dirname(half), { recursive: true });
   writeFileSync(half, '');
-  const placed = () => placeExampleRepositories({ database: cloud.database, gitHubFolder });
+  const placed = () => placeExampleRepositories(cloud);
   await expect(placed()).rejects.toThrow();
   rmSync(half);
   await placed();
@@ -91,10 +91,11 @@ test('people clone and push with ordinary Git, as far as a repository is theirs 
 
   for (const stranger of ['guest:wrong', other])
     await expect(git.clone(stranger, 'robin-vale/harbor-bakery')).rejects.toThrow();
+  const bakery = { owner: 'robin-vale', name: 'harbor-bakery' };
   const share = (access: 'read' | 'write') =>
     cloud.database
       .insertInto('github_collaborators')
-      .values({ owner: 'robin-vale', name: 'harbor-bakery', login: 'guest', access })
+      .values({ ...bakery, login: 'guest', access, user_id: guest.user.id })
       .onConflict((conflict) =>
         conflict.columns(['owner', 'name', 'login']).doUpdateSet({ access }),
       )

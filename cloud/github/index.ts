@@ -1,33 +1,17 @@
-export { accessPageOf, repositoryAccessPages } from './access-page.ts';
-export { beginGitHubConnection, gitHubPages } from './authorize.ts';
 export { branchesOf, saveBranches } from './branches.ts';
-export {
-  commitFiles,
-  contentsOf,
-  entriesAt,
-  filesAt,
-  headOf,
-  isOrdinary,
-  type StoredFile,
-} from './contents.ts';
-export { gitHubServer } from './git-server.ts';
-export {
-  createGitHubRepository,
-  gitHubAccess,
-  prepareRepositoryFolder,
-  reachableRepositories,
-  repositoryFolder,
-  repositoryNamed,
-  type Store,
-} from './repositories.ts';
+export { type Keeping, keptPages, keptRepositories, missingFolders } from './kept/index.ts';
+export { fullName, repositoryNamed } from './names.ts';
+export { type Change, isOrdinary, type Repository, type StoredFile } from './repository.ts';
 export { websiteSourceProxy } from './source-proxy.ts';
 export { rememberAccess } from './verified-access.ts';
+export type { Way } from './way.ts';
 export {
+  bindReached,
   bindRepository,
   boundRepository,
-  gitHubConnection,
   gitHubLogin,
-  searchSource,
+  type Store,
+  sourceOfWebsite,
   suggestedRepository,
   websiteSource,
 } from './website-source.ts';

@@ -4,8 +4,7 @@ import type { User } from '../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { readAccess, visibleSite } from '../rights/index.ts';
-import { answerOfGit } from './git-server.ts';
-import { websiteSource } from './website-source.ts';
+import { reachedSource } from './website-source.ts';
 
 const PLACE = '/api/workspaces/:org/sites/:site/repository/git';
 const SERVICE = 'git-upload-pack';
@@ -23,11 +22,7 @@ export const websiteSourceProxy =
         ID.test(org) && ID.test(site) && (await readAccess(services.database, org, user.id));
       if (!access) throw notFound('website');
       await visibleSite(services.database, access, site);
-      const { repository } = await websiteSource(services, site, user.id);
-      return answerOfGit(request, {
-        GIT_PROJECT_ROOT: services.gitHubFolder,
-        PATH_INFO: `/${repository}.git/${path}`,
-      });
+      return services.github.pass(request, await reachedSource(services, site, user.id), path);
     }
     app.get(`${PLACE}/info/refs`, ({ req }) => {
       if (req.query('service') !== SERVICE) throw new Refusal(403, 'This can only be read.');

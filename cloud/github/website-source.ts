@@ -1,20 +1,21 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { git, headOf } from './contents.ts';
-import {
-  gitHubAccess,
-  reachableRepositories,
-  repositoryFolder,
-  repositoryNamed,
-  type Store,
-} from './repositories.ts';
+import { fullName, repositoryNamed } from './names.ts';
+import type { Repository } from './repository.ts';
 import { rememberAccess } from './verified-access.ts';
+import type { ReachedRepository, Way } from './way.ts';
+
+/** What the repositories of websites are found with. */
+export interface Store {
+  database: Database;
+  github: Way;
+}
 
 export interface WebsiteSource {
   /** "owner/name", as people read it. */
-  repository: string;
+  name: string;
   branch: string;
-  folder: string;
+  repository: Repository;
 }
 
 const REPOSITORY_NEEDED = 'Choose the GitHub repository for this website.';
@@ -32,54 +33,73 @@ export const boundRepository = (database: Database, siteId: string) =>
     .where('site_id', '=', siteId)
     .executeTakeFirst();
 
-export async function gitHubConnection(database: Database, userId: string) {
-  const person = await database
-    .selectFrom('users')
-    .select('github_login')
-    .where('id', '=', userId)
-    .executeTakeFirst();
-  const login = person?.github_login ?? '';
-  return { connected: login !== '', login };
-}
-
 /** The GitHub account that a person has connected. */
-export async function gitHubLogin(database: Database, userId: string): Promise<string> {
-  const { connected, login } = await gitHubConnection(database, userId);
+export async function gitHubLogin({ github }: Pick<Store, 'github'>, userId: string) {
+  const { connected, login } = await github.connection(userId);
   if (!connected) throw new Refusal(403, NOT_CONNECTED, 'github_authorization_required');
   return login;
 }
 
+/** The repository of a website’s source, for work of the service that no person asks for. */
+export async function sourceOfWebsite(
+  { database, github }: Store,
+  siteId: string,
+): Promise<WebsiteSource | undefined> {
+  const bound = await boundRepository(database, siteId);
+  return bound && { name: fullName(bound), branch: bound.branch, repository: github.open(bound) };
+}
+
 /** The repository of a website’s source, as far as the person’s own GitHub account reaches it. */
 export async function websiteSource(
-  { database, gitHubFolder }: Store,
+  store: Store,
   siteId: string,
   userId: string,
   wanted: 'read' | 'write' = 'read',
 ): Promise<WebsiteSource> {
-  const bound = await boundRepository(database, siteId);
-  if (!bound) throw new Refusal(409, REPOSITORY_NEEDED, 'website_repository_required');
-  const access = await gitHubAccess(database, await gitHubLogin(database, userId), bound);
-  if (!access) throw new Refusal(403, NO_ACCESS);
-  if (wanted === 'write' && access !== 'write') throw new Refusal(403, READ_ONLY);
+  const reached = await reachedSource(store, siteId, userId);
+  if (wanted === 'write' && reached.access !== 'write') throw new Refusal(403, READ_ONLY);
   return {
-    repository: `${bound.owner}/${bound.name}`,
-    branch: bound.branch,
-    folder: repositoryFolder(gitHubFolder, bound),
+    name: fullName(reached),
+    branch: reached.branch,
+    repository: store.github.open(reached),
   };
+}
+
+export async function reachedSource(
+  store: Store,
+  siteId: string,
+  userId: string,
+): Promise<ReachedRepository> {
+  const bound = await boundRepository(store.database, siteId);
+  if (!bound) throw new Refusal(409, REPOSITORY_NEEDED, 'website_repository_required');
+  const reached = await store.github.reach(userId, bound);
+  if (reached) return reached;
+  await gitHubLogin(store, userId);
+  throw new Refusal(403, NO_ACCESS);
 }
 
 /** Makes a repository that the person reaches the website's. Its default branch comes with it. */
 export async function bindRepository(
-  { database }: Store,
+  store: Store,
   siteId: string,
   userId: string,
-  repository: string,
+  name: string,
 ): Promise<string> {
-  const wanted = repositoryNamed(repository);
-  const login = await gitHubLogin(database, userId);
-  const access = wanted && (await gitHubAccess(database, login, wanted));
-  if (!access) throw new Refusal(403, NO_ACCESS);
-  const bound = { ...wanted, branch: 'main' };
+  const login = await gitHubLogin(store, userId);
+  const wanted = repositoryNamed(name);
+  const reached = wanted && (await store.github.find(userId, wanted));
+  if (!reached) throw new Refusal(403, NO_ACCESS);
+  return bindReached(store.database, siteId, { userId, login }, reached);
+}
+
+export async function bindReached(
+  database: Database,
+  siteId: string,
+  { userId, login }: { userId: string; login: string },
+  { access, branch, ...reached }: ReachedRepository,
+): Promise<string> {
+  const { owner, name, github_id } = reached;
+  const bound = { owner, name, github_id, branch };
   await database
     .insertInto('website_repositories')
     .values({ site_id: siteId, ...bound })
@@ -90,10 +110,11 @@ export async function bindRepository(
       site_id: siteId,
       user_id: userId,
       login,
-      ...wanted,
+      owner,
+      name,
       state: 'verified',
     });
-  return `${wanted.owner}/${wanted.name}`;
+  return fullName(reached);
 }
 
 /** Nothing of a name in other letters, which no repository can have. */
@@ -104,7 +125,9 @@ const words = (text: string) =>
     .replace(/^-|-$/g, '');
 
 /** The one repository whose name looks like the website's. */
-export async function suggestedRepository(database: Database, siteId: string, userId: string) {
+export async function suggestedRepository(store: Store, siteId: string, userId: string) {
+  const { database, github } = store;
+  await gitHubLogin(store, userId);
   const website = await database
     .selectFrom('websites')
     .select(['name', 'url'])
@@ -112,47 +135,16 @@ export async function suggestedRepository(database: Database, siteId: string, us
     .executeTakeFirstOrThrow();
   const [label = ''] = new URL(website.url).hostname.replace(/^www\./, '').split('.');
   const names = [words(website.name), words(label)].filter(Boolean);
-  const reachable = await reachableRepositories(database, await gitHubLogin(database, userId));
-  const alike = reachable.filter(({ name }) => names.some((known) => name.includes(known)));
+  const reachable = await github.reachable(userId);
+  const alike = reachable.filter(({ name }) =>
+    names.some((known) => name.toLowerCase().includes(known)),
+  );
   const [only, ...others] = alike;
   return {
     suggestion:
       only && !others.length
-        ? { repository: `${only.owner}/${only.name}`, reason: 'Its name matches this website.' }
+        ? { repository: fullName(only), reason: 'Its name matches this website.' }
         : null,
     ambiguous: others.length > 0,
-  };
-}
-
-const MOST_MATCHES = 100;
-
-/** File names and lines that hold the text, in any letter case. */
-export async function searchSource(folder: string, branch: string, query: string) {
-  const head = await headOf(folder, branch);
-  if (!head) return { paths: [], matches: [], incomplete: false };
-  const listed = await git(folder, 'ls-tree', '-r', '-z', '--name-only', head);
-  const wanted = query.toLowerCase();
-  const paths = listed.split('\0').filter((path) => path.toLowerCase().includes(wanted));
-  // It ends with 1 when nothing was found.
-  const found = await git(
-    folder,
-    'grep',
-    '-I',
-    '-i',
-    '-F',
-    '-n',
-    '-z',
-    '-e',
-    query,
-    head,
-    '--',
-  ).catch(() => '');
-  const lines = [...found.matchAll(/^[0-9a-f]{40}:([^\0]*)\0\d+\0(.*)$/gm)];
-  return {
-    paths,
-    matches: lines
-      .slice(0, MOST_MATCHES)
-      .map(([, path = '', line = '']) => ({ path, excerpt: line.trim().slice(0, 300) })),
-    incomplete: lines.length > MOST_MATCHES,
   };
 }

@@ -11,6 +11,7 @@ import type { Secrets } from '../base/secrets.ts';
 import type { OutsideClients } from '../connectors/index.ts';
 import type { WebsiteExports } from '../copies/index.ts';
 import type { Database } from '../database/index.ts';
+import type { Way } from '../github/index.ts';
 import type { WebsiteServers } from '../website-server/index.ts';
 
 /** What every request may use. */
@@ -21,8 +22,8 @@ export interface Services {
   deliver: DeliverMail;
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
-  /** Those that the service keeps in GitHub's place. */
-  gitHubFolder: string;
+  /** The repositories of websites' code. */
+  github: Way;
   secrets: Secrets;
   /** Anybody may make an account, not only who is invited. */
   isRegistrationOpen: boolean;

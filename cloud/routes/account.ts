@@ -1,5 +1,4 @@
 import type { accountRequests } from '../../shared/cloud/index.ts';
-import { beginGitHubConnection, gitHubConnection } from '../github/index.ts';
 import type { Routes } from '../http/route.ts';
 import { anyone, signedIn } from '../rights/index.ts';
 
@@ -24,10 +23,10 @@ export const accountRoutes: Routes<typeof accountRequests> = {
     return { consent };
   }),
 
-  gitHubConnection: signedIn(({ database, user }) => gitHubConnection(database, user.id)),
+  gitHubConnection: signedIn(({ github, user }) => github.connection(user.id)),
 
-  connectGitHub: signedIn(async ({ database, origin, user }) => ({
-    url: await beginGitHubConnection(database, origin, user.id),
+  connectGitHub: signedIn(async ({ github, user }) => ({
+    url: await github.connect(user.id),
   })),
 
   updateRing: signedIn(async ({ database, user }) => {

@@ -5,21 +5,14 @@ import {
   type websiteSourceRequests,
 } from '../../shared/cloud/index.ts';
 import {
-  beginGitHubConnection,
+  bindReached,
   bindRepository,
   boundRepository,
   branchesOf,
-  commitFiles,
-  contentsOf,
-  createGitHubRepository,
-  filesAt,
-  gitHubConnection,
+  fullName,
   gitHubLogin,
-  headOf,
-  reachableRepositories,
   repositoryNamed,
   saveBranches,
-  searchSource,
   suggestedRepository,
   websiteSource,
 } from '../github/index.ts';
@@ -41,7 +34,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
   binding: inWorkspace('see', async ({ database, parts }) => {
     const bound = await boundRepository(database, parts.site);
     return {
-      repository: bound ? `${bound.owner}/${bound.name}` : null,
+      repository: bound ? fullName(bound) : null,
       branch: bound?.branch ?? null,
     };
   }),
@@ -49,7 +42,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
   bind: inWorkspace('edit', async ({ parts, user, body, ...store }) => {
     const { repository, match } = body;
     if (match) {
-      const { suggestion } = await suggestedRepository(store.database, parts.site, user.id);
+      const { suggestion } = await suggestedRepository(store, parts.site, user.id);
       if (suggestion?.repository.toLowerCase() !== repository.toLowerCase())
         throw new Refusal(
           409,
@@ -60,13 +53,13 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
   }),
 
   tree: inWorkspace('see', async ({ parts, user, ...store }) => {
-    const { repository, branch, folder } = await websiteSource(store, parts.site, user.id);
-    const revision = await headOf(folder, branch);
+    const { name, branch, repository } = await websiteSource(store, parts.site, user.id);
+    const revision = await repository.headOf(branch);
     if (!revision) throw new Refusal(409, 'This repository holds no files yet.');
-    const files = await filesAt(folder, revision);
+    const files = await repository.filesAt(revision);
     return {
       revision,
-      repository,
+      repository: name,
       branch,
       files: files.slice(0, MOST_FILES).map(({ path, sha, size }) => ({ path, sha, size })),
       truncated: files.length > MOST_FILES,
@@ -74,25 +67,25 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
   }),
 
   file: inWorkspace('see', async ({ parts, user, body, ...store }) => {
-    const { folder } = await websiteSource(store, parts.site, user.id);
-    const found = (await filesAt(folder, body.revision).catch(() => [])).find(
+    const { repository } = await websiteSource(store, parts.site, user.id);
+    const found = (await repository.filesAt(body.revision).catch(() => [])).find(
       ({ path }) => path === body.path,
     );
     if (!found) throw notFound('file');
     if (found.size > MOST_TEXT) throw new Refusal(413, 'This file is too large to be shown here.');
-    const [content] = await contentsOf(folder, [found.sha]);
+    const [content] = await repository.contentsOf([found]);
     const text = content && readableText(content);
     if (text === undefined) throw new Refusal(400, 'This file is not a text.');
     return { path: found.path, revision: body.revision, content: text };
   }),
 
   search: inWorkspace('see', async ({ parts, user, body, ...store }) => {
-    const { folder, branch } = await websiteSource(store, parts.site, user.id);
-    return searchSource(folder, branch, body.query);
+    const { repository, branch } = await websiteSource(store, parts.site, user.id);
+    return repository.search(branch, body.query);
   }),
 
-  suggestion: inWorkspace('see', async ({ database, parts, user }) =>
-    suggestedRepository(database, parts.site, user.id),
+  suggestion: inWorkspace('see', ({ parts, user, ...store }) =>
+    suggestedRepository(store, parts.site, user.id),
   ),
 
   branches: inWorkspace('see', ({ database, parts }) => branchesOf(database, parts.site)),
@@ -103,34 +96,33 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
   }),
 
   create: inWorkspace('edit', async ({ parts, user, body, ...store }) => {
-    const login = await gitHubLogin(store.database, user.id);
+    const login = await gitHubLogin(store, user.id);
     const wanted = repositoryNamed(body.repository);
-    if (wanted?.owner !== login.toLowerCase())
-      throw new Refusal(400, `Name the new repository below your own account: ${login}/name.`);
-    await createGitHubRepository(store, wanted);
-    const repository = await bindRepository(store, parts.site, user.id, body.repository);
-    return { bound: true, repository };
+    if (!wanted) throw new Refusal(400, 'Choose a repository.');
+    const created = await store.github.create(user.id, wanted);
+    const who = { userId: user.id, login };
+    return { bound: true, repository: await bindReached(store.database, parts.site, who, created) };
   }),
 
   seedState: inWorkspace('see', async ({ parts, user, ...store }) => {
-    const { folder, branch } = await websiteSource(store, parts.site, user.id);
-    return { revision: (await headOf(folder, branch)) ?? null };
+    const { repository, branch } = await websiteSource(store, parts.site, user.id);
+    return { revision: (await repository.headOf(branch)) ?? null };
   }),
 
   seed: inWorkspace('work', async ({ parts, user, body, ...store }) => {
     const source = await websiteSource(store, parts.site, user.id, 'write');
-    const { folder, branch, repository } = source;
-    const head = (await headOf(folder, branch)) ?? null;
+    const { name, branch, repository } = source;
+    const head = (await repository.headOf(branch)) ?? null;
     if (head !== body.revision)
       throw new Refusal(409, 'This repository has changed since it was looked at. Look again.');
-    const present = head ? (await filesAt(folder, head)).map(({ path }) => path) : [];
+    const present = head ? (await repository.filesAt(head)).map(({ path }) => path) : [];
     if (!present.every((path) => STARTERS.test(path)))
       throw new Refusal(409, 'This repository already holds source, which is never replaced.');
     const files = body.files.map(({ content, ...file }) => ({
       ...file,
       content: Buffer.from(content, 'base64'),
     }));
-    const revision = await commitFiles(folder, {
+    const revision = await repository.commit({
       branch,
       parent: head ?? undefined,
       message: 'Start from the website’s theme',
@@ -139,7 +131,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
     });
     const brought = new Set(files.map(({ path }) => path));
     return {
-      repository,
+      repository: name,
       revision,
       files: files.length,
       replacedExisting: present.filter((path) => brought.has(path)),
@@ -153,34 +145,34 @@ export const handOverRoutes: Routes<typeof handOverRequests> = {
     return {};
   }),
 
-  request: inWorkspace('see', async ({ database, parts, user }) => {
-    await requestRepositoryAccess(database, parts.site, user.id);
+  request: inWorkspace('see', async ({ parts, user, ...store }) => {
+    await requestRepositoryAccess(store, parts.site, user.id);
     return {};
   }),
 
-  waiting: signedIn(async ({ database, origin, user }) => ({
-    requests: await waitingRequests(database, origin, user.id),
+  waiting: signedIn(async ({ user, ...store }) => ({
+    requests: await waitingRequests(store, user.id),
   })),
 };
 
 export const gitHubRoutes: Routes<typeof gitHubRequests> = {
-  repositories: inWorkspace('see', async ({ database, user }) => {
-    const login = await gitHubLogin(database, user.id);
-    const reachable = await reachableRepositories(database, login);
+  repositories: inWorkspace('see', async ({ github, user }) => {
+    const login = await gitHubLogin({ github }, user.id);
+    const reachable = await github.reachable(user.id);
     return {
-      repositories: reachable.map(({ owner, name }) => ({
-        id: `${owner}/${name}`,
-        name: `${owner}/${name}`,
-        branch: 'main',
+      repositories: reachable.map((repository) => ({
+        id: repository.github_id ?? fullName(repository),
+        name: fullName(repository),
+        branch: repository.branch,
       })),
       login,
       installations: [],
     };
   }),
 
-  connect: inWorkspace('see', async ({ database, origin, user }) => ({
-    url: await beginGitHubConnection(database, origin, user.id),
+  connect: inWorkspace('see', async ({ github, user }) => ({
+    url: await github.connect(user.id),
   })),
 
-  connection: inWorkspace('see', ({ database, user }) => gitHubConnection(database, user.id)),
+  connection: inWorkspace('see', ({ github, user }) => github.connection(user.id)),
 };

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { tmpdir } from 'node:os';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   actionRequests,
@@ -87,8 +86,7 @@ const save = async (changes: object = {}): Promise<WorkflowSchedule> => {
 };
 const listed = async () =>
   (await owner.ask(scheduleRequests.list, { org, query: {} })).schedules[0];
-const lookAt = (time: string | Date) =>
-  startDueWork({ database: cloud.database, gitHubFolder: tmpdir() }, new Date(time));
+const lookAt = (time: string | Date) => startDueWork(cloud, new Date(time));
 const tasks = () => cloud.database.selectFrom('tasks').selectAll().orderBy('created_at').execute();
 const claim = async (person: Pick<Person, 'ask'>, deviceId: string, codex = ['m', 'theirs']) => {
   const models = { codex };

@@ -1,7 +1,4 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { type Database, transaction } from '../database/index.ts';
-import { prepareRepositoryFolder } from '../github/index.ts';
+import { bindReached, type Change, type Repository, type Store } from '../github/index.ts';
 import { openRepository, type RepositoryStore } from '../repositories/index.ts';
 
 /** The theme as it is on the example websites, by its paths. */
@@ -21,14 +18,19 @@ const REPOSITORIES = [
   { name: 'pinewood-dental', website: 'Pinewood Dental' },
 ];
 
-const DAY = 24 * 60 * 60;
+const DAY = 24 * 60 * 60_000;
+
+type Files = Record<string, string>;
 
 /** What came when: the files of a commit that are new or have changed. */
-const historyOf = (website: string) => [
+const historyOf = (website: string): { message: string; daysAgo: number; files: Files }[] => [
   {
     message: `Start the theme of ${website}`,
     daysAgo: 60,
-    files: { 'style.css': THEME['style.css']?.replace('1.2.0', '1.0.0'), 'theme.json': '{}\n' },
+    files: {
+      'style.css': THEME['style.css']?.replace('1.2.0', '1.0.0') ?? '',
+      'theme.json': '{}\n',
+    },
   },
   {
     message: 'Show posts, with a header and a footer',
@@ -38,72 +40,54 @@ const historyOf = (website: string) => [
   { message: 'Add colours and the notice', daysAgo: 20, files: THEME },
 ];
 
-/** Gives the example's GitHub account the repositories of two websites, unless it has any. */
-export async function placeExampleRepositories(place: {
-  database: Database;
-  gitHubFolder: string;
-}): Promise<void> {
-  const isOwner = await place.database
-    .selectFrom('github_accounts')
-    .select('login')
-    .where('login', '=', EXAMPLE_OWNER)
+/** Gives the example's GitHub account the repositories of two websites, unless one has its own already. */
+export async function placeExampleRepositories({ database, github }: Store): Promise<void> {
+  // The other one is left to be found and chosen.
+  const [{ website: boundWebsite = '' } = {}] = REPOSITORIES;
+  const place = await database
+    .selectFrom('websites')
+    .innerJoin('members', 'members.workspace_id', 'websites.workspace_id')
+    .innerJoin('users', 'users.id', 'members.user_id')
+    .leftJoin('website_repositories', 'site_id', 'websites.id')
+    .select(['websites.id', 'site_id', 'users.id as userId', 'users.name', 'email'])
+    .where('websites.name', '=', boundWebsite)
+    .where('github_login', '=', EXAMPLE_OWNER)
     .executeTakeFirst();
-  const owned = await place.database
-    .selectFrom('github_repositories')
-    .select('name')
-    .where('owner', '=', EXAMPLE_OWNER)
-    .executeTakeFirst();
-  if (!isOwner || owned) return;
+  if (!place || place.site_id) return;
+  const author = { id: place.userId, name: place.name, email: place.email };
+  const filled = [];
   for (const { name, website } of REPOSITORIES) {
-    const folder = await prepareRepositoryFolder(place.gitHubFolder, {
-      owner: EXAMPLE_OWNER,
-      name,
-    });
-    const git = spawn('git', ['--git-dir', folder, 'fast-import', '--quiet', '--force'], {
-      stdio: ['pipe', 'ignore', 'inherit'],
-    });
-    git.stdin.end(importOf(website));
-    const [code] = await once(git, 'exit');
-    if (code) throw new Error(`The repository of ${website} could not be filled.`);
+    const wanted = { owner: EXAMPLE_OWNER, name };
+    const reached =
+      (await github.find(author.id, wanted)) ?? (await github.create(author.id, wanted));
+    await fill(github.open(reached), reached.branch, author, historyOf(website));
+    filled.push(reached);
   }
-  // Last and at once, since it says that the rest is done.
-  await transaction(place.database, async (open) => {
-    await open
-      .insertInto('github_repositories')
-      .values(REPOSITORIES.map(({ name }) => ({ owner: EXAMPLE_OWNER, name })))
-      .execute();
-    // The other one is left to be found and chosen.
-    const [{ name = '', website = '' } = {}] = REPOSITORIES;
-    await open
-      .insertInto('website_repositories')
-      .columns(['site_id', 'owner', 'name', 'branch'])
-      .expression(({ selectFrom, val }) =>
-        selectFrom('websites')
-          .select([
-            'id',
-            val(EXAMPLE_OWNER).as('owner'),
-            val(name).as('name'),
-            val('main').as('branch'),
-          ])
-          .where('websites.name', '=', website),
-      )
-      .onConflict((conflict) => conflict.doNothing())
-      .execute();
-  });
+  // Last, since it says that the rest is done.
+  const who = { userId: author.id, login: EXAMPLE_OWNER };
+  if (filled[0]) await bindReached(database, place.id, who, filled[0]);
 }
 
-function importOf(website: string): string {
-  const today = Math.floor(Date.now() / 1000);
-  const data = (text: string) => `data ${Buffer.byteLength(text)}\n${text}\n`;
-  return historyOf(website)
-    .map(({ message, daysAgo, files }) => {
-      const who = `Robin Vale <robin@studio.example> ${today - daysAgo * DAY} +0000`;
-      const changes = Object.entries(files).map(
-        ([path, text]) => `M 100644 inline ${path}\n${data(text ?? '')}`,
-      );
-      return `commit refs/heads/main\ncommitter ${who}\n${data(message)}${changes.join('')}`;
-    })
-    .join('');
+/** Goes on where a start was ended halfway. */
+async function fill(
+  repository: Repository,
+  branch: string,
+  author: Change['author'],
+  history: ReturnType<typeof historyOf>,
+) {
+  let parent = await repository.headOf(branch);
+  const present = new Set(parent && (await repository.filesAt(parent)).map(({ path }) => path));
+  for (const { message, daysAgo, files } of history) {
+    if (Object.keys(files).every((path) => present.has(path))) continue;
+    parent = await repository.commit({
+      branch,
+      parent,
+      message,
+      author,
+      at: new Date(Date.now() - daysAgo * DAY),
+      files: Object.entries(files).map(([path, content]) => ({ path, content })),
+    });
+  }
 }
 
 const OLDER_CONTEXT = 'North Trail Outfitters';

@@ -1,5 +1,4 @@
-import { rm } from 'node:fs/promises';
-import { createGitHubRepository, repositoryFolder, type Store } from '../github/index.ts';
+import type { Store } from '../github/index.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
 import { configureSkill, connectSource, createSkill } from '../skills/index.ts';
 import { EXAMPLE_OWNER } from './repositories.ts';
@@ -33,13 +32,10 @@ export async function placeExampleSkill(store: RepositoryStore & Store): Promise
   const { id: siteId, workspace_id: workspaceId, user_id: userId } = website;
   // Left behind by a start that was ended halfway.
   await database.deleteFrom('skills').where('site_id', '=', siteId).execute();
-  await database
-    .deleteFrom('github_repositories')
-    .where('owner', '=', REPOSITORY.owner)
-    .where('name', '=', REPOSITORY.name)
-    .execute();
-  await rm(repositoryFolder(store.gitHubFolder, REPOSITORY), { recursive: true, force: true });
-  await createGitHubRepository(store, REPOSITORY);
+  const repository =
+    (await store.github.find(userId, REPOSITORY)) ??
+    (await store.github.create(userId, REPOSITORY));
+  const isEmpty = !(await store.github.open(repository).headOf(repository.branch));
   const skillId = await createSkill(
     store,
     { workspaceId, userId },
@@ -74,9 +70,9 @@ export async function placeExampleSkill(store: RepositoryStore & Store): Promise
     {
       revision: 0,
       repository: `${REPOSITORY.owner}/${REPOSITORY.name}`,
-      branch: 'main',
+      branch: repository.branch,
       path: '.claude/skills/opening-hours',
-      mode: 'publish',
+      mode: isEmpty ? 'publish' : 'import',
     },
   );
 }

@@ -2,7 +2,7 @@ import { posix } from 'node:path';
 import { parseDocument } from 'yaml';
 import { z } from 'zod';
 import { readableText } from '../../shared/cloud/index.ts';
-import { contentsOf, isOrdinary, type StoredFile } from '../github/index.ts';
+import { isOrdinary, type Repository, type StoredFile } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { checkContent, type SkillContent } from './content.ts';
 
@@ -52,7 +52,7 @@ const BAD_YAML = 'The lines between the two “---” at the start of SKILL.md a
 
 /** What a skill's folder says, read and checked as a whole. */
 export async function readFolder(
-  repository: string,
+  repository: Repository,
   path: string,
   entries: readonly StoredFile[],
 ): Promise<Pick<SkillContent, 'description' | 'instructions' | 'files'>> {
@@ -62,10 +62,7 @@ export async function readFolder(
     refuse(`${inside(other)} is a link or another repository. A skill’s folder holds texts only.`);
   if (entries.reduce((bytes, { size }) => bytes + size, 0) > MOST_BYTES)
     refuse('The texts of a skill are at most 500 KB together.');
-  const contents = await contentsOf(
-    repository,
-    entries.map(({ sha }) => sha),
-  );
+  const contents = await repository.contentsOf(entries);
   const files = Object.fromEntries(
     entries.map((entry, index) => {
       const text = readableText(contents[index] ?? Buffer.alloc(0));

@@ -1,14 +1,12 @@
 import { safeName } from '../../shared/git/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import {
-  commitFiles,
-  entriesAt,
-  gitHubAccess,
+  fullName,
   gitHubLogin,
-  headOf,
-  repositoryFolder,
+  type Repository,
   repositoryNamed,
   type Store,
+  type StoredFile,
 } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
@@ -64,9 +62,14 @@ export async function connectSource(
     throw new Refusal(400, 'Use a Git branch name, such as staging or main.');
   const named = repositoryNamed(repository);
   if (!named) throw new Refusal(400, 'Choose a repository.');
+  await gitHubLogin(store, visit.user.id);
+  const found = await store.github.find(visit.user.id, named);
+  if (!found) throw notReached(named);
   const source: Source = {
     skill_id: skill.id,
-    ...named,
+    owner: found.owner,
+    name: found.name,
+    github_id: found.github_id,
     branch,
     path,
     revision: 0,
@@ -79,7 +82,7 @@ export async function connectSource(
   };
   const place = await folderOf(store, source, visit, mode === 'publish');
   if (mode === 'import') return importFolder(store, visit, place, skill);
-  const present = place.head ? await entriesAt(place.repository, place.head) : [];
+  const present = place.head ? await place.repository.entriesAt(place.head) : [];
   if (place.entries.length || present.some((file) => `${path}/`.startsWith(`${file.path}/`)))
     throw new Refusal(409, 'This folder already holds files. Choose an empty one, or import it.');
   await publishFolder(store, visit, place, skill);
@@ -98,7 +101,7 @@ export async function syncSource(
   const source = await sourceOf(store.database, visit.skillId);
   if (source?.revision !== revision) throw changedElsewhere('skill');
   // Refused as such, so that the window can offer to connect GitHub again.
-  await gitHubLogin(store.database, visit.user.id);
+  await gitHubLogin(store, visit.user.id);
   if (autoSync === undefined || autoSync === source.auto_sync)
     return syncBothSides(store, visit, source);
   const switched = {
@@ -148,7 +151,7 @@ async function compare(store: Stores, visit: SourceVisit, source: Source): Promi
   const skill = await skillOf(store.database, visit.workspaceId, visit.skillId);
   const isNewer = skill.version !== source.synced_version;
   const place = await folderOf(store, source, visit, isNewer);
-  const earlier = source.head ? await entriesAt(place.repository, source.head, source.path) : [];
+  const earlier = source.head ? await place.repository.entriesAt(source.head, source.path) : [];
   const differs = fingerprint(place.entries) !== fingerprint(earlier);
   if (differs && !place.entries.length)
     return `The folder ${source.path} is gone from the repository. Trellane has kept the skill.`;
@@ -166,33 +169,38 @@ async function compare(store: Stores, visit: SourceVisit, source: Source): Promi
 
 interface Folder {
   source: Source;
-  repository: string;
+  repository: Repository;
   head: string | undefined;
-  entries: Awaited<ReturnType<typeof entriesAt>>;
+  entries: StoredFile[];
 }
 
 async function folderOf(
-  { database, gitHubFolder }: Stores,
+  store: Stores,
   source: Source,
   { user }: SourceVisit,
   writes: boolean,
 ): Promise<Folder> {
-  const name = `${source.owner}/${source.name}`;
-  const access = await gitHubAccess(database, await gitHubLogin(database, user.id), source);
-  if (!access) throw new Refusal(403, `Your GitHub account does not reach ${name}.`);
-  if (writes && access !== 'write')
+  const reached = await store.github.reach(user.id, source);
+  if (!reached) {
+    await gitHubLogin(store, user.id);
+    throw notReached(source);
+  }
+  if (writes && reached.access !== 'write')
     throw new Refusal(403, 'Ask the repository administrator for write access.');
-  const repository = repositoryFolder(gitHubFolder, source);
-  const head = await headOf(repository, source.branch);
-  if (!head && source.branch !== 'main')
-    throw new Refusal(400, `${name} has no branch ${source.branch}.`);
+  const repository = store.github.open(source);
+  const head = await repository.headOf(source.branch);
+  if (!head && source.branch !== reached.branch)
+    throw new Refusal(400, `${fullName(source)} has no branch ${source.branch}.`);
   return {
     source,
     repository,
     head,
-    entries: head ? await entriesAt(repository, head, source.path) : [],
+    entries: head ? await repository.entriesAt(head, source.path) : [],
   };
 }
+
+const notReached = (repository: { owner: string; name: string }) =>
+  new Refusal(403, `Your GitHub account does not reach ${fullName(repository)}.`);
 
 const fingerprint = (entries: Folder['entries']) =>
   entries.map(({ path, sha, mode }) => `${mode} ${sha} ${path}`).join('\n');
@@ -209,7 +217,7 @@ async function publishFolder(
 ) {
   const files = folderFiles(skill, source.path);
   const kept = new Set(Object.keys(files).map((path) => `${source.path}/${path}`));
-  const commit = await commitFiles(repository, {
+  const commit = await repository.commit({
     branch: source.branch,
     parent: head,
     message: `Update the skill ${skill.name} to version ${skill.version}`,

@@ -14,7 +14,6 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import { createGitHubRepository, repositoryFolder } from '../github/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { updateInstalledSkills } from './catalog.ts';
 import { createSkill } from './versions.ts';
@@ -55,7 +54,7 @@ beforeAll(async () => {
     .insertInto('github_accounts')
     .values({ login: 'robin', user_id: owner.user.id, key_hash: '' })
     .execute();
-  await createGitHubRepository({ database, gitHubFolder }, { owner: 'robin', name: 'skills' });
+  await cloud.github.create(owner.user.id, { owner: 'robin', name: 'skills' });
 }, 60_000);
 afterAll(() => cloud.close());
 
@@ -318,7 +317,7 @@ test('a folder on GitHub and a website’s skill follow each other', async () =>
     execFileSync('git', ['-C', copy, '-c', 'user.name=R', '-c', 'user.email=r@x', ...args], {
       stdio: 'pipe',
     });
-  git('clone', '-q', repositoryFolder(gitHubFolder, { owner: 'robin', name: 'skills' }), '.');
+  git('clone', '-q', join(gitHubFolder, 'robin/skills.git'), '.');
   const write = (file: string, text: string | Buffer) => {
     mkdirSync(dirname(join(copy, path, file)), { recursive: true });
     writeFileSync(join(copy, path, file), text);

@@ -95,7 +95,10 @@ async function share(page: string, access: string, who = agency) {
   const { status } = await fetch(page, {
     method: 'POST',
     headers: { authorization: `Basic ${key}` },
-    body: new URLSearchParams({ login: 'mia', access }),
+    body: new URLSearchParams({
+      login: 'mia',
+      ...(/@/.test(access) ? { email: access } : { access }),
+    }),
   });
   return status;
 }
@@ -166,6 +169,11 @@ test('nobody has work done on a handed-over website before their account may wri
   const page = request?.accessPage ?? '';
   expect(await share(page, 'write', member)).toBe(401);
   expect(await share(page, 'read')).toBe(200);
+  // The name may be anybody's, until the repository's owner has confirmed whose it is.
+  for (const email of ['somebody@example.com', 'mia@example.com']) {
+    expect((await verify()).error).toMatch(/cannot access/);
+    expect(await share(page, email)).toBe(200);
+  }
   expect((await verify()).error).toBe('Ask the repository administrator for write access.');
   expect((await reply()).error).toMatch(UNVERIFIED);
 

@@ -1,9 +1,7 @@
 import type { AnswerOf, handOverRequests } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import {
-  accessPageOf,
   boundRepository,
-  gitHubAccess,
   gitHubLogin,
   rememberAccess,
   type Store,
@@ -86,29 +84,24 @@ export async function verifyRepositoryAccess(store: Store, siteId: string, userI
     throw reason;
   }
   await rememberAccess(database, {
-    ...(await lookedAt(database, siteId, userId)),
+    ...(await lookedAt(store, siteId, userId)).seen,
     state: 'verified',
   });
 }
 
 /** Lets the repository's administrator know that the person wants to write to it. */
-export async function requestRepositoryAccess(database: Database, siteId: string, userId: string) {
-  const seen = await lookedAt(database, siteId, userId);
-  const isThere = (await gitHubAccess(database, seen.login, seen)) === 'write';
-  await rememberAccess(database, { ...seen, state: isThere ? 'verified' : 'requested' });
+export async function requestRepositoryAccess(store: Store, siteId: string, userId: string) {
+  const { seen, bound } = await lookedAt(store, siteId, userId);
+  const isThere = (await store.github.reach(userId, bound))?.access === 'write';
+  await rememberAccess(store.database, { ...seen, state: isThere ? 'verified' : 'requested' });
 }
 
-async function lookedAt(database: Database, siteId: string, userId: string) {
-  const bound = await boundRepository(database, siteId);
+async function lookedAt(store: Store, siteId: string, userId: string) {
+  const bound = await boundRepository(store.database, siteId);
   if (!bound) throw notFound('repository');
   const { owner, name } = bound;
-  return {
-    site_id: siteId,
-    user_id: userId,
-    login: await gitHubLogin(database, userId),
-    owner,
-    name,
-  };
+  const login = await gitHubLogin(store, userId);
+  return { bound, seen: { site_id: siteId, user_id: userId, login, owner, name } };
 }
 
 /**
@@ -116,8 +109,7 @@ async function lookedAt(database: Database, siteId: string, userId: string) {
  * account, the workspace's owner and admins learn whom to ask.
  */
 export async function waitingRequests(
-  database: Database,
-  origin: string,
+  { database, github }: Store,
   userId: string,
 ): Promise<AnswerOf<typeof handOverRequests.waiting>['requests']> {
   const waiting = await database
@@ -130,7 +122,7 @@ export async function waitingRequests(
         eb(fn('lower', ['steward.github_login']), '=', ref('place.owner')),
       ),
     )
-    .select(['request.login', 'place.owner', 'place.name'])
+    .select(['request.login', 'place.owner', 'place.name', 'place.github_id'])
     .select(['websites.name as website', 'workspaces.name as workspace'])
     .where('request.state', '=', 'requested')
     // Whoever has left the workspace since waits for nothing there.
@@ -168,12 +160,12 @@ export async function waitingRequests(
     .orderBy('website')
     .orderBy('request.login')
     .execute();
-  return waiting.map(({ login, owner, name, website, workspace }) => ({
+  return waiting.map(({ login, owner, name, github_id, website, workspace }) => ({
     login,
     repository: `${owner}/${name}`,
     website,
     workspace,
     steward: owner,
-    accessPage: accessPageOf(origin, { owner, name }),
+    accessPage: github.accessPage({ owner, name, github_id }),
   }));
 }

@@ -1,4 +1,3 @@
-import { tmpdir } from 'node:os';
 import { startDueWork } from '../../cloud/schedules/index.ts';
 import { startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
@@ -23,9 +22,8 @@ export async function measure() {
 async function lookAmong(schedules: number) {
   const cloud = await startTestCloud();
   await schedule(cloud, schedules);
-  const place = { database: cloud.database, gitHubFolder: tmpdir() };
   const times: number[] = [];
-  for (let run = 0; run < RUNS; run++) times.push(await timed(() => startDueWork(place)));
+  for (let run = 0; run < RUNS; run++) times.push(await timed(() => startDueWork(cloud)));
   await cloud.close();
   return median(times);
 }

@@ -18,7 +18,7 @@ const RUNS = 5;
 export async function measure() {
   const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
   const { cloud, cookie, orgId, siteId } = await openExampleWebsite({ gitHubFolder });
-  await placeExampleRepositories({ database: cloud.database, gitHubFolder });
+  await placeExampleRepositories(cloud);
   fill(join(gitHubFolder, 'robin-vale/harbor-bakery.git'));
   const endpoint = filled(websiteSourceRequests.binding, { org: orgId, site: siteId }).path;
   const { origin } = cloud;

@@ -1,7 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Fault } from '../../cloud/http/faults.ts';
 import { placeExampleRepositories } from '../../cloud/seed/index.ts';
@@ -22,9 +19,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
   let [org, bakery] = ['', ''];
 
   beforeAll(async () => {
-    const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
     started = await startSignedIn(environment, {
-      gitHubFolder,
       fault(method, path) {
         if (method !== 'POST' || !fault?.path.test(path)) return;
         const { fault: kind } = fault;
@@ -32,7 +27,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
         return kind;
       },
     });
-    await placeExampleRepositories({ database: started.cloud.database, gitHubFolder });
+    await placeExampleRepositories(started.cloud);
     if (hasSshServer) server = await serveExampleWebsites(started.cloud);
     const { page } = started.app;
     page.setDefaultTimeout(15_000);

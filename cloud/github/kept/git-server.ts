@@ -2,31 +2,32 @@ import { spawn } from 'node:child_process';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { Context, Hono } from 'hono';
-import type { Services } from '../http/route.ts';
+import { GIT_ENVIRONMENT } from '../git.ts';
+import { repositoryNamed } from '../names.ts';
 import { askForAccount, signedInAccount } from './account.ts';
-import { GIT_ENVIRONMENT, gitHubAccess, repositoryNamed } from './repositories.ts';
+import { folderOf, type Keeping, keptFor } from './repositories.ts';
 
 const PLACE = '/github/:owner/:name';
 const WRITING = 'git-receive-pack';
 
 /** Answers ordinary Git, which signs in with an account's name and key. */
 export const gitHubServer =
-  ({ database, gitHubFolder }: Services) =>
+  ({ database, folder }: Keeping) =>
   (app: Hono) => {
     async function serve(context: Context, service: string | undefined, path: string) {
-      const login = await signedInAccount(database, context);
-      if (!login) return askForAccount(context);
+      const account = await signedInAccount(database, context);
+      if (!account?.user_id) return askForAccount(context);
       const { owner = '', name = '' } = context.req.param() as Record<string, string>;
       const repository = repositoryNamed(`${owner}/${name}`);
-      const access = repository && (await gitHubAccess(database, login, repository));
+      const [reached] = repository ? await keptFor(database, account.user_id, repository) : [];
       // Whoever may not read a repository does not learn that it is there.
-      if (!repository || !access) return context.text('Repository not found.\n', 404);
-      if (service === WRITING && access !== 'write')
+      if (!reached) return context.text('Repository not found.\n', 404);
+      if (service === WRITING && reached.access !== 'write')
         return context.text(`Write access to ${owner}/${name} was not granted.\n`, 403);
       return answerOfGit(context.req.raw, {
-        GIT_PROJECT_ROOT: gitHubFolder,
-        PATH_INFO: `/${repository.owner}/${repository.name}.git/${path}`,
-        REMOTE_USER: login,
+        GIT_PROJECT_ROOT: folder,
+        PATH_INFO: `/${folderOf(reached)}/${path}`,
+        REMOTE_USER: account.login,
       });
     }
 

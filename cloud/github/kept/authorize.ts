@@ -1,19 +1,17 @@
 import { randomBytes } from 'node:crypto';
 import type { Hono } from 'hono';
 import { html } from 'hono/html';
-import { hashOf } from '../../shared/hash.ts';
-import type { Database } from '../database/index.ts';
-import { plainPage, protectedPage } from '../http/plain-page.ts';
-import type { Services } from '../http/route.ts';
-import { isGitHubLogin } from './repositories.ts';
+import { hashOf } from '../../../shared/hash.ts';
+import { plainPage, protectedPage } from '../../http/plain-page.ts';
+import { isGitHubLogin } from '../names.ts';
+import type { Keeping } from './repositories.ts';
 
 const PAGE = '/github/authorize';
 const LIFE = 10 * 60_000;
 
 /** Answers the address at which the person lets Trellane use their GitHub account. */
-export async function beginGitHubConnection(
-  database: Database,
-  origin: string,
+export async function beginConnection(
+  { database, origin }: Keeping,
   userId: string,
 ): Promise<string> {
   const state = randomBytes(32).toString('hex');
@@ -35,7 +33,7 @@ export async function beginGitHubConnection(
  * alone says whose connection it is.
  */
 export const gitHubPages =
-  ({ database, origin }: Services) =>
+  ({ database, origin }: Keeping) =>
   (app: Hono) => {
     const waiting = (state: string) =>
       database

@@ -1,0 +1,50 @@
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { buffer } from 'node:stream/consumers';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+const MOST_OUTPUT = 256 * 1024 * 1024;
+
+/** The settings of this computer's accounts change nothing for the service's repositories. */
+export const GIT_ENVIRONMENT = {
+  PATH: process.env.PATH,
+  GIT_CONFIG_NOSYSTEM: '1',
+  GIT_CONFIG_GLOBAL: '/dev/null',
+};
+
+/** What Git's own program answers about a repository; fails with what it says. */
+export const git = async (folder: string, ...args: string[]): Promise<string> =>
+  (
+    await run('git', ['--git-dir', folder, ...args], {
+      env: GIT_ENVIRONMENT,
+      maxBuffer: MOST_OUTPUT,
+    })
+  ).stdout;
+
+/** The same for a command that reads its order. */
+export async function gitWith(
+  folder: string,
+  order: string | Buffer,
+  ...args: string[]
+): Promise<Buffer> {
+  const child = spawn('git', ['--git-dir', folder, ...args], {
+    stdio: ['pipe', 'pipe', 'pipe'],
+    env: GIT_ENVIRONMENT,
+  });
+  child.stdin.on('error', () => {});
+  child.stdin.end(order);
+  const [output, problem, [code]] = await Promise.all([
+    buffer(child.stdout),
+    buffer(child.stderr),
+    once(child, 'close'),
+  ]);
+  if (code) throw new Error(`Git ended with ${code}: ${problem.toString().trim()}`);
+  return output;
+}
+
+/** Makes an empty repository there. Called again: does nothing. */
+export async function prepareFolder(folder: string): Promise<void> {
+  const settings = ['--bare', '--quiet', '--template=', '--initial-branch=main'];
+  await run('git', ['init', ...settings, folder], { env: GIT_ENVIRONMENT });
+}

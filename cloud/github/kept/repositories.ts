@@ -1,0 +1,93 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Database } from '../../database/index.ts';
+import { Refusal } from '../../http/refusal.ts';
+import { prepareFolder } from '../git.ts';
+import type { ReachedRepository, RepositoryName } from '../way.ts';
+
+/** What the repositories that the service keeps itself are found with. */
+export interface Keeping {
+  database: Database;
+  /** The address of the service as people reach it. */
+  origin: string;
+  folder: string;
+  /** Whose session a browser has. */
+  userOf(headers: Headers): Promise<{ id: string } | null>;
+}
+
+/** Upper and lower case don't tell repositories apart. */
+export const written = ({ owner, name }: RepositoryName): RepositoryName => ({
+  owner: owner.toLowerCase(),
+  name: name.toLowerCase(),
+});
+
+/** From the folder of all of them. */
+export const folderOf = (repository: RepositoryName) => {
+  const { owner, name } = written(repository);
+  return join(owner, `${name}.git`);
+};
+
+/** Those that should be there, and are not. */
+export async function missingFolders({ database, folder }: Keeping): Promise<string[]> {
+  const known = await database
+    .selectFrom('github_repositories')
+    .select(['owner', 'name'])
+    .execute();
+  return known.map(folderOf).filter((repository) => !existsSync(join(folder, repository)));
+}
+
+export async function createKept(
+  { database, folder }: Keeping,
+  login: string,
+  repository: RepositoryName,
+): Promise<ReachedRepository> {
+  const named = written(repository);
+  if (named.owner !== login.toLowerCase())
+    throw new Refusal(400, `Name the new repository below your own account: ${login}/name.`);
+  await prepareFolder(join(folder, folderOf(named)));
+  const added = await database
+    .insertInto('github_repositories')
+    .values(named)
+    .onConflict((conflict) => conflict.doNothing())
+    .returning('name')
+    .executeTakeFirst();
+  if (!added) throw new Refusal(409, 'This account already has a repository of that name.');
+  return { ...named, github_id: null, branch: 'main', access: 'write' };
+}
+
+/**
+ * Those of the names that a person has connected, and those that others share with such a name, from when the
+ * repository's owner has confirmed that it is this person's.
+ */
+export async function keptFor(
+  database: Database,
+  userId: string,
+  only?: RepositoryName,
+): Promise<(ReachedRepository & { isOwn: boolean })[]> {
+  const found = await database
+    .selectFrom('github_repositories as repository')
+    .innerJoin('github_accounts as account', 'account.login', 'repository.owner')
+    .leftJoin('github_collaborators as other', (join) =>
+      join
+        .onRef('other.owner', '=', 'repository.owner')
+        .onRef('other.name', '=', 'repository.name')
+        .on('other.user_id', '=', userId),
+    )
+    .select(['repository.owner', 'repository.name', 'account.user_id', 'access'])
+    .where(({ or, eb }) => or([eb('account.user_id', '=', userId), eb('access', 'is not', null)]))
+    .$if(only !== undefined, (query) => {
+      const { owner, name } = written(only as RepositoryName);
+      return query.where('repository.owner', '=', owner).where('repository.name', '=', name);
+    })
+    .orderBy('repository.owner')
+    .orderBy('repository.name')
+    .execute();
+  return found.map(({ owner, name, user_id, access }) => ({
+    owner,
+    name,
+    github_id: null,
+    branch: 'main',
+    isOwn: user_id === userId,
+    access: user_id === userId ? 'write' : (access ?? 'read'),
+  }));
+}
