@@ -18,6 +18,7 @@ const [makeChildTheme = ''] = commandsOf(themeGuidePath);
 const setUpGuide = 'system-skills/brightfen-add-website';
 const [saveDraft = '', removeDraft = ''] = commandsOf(`${setUpGuide}/verify-production-draft.md`);
 const [writeFile = ''] = commandsOf(`${setUpGuide}/verify-production-file.md`);
+const [countDatabases = ''] = commandsOf('system-skills/brightfen-website-access/database.md');
 const [backUp = ''] = commandsOf('trellane-website-template/.trellane/backup.md');
 
 describe.skipIf(!hasRealWebsite)('a real website', () => {
@@ -117,6 +118,10 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       code: 0,
       output: expect.stringContaining('Copy made and verified'),
     });
+  });
+
+  test('has a login to one database, which is its own', async () => {
+    expect(await run(countDatabases)).toMatchObject({ output: '1', errors: '' });
   });
 
   test('looks the same under a child theme, with its edited templates, and after the return', async () => {

@@ -114,4 +114,33 @@ describe('the scripts for a website’s own login', () => {
       expect(stderr).toContain('has another key');
     },
   );
+
+  test.runIf(mayTry)('give no login the reach of the web server, which reads every website', () => {
+    const copy = mkdtempSync(join(tmpdir(), 'system-'));
+    const folder = '/home/one/site';
+    // Nobody can list a home, and only the web server's group gets into the websites.
+    const steps = `set -e
+    cp -a /etc ${copy}/etc; mkdir ${copy}/home
+    mount --bind ${copy}/etc /etc; mount --bind ${copy}/home /home
+    for name in one two; do
+      useradd --no-create-home $name; mkdir -p /home/$name/site/wp-includes
+      echo secret >/home/$name/site/wp-config.php; touch /home/$name/site/wp-includes/version.php
+      chown -R $name:www-data /home/$name; chmod 711 /home/$name
+      chmod 750 /home/$name/site; chmod 640 /home/$name/site/wp-config.php
+    done
+    usermod --append --groups www-data one
+    facts() { sh -s -- ${folder} <${scripts}/facts.sh | grep -E '^(website|other)'; }
+    facts
+    sh -s -- create trellane-one ${folder} '${KEY}' <${scripts}/create-site-login.sh >/dev/null
+    su trellane-one -c 'cat ${folder}/wp-config.php; cat /home/two/site/wp-config.php || echo refused'
+    chmod 755 /home/two/site; chmod 644 /home/two/site/wp-config.php; facts
+    su trellane-one -c "sh -s -- ${folder} /home/two/site <${scripts}/facts.sh" | grep other
+    usermod --gid www-data one; chmod 750 /home/two/site; facts`;
+    const { stdout } = spawnSync('unshare', ['--mount', 'sh', '-c', steps], { encoding: 'utf8' });
+    expect(stdout.split('\n')).toEqual([
+      ...['website: /home/two/site', 'secret', 'refused'],
+      ...['website: /home/two/site', 'other: /home/two/site', 'other: /home/two/site'],
+      ...['website: /home/two/site', 'other: /home/two/site', ''],
+    ]);
+  });
 });

@@ -34,22 +34,24 @@ export interface Problem {
   reason: string;
 }
 
-/** Looks what a login of the website's own would reach, and changes nothing. */
+/** Looks what a login of the website's own would reach, and changes nothing. An administrator finds all `websites`. */
 export async function lookAround(
   { servers }: Pick<Services, 'servers'>,
   { neighbours, ...place }: SitePlace,
   anew = false,
-): Promise<{ isRoot: boolean; problem: Problem | undefined }> {
+): Promise<{ isRoot: boolean; websites: string[]; problem: Problem | undefined }> {
   const command = scriptCommand('facts.sh', [place.folder, ...neighbours]);
   const { exitCode, stdout, stderr } = await servers.run(place, { command, anew });
-  const tells = (fact: string) => stdout.split('\n').some((line) => line.startsWith(fact));
+  const lines = stdout.split('\n');
+  const tells = (fact: string) => lines.some((line) => line.startsWith(fact));
   const isRoot = tells('root: yes');
-  if (exitCode !== 0) return { isRoot, problem: failed(stderr.trim() || NOT_SEEN) };
+  const websites = lines.flatMap((line) => /^website: (.+)/.exec(line)?.[1] ?? []);
+  if (exitCode !== 0) return { isRoot, websites, problem: failed(stderr.trim() || NOT_SEEN) };
   const reason =
     (tells('other: ') && SHARED) ||
     (tells('administrator: yes') && ADMINISTRATOR) ||
     (tells('writes: no') && READ_ONLY);
-  return { isRoot, problem: reason ? { state: 'not-isolated', reason } : undefined };
+  return { isRoot, websites, problem: reason ? { state: 'not-isolated', reason } : undefined };
 }
 
 export const failed = (reason: string): Problem => ({ state: 'failed', reason });
@@ -62,7 +64,12 @@ export async function problemOf(
 ): Promise<Problem | undefined> {
   const signIn = signInWith(place.signIn, login);
   try {
-    const { problem } = await lookAround(services, { ...place, signIn }, true);
+    // A login that was made for the website can't see for itself which others it might read.
+    const { websites } = isMade(place, login)
+      ? await lookAround(services, place)
+      : { websites: [] };
+    const neighbours = [...new Set([...place.neighbours, ...websites])];
+    const { problem } = await lookAround(services, { ...place, signIn, neighbours }, true);
     if (problem) return problem;
   } catch (error) {
     if (error instanceof NothingStarted) return failed(NOT_LET_IN);

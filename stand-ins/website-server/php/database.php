@@ -16,10 +16,10 @@ function database() {
 }
 
 /** Runs the database's own client; the password is in no command line. */
-function database_client( $arguments, $input = null, $output = null ) {
+function database_client( $arguments, $input = null, $output = STDOUT ) {
 	list( $host, $socket ) = array_pad( explode( ':', DB_HOST, 2 ), 2, null );
 	$command               = array_merge( array( 'mariadb', '--no-defaults', "--host=$host", '--user=' . DB_USER ), $socket ? array( "--socket=$socket" ) : array(), array( '--default-character-set=utf8mb4', DB_NAME ), $arguments );
-	$streams               = array( $input ? array( 'file', $input, 'r' ) : STDIN, $output ? array( 'file', $output, 'w' ) : STDOUT, STDERR );
+	$streams               = array( $input ? array( 'file', $input, 'r' ) : STDIN, $output, STDERR );
 	$client                = proc_open( $command, $streams, $pipes, null, array( 'MYSQL_PWD' => DB_PASSWORD ) + getenv() );
 	$status                = proc_close( $client );
 	if ( $status ) {
@@ -32,7 +32,13 @@ function database_query( $words, $options ) {
 	foreach ( array_diff_key( $options, array_flip( GLOBAL_OPTIONS ) ) as $name => $value ) {
 		$passed[] = true === $value ? "--$name" : "--$name=$value";
 	}
-	database_client( $words ? array_merge( $passed, array( "--execute={$words[0]}" ) ) : $passed );
+	$answer = tmpfile();
+	database_client( $words ? array_merge( $passed, array( "--execute={$words[0]}" ) ) : $passed, null, $answer );
+	rewind( $answer );
+	// The real program ends an answer once more than its lines do.
+	if ( stream_copy_to_stream( $answer, STDOUT ) ) {
+		say( '' );
+	}
 }
 
 function database_tables( $names, $options ) {

@@ -129,6 +129,11 @@ function config_create( $words, $options ) {
 		fwrite( STDOUT, ( $place + 1 ) . '/' . count( explode( ',', $options['prompt'] ) ) . " [--$name=<$name>]: " );
 		$options[ $name ] = rtrim( (string) fgets( STDIN ), "\n" );
 	}
+	if ( isset( $options['prompt'] ) ) {
+		// The real program shows the whole command then, with all that was answered.
+		$given = array_diff_key( $options, array( 'prompt' => 1 ) );
+		say( 'wp config create ' . implode( ' ', array_map( fn( $name, $value ) => "--$name=" . escapeshellarg( $value ), array_keys( $given ), $given ) ) );
+	}
 	foreach ( array( 'dbname', 'dbuser' ) as $name ) {
 		if ( empty( $options[ $name ] ) ) {
 			fail( "Parameter errors:\n missing --$name parameter" );

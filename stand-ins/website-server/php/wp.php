@@ -109,9 +109,8 @@ function load_wordpress() {
 			early_filter( 'after_setup_theme', static fn() => remove_all_filters( $name ) );
 		}
 	}
-	if ( 0 === strpos( $GLOBALS['command_name'], 'maintenance-mode ' ) ) {
-		early_filter( 'enable_maintenance_mode', static fn() => false );
-	}
+	// A closed website is closed to visitors; commands go on working with it.
+	early_filter( 'enable_maintenance_mode', static fn() => false );
 	define( 'WP_DISABLE_FATAL_ERROR_HANDLER', true );
 	register_shutdown_function(
 		static function () {
@@ -122,7 +121,14 @@ function load_wordpress() {
 			}
 		}
 	);
-	ini_set( 'display_errors', 'stderr' );
+	// What PHP says about the settings goes where the server's own PHP sends it.
+	early_filter(
+		'enable_wp_debug_mode_checks',
+		static function () {
+			ini_set( 'display_errors', 'stderr' );
+			return false;
+		}
+	);
 	run_in_global_scope( WEBSITE . '/wp-load.php' );
 	require_once ABSPATH . 'wp-admin/includes/admin.php';
 	if ( isset( $options['user'] ) ) {

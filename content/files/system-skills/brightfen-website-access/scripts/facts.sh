@@ -2,7 +2,8 @@
 # Looks at what a login of the website’s own could reach on this server, and changes nothing.
 # Usage: sh -s -- FOLDER [OTHER_FOLDER ...]
 #   FOLDER is the website’s, the others are folders of websites that are known to be here.
-# As root it looks with the eyes of the account that owns the website’s files: that is the reach its login would have.
+# As root it names every other website of the server, and then looks with the eyes that the website’s login would have:
+# those of the account that owns the website’s files, in this account’s own group and no other.
 set -eu
 export LC_ALL=C
 
@@ -20,39 +21,72 @@ esac
 folder=$(cd "$folder" && pwd -P)
 shift
 
-look='
+# Prints the other websites that can be read: FOLDER [OTHER_FOLDER ...]
+websites='
 folder=$1
 shift
-if [ "$(id -u)" = 0 ] || sudo -n true 2>/dev/null; then echo "administrator: yes"; else echo "administrator: no"; fi
-if [ -w "$folder" ]; then echo "writes: yes"; else echo "writes: no"; fi
+reads() { [ -r "$1/wp-config.php" ] || [ -r "$1/wp-load.php" ] || [ -r "$1/index.php" ]; }
+homes=$(awk -F: "\$3 >= 500 && \$6 != \"/\" { print \$6 }" /etc/passwd | sort -u)
+within=$(printf "%s\n" "$homes" | while IFS= read -r home; do
+  case $folder in "$home"/*) printf "%s\n" "${folder#"$home"/}" ;; esac
+done)
 {
   for other in "$@"; do
-    if ls "$other/." >/dev/null 2>&1; then (cd "$other" && pwd -P); fi
+    if reads "$other" || ls "$other/." >/dev/null 2>&1; then printf "%s\n" "$other"; fi
   done
   for place in "${HOME:-/home}" /home /var/www /srv /opt /www /data; do
     if [ "$place" != / ] && [ -d "$place" ]; then
       find "$place/." -maxdepth 6 \
         \( -name node_modules -o -name vendor -o -name wp-content -o -name wp-includes -o -name wp-admin \) -prune \
         -o \( -name wp-config.php -o -name wp-load.php -o -path "*/public_html/index.php" -o -path "*/htdocs/index.php" \
-        -o -path "*/httpdocs/index.php" -o -path "*/public/index.php" \) -exec dirname {} \; 2>/dev/null |
-        while IFS= read -r found; do (cd "$found" 2>/dev/null && pwd -P) || true; done
+        -o -path "*/httpdocs/index.php" -o -path "*/public/index.php" \) -exec dirname {} \; 2>/dev/null || true
     fi
   done
-} | sort -u | while IFS= read -r other; do
-  # The settings of WordPress may lie one folder above it.
-  if [ "$other" != "$folder" ] && { [ "$other" != "${folder%/*}" ] || [ -f "$other/wp-load.php" ]; }; then
-    printf "other: %s\n" "$other"
-  fi
-done
+  # A home that shows its content to nobody may still let in whoever knows the way.
+  printf "%s\n" "$homes" | while IFS= read -r home; do
+    for name in public_html htdocs httpdocs www "${within:-html}"; do
+      if reads "$home/$name"; then printf "%s\n" "$home/$name"; fi
+    done
+  done
+} | while IFS= read -r found; do (cd "$found" 2>/dev/null && pwd -P) || true; done | sort -u |
+  while IFS= read -r other; do
+    # The settings of WordPress may lie one folder above it.
+    if [ "$other" != "$folder" ] && { [ "$other" != "${folder%/*}" ] || [ -f "$other/wp-load.php" ]; }; then
+      printf "%s\n" "$other"
+    fi
+  done
+'
+look='
+if [ "$(id -u)" = 0 ] || sudo -n true 2>/dev/null; then echo "administrator: yes"; else echo "administrator: no"; fi
+if [ -w "$1" ]; then echo "writes: yes"; else echo "writes: no"; fi
+sh -c "$0" websites "$@" | sed "s/^/other: /"
 '
 
 echo "system: $(uname -s) $(. /etc/os-release 2>/dev/null && echo "${PRETTY_NAME:-}")"
 echo "account: ${LOGNAME:-$(id -un)}"
 owner=$(ls -ld "$folder" | awk '{ print $3; exit }')
 echo "owner: $owner"
-if [ "$(id -u)" = 0 ]; then echo "root: yes"; else echo "root: no"; fi
-if [ "$(id -u)" = 0 ] && [ "$owner" != root ]; then
-  su -s /bin/sh -c "$look" "$owner" look "$folder" "$@"
+if [ "$(id -u)" != 0 ]; then
+  echo "root: no"
+  sh -c "$look" "$websites" "$folder" "$@"
+  exit
+fi
+echo "root: yes"
+found=$(sh -c "$websites" websites "$folder" "$@")
+[ -z "$found" ] || printf '%s\n' "$found" | sed "s/^/website: /"
+if [ "$owner" = root ]; then
+  sh -c "$look" "$websites" "$folder" "$@"
+  exit
+fi
+set -f
+IFS='
+'
+# shellcheck disable=SC2086
+set -- "$folder" "$@" $found
+group=$(id -gn -- "$owner") || refuse "The website's files belong to no account of this server."
+# An older su gives all groups of the account, and so more than the login would have.
+if su -s /bin/sh -g "$group" -c true "$owner" 2>/dev/null; then
+  su -s /bin/sh -g "$group" -c "$look" "$owner" "$websites" "$@"
 else
-  sh -c "$look" look "$folder" "$@"
+  su -s /bin/sh -c "$look" "$owner" "$websites" "$@"
 fi
