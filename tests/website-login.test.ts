@@ -101,7 +101,7 @@ describe('the scripts for a website’s own login', () => {
       su trellane-shop -c 'touch ${folder}/new; ls /home/other || stat -c %U ${folder}/new'
       login create trellane-shop ${folder} '${key}2' || echo kept
       login remove trellane-shop ${folder}
-      ls /home; grep -c trellane /etc/passwd || true`;
+      ls /home; grep -c trellane-shop /etc/passwd || true`;
       const { stdout, stderr } = spawnSync('unshare', ['--mount', 'sh', '-c', steps], {
         encoding: 'utf8',
       });
