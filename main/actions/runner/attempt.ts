@@ -2,6 +2,7 @@ import type { AnswerOf, attemptRequests } from '../../../shared/cloud/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
 import type { WebsiteAccess } from '../../website-access/access/index.ts';
 import type { WebsiteCommands } from '../../website-access/commands/index.ts';
+import type { FinishedWork } from './finished-work.ts';
 import type { Lease } from './lease.ts';
 import type { LiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
@@ -35,8 +36,7 @@ export interface Attempt {
   access: Pick<ActionAccess, 'close'> | undefined;
   /** The folder of the website's source in the WordPress on this computer, once it is worked in. */
   sourcePlace: string | undefined;
-  /** Its work is done, and lies on this computer until the cloud has it. */
-  isKept: boolean;
+  finished: FinishedWork;
 }
 
 /** The website that the work is for: the Action's own, or the one on which it is tried first. */

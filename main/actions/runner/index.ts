@@ -2,7 +2,7 @@ import { hostname } from 'node:os';
 import { attemptRequests } from '../../../shared/cloud/index.ts';
 import { studyDevice } from '../../account/device-id/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
-import { deliverKept } from './kept-results.ts';
+import { handOverKept } from './finished-work.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import { runAttempt } from './run-attempt.ts';
 
@@ -19,7 +19,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
   const deviceId = await studyDevice(root);
   if (!assessmentId) {
     pollSkillSources(api, orgId, siteId);
-    await deliverKept(root, api);
+    await handOverKept(root, api);
   }
   // Not bound to the signal: an Action that is handed out late has to be given back.
   const { task } = await ask(api, attemptRequests.claim, {

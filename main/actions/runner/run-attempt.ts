@@ -4,6 +4,7 @@ import { boundTo, tell } from '../../cloud/call/index.ts';
 import { createWebsiteCommands } from '../../website-access/commands/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import { type Attempt, type ClaimedTask, INTERRUPTED } from './attempt.ts';
+import { createFinishedWork } from './finished-work.ts';
 import { keepLease } from './lease.ts';
 import { createLiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
@@ -53,7 +54,7 @@ export async function runAttempt(
     api: boundTo(lasting, signal),
     access: undefined,
     sourcePlace: undefined,
-    isKept: false,
+    finished: createFinishedWork(options.root),
     lease: keepLease({
       interval: options.heartbeatInterval ?? HEARTBEAT,
       renew: () => tell(api, attemptRequests.heartbeat, { ...place, body }, { signal }),
@@ -93,7 +94,10 @@ export async function runAttempt(
   for (const close of owned) close();
   options.aiTools.forgetProviderSession(attempt.sessionKey);
 
-  if (failure !== undefined && !attempt.isKept) {
+  if (attempt.finished.isKept()) {
+    // Whoever quits may only come back after the cloud has given the attempt up.
+    if (stopped) await attempt.finished.handOver(api, LIMIT_AFTER_STOP).catch(() => {});
+  } else if (failure !== undefined) {
     const shown = view.break(
       stopped
         ? 'Stopped at your request. This task is preserved in Backlog.'

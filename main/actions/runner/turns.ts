@@ -5,7 +5,13 @@ import { ask } from '../../cloud/call/index.ts';
 import { UNATTENDED_COMMAND_LIMIT, whileToolIsHeld } from '../../website-access/commands/index.ts';
 import { type Attempt, INTERRUPTED } from './attempt.ts';
 import { firstPrompt, followUpPrompt, type PromptFacts } from './prompt.ts';
-import { parseTaskReport, reportText, type TaskReport, taskProgressText } from './report.ts';
+import {
+  isUnfinished,
+  parseTaskReport,
+  reportText,
+  type TaskReport,
+  taskProgressText,
+} from './report.ts';
 
 const MOST_TURNS = 20;
 
@@ -29,7 +35,7 @@ interface AgentWork {
 
 /** Has the agent work until nobody has written to it any more. Answers its last report. */
 export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<TaskReport> {
-  const { task, view, stage, commands } = attempt;
+  const { task, place, view, stage, commands, finished } = attempt;
   const { facts } = work;
   let prompt = firstPrompt(facts, await newWords(attempt, false));
   let previousMessageId: string | undefined;
@@ -44,12 +50,19 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
     }
     const { text, waited } = await runTurn(attempt, work, { prompt, previousMessageId });
     const report = parseTaskReport(text);
+    // A prepared change counts with its files.
+    if (task.phase !== 'prepare' || isUnfinished(report))
+      await finished.keep({
+        kind: 'report',
+        input: { ...place, body: { attempt: task.attempt, report } },
+      });
     const notes = [commands.waitedNote(waited, 'task'), work.note];
     await view.complete(reportText(report, notes));
     attempt.signal.throwIfAborted();
 
     const followUps = await newWords(attempt, true);
     if (!followUps.length) return report;
+    await finished.forget();
     if (turn === MOST_TURNS)
       throw new Error('Follow-up limit reached; review the conversation before retrying.');
     prompt = followUpPrompt(facts, report, followUps);

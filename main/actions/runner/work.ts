@@ -1,12 +1,10 @@
 import { attemptRequests, MODEL_UNAVAILABLE } from '../../../shared/cloud/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
-import { isFinalRefusal } from '../../base/errors/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import type { Attempt } from './attempt.ts';
 import { backUp, NO_BACKUP } from './backup.ts';
 import { conversationFolder, ownFolder } from './folders.ts';
-import { deliver, keepResult, type Result } from './kept-results.ts';
 import { persistent } from './persistent.ts';
 import { phaseInstructions, pinProcedures } from './procedures.ts';
 import { readTools } from './read-tools.ts';
@@ -19,7 +17,7 @@ const IN_WORKING_COPY =
 
 /** The way of an attempt from its claim to its report. */
 export async function carryOut(attempt: Attempt) {
-  const { options, task, place, lease, signal, view, stage } = attempt;
+  const { options, task, place, lease, signal, view, stage, finished } = attempt;
   const { phase } = task;
   const executes = phase === 'execute';
   const body = { attempt: task.attempt };
@@ -85,25 +83,10 @@ export async function carryOut(attempt: Attempt) {
   // What can't be saved now arrives later. The work on the website is done all the same.
   await saveContext?.().catch(() => signal.throwIfAborted());
   const files = isUnfinished(report) ? undefined : await source?.collect();
+  if (files)
+    await finished.keep({ kind: 'prepared', input: { ...place, body: { ...body, files } } });
   await lease.finish();
-  await handOver(
-    attempt,
-    files
-      ? { kind: 'prepared', input: { ...place, body: { ...body, files } } }
-      : { kind: 'report', input: { ...place, body: { ...body, report } } },
-  );
-}
-
-/** From here on the work counts as done, whatever becomes of the app or of the way to the cloud. */
-async function handOver(attempt: Attempt, result: Result) {
-  const forget = await keepResult(attempt.options.root, result);
-  attempt.isKept = true;
-  await deliver(attempt.api, result).catch(async (error) => {
-    attempt.isKept = !isFinalRefusal(error);
-    if (!attempt.isKept) await forget();
-    throw error;
-  });
-  await forget();
+  await finished.handOver(attempt.api);
 }
 
 async function usableTool({ options, task, signal }: Attempt): Promise<AiSelection> {
