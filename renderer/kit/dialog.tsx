@@ -6,6 +6,7 @@ import { Button } from './button.tsx';
 import { part } from './part.ts';
 import { useReturnFocus } from './return-focus.ts';
 import { SaidOnce } from './said-once.tsx';
+import { HeadingLevel } from './section.tsx';
 
 export const Dialog = Primitive.Root;
 export const DialogTrigger = Primitive.Trigger;
@@ -44,7 +45,9 @@ export function DialogContent({
         onPointerDownOutside={(event) => isChanged.current && event.preventDefault()}
         {...props}
       >
-        <SaidOnce>{children}</SaidOnce>
+        <HeadingLevel value={3}>
+          <SaidOnce>{children}</SaidOnce>
+        </HeadingLevel>
         {showCloseButton && <CloseButton label={t('common.dialogClose')} />}
       </Primitive.Content>
     </DialogPortal>

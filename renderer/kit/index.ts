@@ -25,7 +25,7 @@ export * from './notices.tsx';
 export { PageTop } from './page-top.tsx';
 export { classes } from './part.ts';
 export { SaidOnce } from './said-once.tsx';
-export { Section } from './section.tsx';
+export { HeadingLevel, Section } from './section.tsx';
 export {
   Select,
   SelectContent,

@@ -1,6 +1,7 @@
 import { ArrowLeft } from 'lucide-react';
-import type { ReactElement, ReactNode, Ref } from 'react';
+import { type ReactElement, type ReactNode, type Ref, useContext } from 'react';
 import { part } from './part.ts';
+import { HeadingLevel } from './section.tsx';
 
 type PageTopProps = {
   /** The link or button that leads to the page which this one belongs to. */
@@ -16,21 +17,24 @@ type PageTopProps = {
 };
 
 /** What every page begins with. Its title is the page's only heading of the first level. */
-export const PageTop = ({ parent, icon, title, titleRef, text, children }: PageTopProps) => (
-  <header {...part('page-top')}>
-    {parent && (
-      <div className="kit-page-parent">
-        <ArrowLeft aria-hidden />
-        {parent}
+export function PageTop({ parent, icon, title, titleRef, text, children }: PageTopProps) {
+  const Title = useContext(HeadingLevel) === 2 ? 'h1' : 'h2';
+  return (
+    <header {...part('page-top')}>
+      {parent && (
+        <div className="kit-page-parent">
+          <ArrowLeft aria-hidden />
+          {parent}
+        </div>
+      )}
+      <div className="kit-page-title">
+        {icon}
+        <Title ref={titleRef} tabIndex={-1}>
+          {title}
+        </Title>
       </div>
-    )}
-    <div className="kit-page-title">
-      {icon}
-      <h1 ref={titleRef} tabIndex={-1}>
-        {title}
-      </h1>
-    </div>
-    {children && <div className="kit-page-actions">{children}</div>}
-    {text && <p className="kit-page-text">{text}</p>}
-  </header>
-);
+      {children && <div className="kit-page-actions">{children}</div>}
+      {text && <p className="kit-page-text">{text}</p>}
+    </header>
+  );
+}

@@ -1,7 +1,8 @@
 import { type ComponentProps, createContext, type ReactNode, useContext, useId } from 'react';
 import { part } from './part.ts';
 
-const Level = createContext<2 | 3 | 4>(2);
+/** That of the next section. What is a part of a page by itself, such as a pane or a dialog, begins at 3. */
+export const HeadingLevel = createContext<2 | 3 | 4>(2);
 
 type SectionProps = Omit<ComponentProps<'section'>, 'title'> & {
   title: ReactNode;
@@ -12,15 +13,19 @@ type SectionProps = Omit<ComponentProps<'section'>, 'title'> & {
 /** A part of a page with its heading. One within another takes the next level. */
 export function Section({ title, actions, className, children, ...props }: SectionProps) {
   const heading = useId();
-  const level = useContext(Level);
+  const level = useContext(HeadingLevel);
   const Heading = `h${level}` as const;
   return (
-    <section aria-labelledby={heading} {...part('section', className)} {...props}>
+    <section
+      {...(!props['aria-label'] && { 'aria-labelledby': heading })}
+      {...part('section', className)}
+      {...props}
+    >
       <div className="kit-section-top">
         <Heading id={heading}>{title}</Heading>
         {actions}
       </div>
-      <Level value={level === 2 ? 3 : 4}>{children}</Level>
+      <HeadingLevel value={level === 2 ? 3 : 4}>{children}</HeadingLevel>
     </section>
   );
 }

@@ -7,7 +7,16 @@ import {
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, ask, retryRequest, thisDevice, useRemote } from '../cloud/index.ts';
-import { Button, Failure, Label, Modal, SelectField, Switch, TextField } from '../kit/index.ts';
+import {
+  Button,
+  DialogFooter,
+  Failure,
+  Label,
+  Modal,
+  SelectField,
+  Switch,
+  TextField,
+} from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { LeftDraft, useAi, useDraft, useOperation, useWorkspace } from '../window/index.ts';
 import { localClock } from './schedule-dates.ts';
@@ -105,7 +114,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           options={targets}
           onValueChange={(next) => draft.edit({ target: next })}
         />
-        <Failure text={choices.error} />
+        <Failure text={choices.error} retry={choices.reload} />
         {isEmpty && (
           <p className="text-muted text-small">
             {t('actions.projectSchedules70')}{' '}
@@ -156,7 +165,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           {t('actions.projectSchedules31')}
         </Label>
         <Failure text={failure} />
-        <div className="flex justify-end gap-2">
+        <DialogFooter>
           <Button
             type="button"
             variant="outline"
@@ -174,7 +183,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           >
             {isBusy ? t('actions.projectSchedules32') : t('actions.projectSchedules33')}
           </Button>
-        </div>
+        </DialogFooter>
       </form>
     </Modal>
   );
@@ -193,12 +202,12 @@ function readClock(value: string) {
 /** What may be scheduled for a website: its skills, or the Actions that people have written. */
 function useChoices(kind: ScheduleTarget, org: string, site: string) {
   const input = { org, query: { siteId: site || undefined } };
-  const { value, error } = useRemote(
+  const { value, error, reload } = useRemote(
     kind === 'skill' ? skillRequests.library : actionRequests.list,
     input,
     kind === 'skill' ? undefined : asActionsChange,
   );
-  if (!value) return { error };
+  if (!value) return { error, reload };
   const choices =
     'skills' in value
       ? value.skills
@@ -207,7 +216,7 @@ function useChoices(kind: ScheduleTarget, org: string, site: string) {
       : value.tasks
           .filter(({ site_id, origin, status }) => site_id === site && isRepeatable(origin, status))
           .map(({ id, title }) => ({ value: id, label: title }));
-  return { value: choices, error };
+  return { value: choices, error, reload };
 }
 
 const isRepeatable = (origin: string, status: string) =>

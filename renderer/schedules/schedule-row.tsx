@@ -1,7 +1,7 @@
 import type { Cadence, ScheduleAction, WorkflowSchedule } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { Button } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
 import { scheduleDate } from './schedule-dates.ts';
 
@@ -43,7 +43,7 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
   return (
     <li>
       <div className="min-w-0">
-        <h3 className="text-strong">{schedule.title}</h3>
+        <h2 className="text-strong">{schedule.title}</h2>
         <p className="text-muted text-small">
           {schedule.site_name} ·{' '}
           {t(
@@ -62,11 +62,7 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
           {t(stateOf(schedule, now))}
           {device_name && ` · ${device_name}`}
         </p>
-        {schedule.last_error && (
-          <p role="alert" className="text-danger text-small">
-            {errorText(schedule.last_error)}
-          </p>
-        )}
+        <Failure text={schedule.last_error} />
         {last_run && (
           <Button
             variant="link"

@@ -1,6 +1,5 @@
-import { ArrowLeft } from 'lucide-react';
 import type { CatalogSkill } from '../../shared/cloud/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, Failure, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
 type CatalogPreviewProps = {
@@ -17,38 +16,45 @@ export function CatalogPreview(props: CatalogPreviewProps) {
   const t = useT();
   return (
     <div className="skill-screen">
-      <Button variant="ghost" size="sm" className="self-start" onClick={onBack}>
-        <ArrowLeft />
-        {t('actions.SkillLibraryExplore')}
-      </Button>
-      <h2 className="font-semibold text-strong text-title">{skill.name}</h2>
-      <p>{skill.description}</p>
-      <p className="text-muted">
-        {t('actions.SkillLibraryPublishedByBrightfen')} {skill.category}
-      </p>
-      <Button className="self-start" disabled={disabled} onClick={onInstall}>
-        {t('actions.SkillLibraryAddToActiveSkills')}
-      </Button>
+      <PageTop
+        parent={
+          <button type="button" onClick={onBack}>
+            {t('actions.SkillLibraryExplore')}
+          </button>
+        }
+        title={skill.name}
+        text={`${t('actions.SkillLibraryPublishedByBrightfen')} ${skill.category}`}
+      >
+        <Button disabled={disabled} onClick={onInstall}>
+          {t('actions.SkillLibraryAddToActiveSkills')}
+        </Button>
+      </PageTop>
       <Failure text={failure} />
+      <p>{skill.description}</p>
       <div className="skill-columns">
         <div>
-          <h3>{t('actions.SkillLibraryInstructions')}</h3>
-          <pre className="skill-text">{skill.instructions}</pre>
-          <h3>{t('actions.SkillLibraryExpectedOutput')}</h3>
-          <p>{t('actions.SkillLibraryEvidenceBackedProposedTasksForA')}</p>
-          <h3>{t('actions.SkillLibraryVerification')}</h3>
-          <p>{t('actions.SkillLibraryTheExecutionAgentRunsSeparateQA')}</p>
+          <Section title={t('actions.SkillLibraryInstructions')}>
+            <pre className="skill-text">{skill.instructions}</pre>
+          </Section>
+          <Section title={t('actions.SkillLibraryExpectedOutput')}>
+            <p>{t('actions.SkillLibraryEvidenceBackedProposedTasksForA')}</p>
+          </Section>
+          <Section title={t('actions.SkillLibraryVerification')}>
+            <p>{t('actions.SkillLibraryTheExecutionAgentRunsSeparateQA')}</p>
+          </Section>
         </div>
         <aside>
-          <h3>{t('actions.SkillLibraryFiles')}</h3>
-          <p>SKILL.md</p>
-          <h3>{t('actions.SkillLibraryVersions')}</h3>
-          <p>
-            {t('actions.SkillLibraryVersion')} {skill.version}
-          </p>
-          <p className="text-muted text-small">
-            {t('actions.SkillLibraryPublishedInstructionsEarlierReleaseNotesAre')}
-          </p>
+          <Section title={t('actions.SkillLibraryFiles')}>
+            <p>SKILL.md</p>
+          </Section>
+          <Section title={t('actions.SkillLibraryVersions')}>
+            <p>
+              {t('actions.SkillLibraryVersion')} {skill.version}
+            </p>
+            <p className="text-muted text-small">
+              {t('actions.SkillLibraryPublishedInstructionsEarlierReleaseNotesAre')}
+            </p>
+          </Section>
         </aside>
       </div>
     </div>

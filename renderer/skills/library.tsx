@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { BookOpen } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
 import {
   type AnswerOf,
   type CatalogSkill,
@@ -6,7 +7,19 @@ import {
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
-import { Button, Failure, Input, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
+import {
+  Button,
+  Empty,
+  Failure,
+  Input,
+  Loading,
+  PageTop,
+  Section,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { openChat, tellSkillsChanged, useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { CatalogPreview } from './catalog-preview.tsx';
@@ -73,42 +86,41 @@ export function SkillLibrary() {
         onBack={() => setPreviewed(undefined)}
       />
     );
+  const own = value?.skills.filter(
+    ({ site_id, active, catalog_key }) => !site_id && (tab === 'active' ? active : !catalog_key),
+  );
+  const createButtons = (
+    <>
+      <Button disabled={!canManage} onClick={() => setCreating(true)}>
+        {t('actions.SkillLibraryCreateOrUploadSkill')}
+      </Button>
+      <Button variant="outline" disabled={!canManage || isBusy} onClick={createInChat}>
+        {t('actions.SkillLibraryCreateInChat')}
+      </Button>
+    </>
+  );
   return (
     <div className="skill-screen">
-      <h2 className="font-semibold text-strong text-title">{t('actions.SkillLibrarySkills')}</h2>
+      <PageTop title={t('actions.SkillLibrarySkills')}>
+        {tab === 'mine' && own?.length !== 0 && createButtons}
+      </PageTop>
       <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
         <TabsList variant="line" aria-label={t('actions.SkillLibrarySkillsLibrary')}>
           <TabsTrigger value="explore">{t('actions.SkillLibraryExplore')}</TabsTrigger>
           <TabsTrigger value="active">{t('actions.SkillLibraryActiveSkills')}</TabsTrigger>
           <TabsTrigger value="mine">{t('actions.SkillLibraryMySkills')}</TabsTrigger>
         </TabsList>
-        <div className="flex flex-wrap gap-2 py-3">
-          <Input
-            type="search"
-            className="min-w-60 flex-1"
-            aria-label={t('actions.SkillLibrarySearchSkills')}
-            placeholder={t('actions.SkillLibrarySearchSkills')}
-            value={query}
-            onChange={(event) => setQuery(event.target.value)}
-          />
-          {tab === 'mine' && (
-            <>
-              <Button disabled={!canManage} onClick={() => setCreating(true)}>
-                {t('actions.SkillLibraryCreateOrUploadSkill')}
-              </Button>
-              <Button variant="outline" disabled={!canManage || isBusy} onClick={createInChat}>
-                {t('actions.SkillLibraryCreateInChat')}
-              </Button>
-            </>
-          )}
-        </div>
-        <Failure text={error || failure} />
-        {!value && !error && (
-          <p role="status" className="text-muted">
-            {t('actions.SkillLibraryLoadingSkills')}
-          </p>
-        )}
-        <TabsContent value={tab}>
+        <Input
+          type="search"
+          aria-label={t('actions.SkillLibrarySearchSkills')}
+          placeholder={t('actions.SkillLibrarySearchSkills')}
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+        />
+        <Failure text={failure} />
+        <Failure text={error} retry={reload} />
+        {!value && !error && <Loading>{t('actions.SkillLibraryLoadingSkills')}</Loading>}
+        <TabsContent value={tab} className="flex flex-col gap-6">
           {tab === 'explore' ? (
             <Explore
               library={value}
@@ -118,15 +130,15 @@ export function SkillLibrary() {
               onInstall={install}
             />
           ) : (
-            <OwnSkills
-              skills={value?.skills.filter(
-                ({ site_id, active, catalog_key }) =>
-                  !site_id && (tab === 'active' ? active : !catalog_key),
+            <OwnSkills skills={own} isActive={tab === 'active'} query={query} onOpen={setSkillId}>
+              {tab === 'mine' ? (
+                createButtons
+              ) : (
+                <Button onClick={() => setTab('explore')}>
+                  {t('actions.SkillLibraryExplore')}
+                </Button>
               )}
-              isActive={tab === 'active'}
-              query={query}
-              onOpen={setSkillId}
-            />
+            </OwnSkills>
           )}
         </TabsContent>
       </Tabs>
@@ -161,13 +173,11 @@ function Explore({ library, query, disabled, onPreview, onInstall }: ExploreProp
   ] as const;
   const isActive = ({ key }: CatalogSkill) =>
     library?.skills.some(({ catalog_key, active }) => catalog_key === key && active) ?? false;
+  if (!library) return null;
   return groups.map(([name, skills]) => {
     const shown = skills.filter((skill) => matches(skill, query));
     return (
-      <section key={name} className="flex flex-col pt-3">
-        <h3 className="font-semibold text-large text-strong">
-          {name} {t('actions.SkillLibrarySkills2')}
-        </h3>
+      <Section key={name} title={`${name} ${t('actions.SkillLibrarySkills2')}`}>
         <ul className="action-rows">
           {shown.map((skill) => (
             <li key={skill.key}>
@@ -198,12 +208,12 @@ function Explore({ library, query, disabled, onPreview, onInstall }: ExploreProp
         {query && skills.length > 0 && !shown.length && (
           <p className="text-muted">{t('actions.SkillLibraryNoMatchingSkillsTryAnotherSearch')}</p>
         )}
-        {library && skills === library.community && !skills.length && (
+        {skills === library.community && !skills.length && (
           <p className="text-muted">
             {t('actions.SkillLibraryNoCommunitySkillsHaveBeenPublished')}
           </p>
         )}
-      </section>
+      </Section>
     );
   });
 }
@@ -214,9 +224,11 @@ type OwnSkillsProps = {
   isActive: boolean;
   query: string;
   onOpen: (id: string) => void;
+  /** What changes it that there are none. */
+  children: ReactNode;
 };
 
-function OwnSkills({ skills, isActive, query, onOpen }: OwnSkillsProps) {
+function OwnSkills({ skills, isActive, query, onOpen, children }: OwnSkillsProps) {
   const t = useT();
   const shown = skills?.filter((skill) => matches(skill, query)) ?? [];
   return (
@@ -239,17 +251,20 @@ function OwnSkills({ skills, isActive, query, onOpen }: OwnSkillsProps) {
           </li>
         ))}
       </ul>
-      {skills && query && !shown.length && (
+      {skills && skills.length > 0 && !shown.length && (
         <p className="text-muted">{t('actions.SkillLibraryNoMatchingSkillsTryAnotherSearch')}</p>
       )}
       {skills && !skills.length && (
-        <p className="text-muted">
-          {t(
+        <Empty
+          icon={BookOpen}
+          text={t(
             isActive
               ? 'actions.SkillLibraryAddSkillsFromExploreOrMy'
               : 'actions.SkillLibraryCreateAReusableSkillOrUpload',
           )}
-        </p>
+        >
+          {children}
+        </Empty>
       )}
     </>
   );

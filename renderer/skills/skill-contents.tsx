@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { SkillPageView, SkillRelease, WorkflowSkill } from '../../shared/cloud/index.ts';
-import { Button, formatDate, formatDateTime } from '../kit/index.ts';
-import { errorText, uiLabel, useT } from '../language/index.ts';
+import { Button, Failure, formatDate, formatDateTime, Section } from '../kit/index.ts';
+import { uiLabel, useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
 
 type SkillContentsProps = { view: SkillPageView; children: ReactNode };
@@ -20,92 +20,95 @@ export function SkillContents({ view, children }: SkillContentsProps) {
   return (
     <div className="skill-columns">
       <div>
-        <h3>{t('actions.SkillPageAboutThisSkill')}</h3>
-        <p className="text-muted">
-          {t('actions.SkillPagePublisher')} {publisher ? t(publisher) : 'Brightfen'}{' '}
-          {t('actions.SkillPageSuggestedSchedule')}{' '}
-          {shown.suggested_cadence
-            ? uiLabel(shown.suggested_cadence)
-            : t('actions.SkillPageNotProvided')}
-        </p>
-        <p>{t('actions.SkillPageSupportsConnectedWordPressWebsitesProducesProposed')}</p>
-        <p>
-          {t('actions.SkillPageRequiredAccess')}{' '}
-          {shown.capabilities.join(', ') || t('actions.SkillPageWebsiteReadAccessToGenerateTasks')}
-        </p>
-        <p>{t('actions.SkillPageQAASeparateAgentTurnVerifies')}</p>
-        <h3>{t('actions.SkillPageDefaultParameters')}</h3>
-        {defaults.length ? (
-          <dl className="skill-parameters">
-            {defaults.map(([name, value]) => (
-              <div key={name}>
-                <dt>{name}</dt>
-                <dd>{String(value)}</dd>
-              </div>
-            ))}
-          </dl>
-        ) : (
-          <p className="text-muted">{t('actions.SkillPageThisVersionHasNoConfigurableDefault')}</p>
-        )}
-        <h3>
-          {file} · v{shown.version}
-        </h3>
-        <pre className="skill-text">{text || t('actions.SkillPageThisFileIsNotPresentIn')}</pre>
-        <h3>{t('actions.SkillPageRecentTasksAndRuns')}</h3>
-        <ul className="action-rows">
-          {recentTasks.map(({ id, title, status, created_at, error }) => (
-            <li key={id}>
-              <div className="min-w-0">
-                <Button
-                  variant="link"
-                  className="action-title"
-                  onClick={() => navigate('actions', id)}
-                >
-                  {title}
-                </Button>
-                <p className="text-muted text-small">
-                  {uiLabel(status)} · {formatDateTime(created_at)}
-                </p>
-                {error && (
-                  <p role="alert" className="text-danger text-small">
-                    {errorText(error)}
+        <Section title={t('actions.SkillPageAboutThisSkill')}>
+          <p className="text-muted">
+            {t('actions.SkillPagePublisher')} {publisher ? t(publisher) : 'Brightfen'}{' '}
+            {t('actions.SkillPageSuggestedSchedule')}{' '}
+            {shown.suggested_cadence
+              ? uiLabel(shown.suggested_cadence)
+              : t('actions.SkillPageNotProvided')}
+          </p>
+          <p>{t('actions.SkillPageSupportsConnectedWordPressWebsitesProducesProposed')}</p>
+          <p>
+            {t('actions.SkillPageRequiredAccess')}{' '}
+            {shown.capabilities.join(', ') ||
+              t('actions.SkillPageWebsiteReadAccessToGenerateTasks')}
+          </p>
+          <p>{t('actions.SkillPageQAASeparateAgentTurnVerifies')}</p>
+        </Section>
+        <Section title={t('actions.SkillPageDefaultParameters')}>
+          {defaults.length ? (
+            <dl className="skill-parameters">
+              {defaults.map(([name, value]) => (
+                <div key={name}>
+                  <dt>{name}</dt>
+                  <dd>{String(value)}</dd>
+                </div>
+              ))}
+            </dl>
+          ) : (
+            <p className="text-muted">
+              {t('actions.SkillPageThisVersionHasNoConfigurableDefault')}
+            </p>
+          )}
+        </Section>
+        <Section title={`${file} · v${shown.version}`}>
+          <pre className="skill-text">{text || t('actions.SkillPageThisFileIsNotPresentIn')}</pre>
+        </Section>
+        <Section title={t('actions.SkillPageRecentTasksAndRuns')}>
+          <ul className="action-rows">
+            {recentTasks.map(({ id, title, status, created_at, error }) => (
+              <li key={id}>
+                <div className="min-w-0">
+                  <Button
+                    variant="link"
+                    className="action-title"
+                    onClick={() => navigate('actions', id)}
+                  >
+                    {title}
+                  </Button>
+                  <p className="text-muted text-small">
+                    {uiLabel(status)} · {formatDateTime(created_at)}
                   </p>
-                )}
-              </div>
-            </li>
-          ))}
-        </ul>
-        {!recentTasks.length && (
-          <p className="text-muted">{t('actions.SkillPageNoRunsHaveBeenRequestedFor')}</p>
-        )}
+                  <Failure text={error} />
+                </div>
+              </li>
+            ))}
+          </ul>
+          {!recentTasks.length && (
+            <p className="text-muted">{t('actions.SkillPageNoRunsHaveBeenRequestedFor')}</p>
+          )}
+        </Section>
         {children}
       </div>
       <aside>
-        <h3>{t('actions.SkillPageFiles')}</h3>
-        {['SKILL.md', ...Object.keys(shown.files).filter((path) => path !== 'SKILL.md')].map(
-          (path) => (
-            <Button
-              key={path}
-              variant={path === file ? 'secondary' : 'ghost'}
-              size="sm"
-              className="skill-file"
-              aria-pressed={path === file}
-              onClick={() => setFile(path)}
-            >
-              {path}
-            </Button>
-          ),
-        )}
-        <h3>{t('actions.SkillPageVersions')}</h3>
-        <ul className="flex flex-col gap-2">
-          {releases.map((release) => (
-            <Release
-              key={release.version}
-              release={release}
-              onShow={() => setVersion(release.version)}
-            />
-          ))}
-        </ul>
+        <Section title={t('actions.SkillPageFiles')}>
+          {['SKILL.md', ...Object.keys(shown.files).filter((path) => path !== 'SKILL.md')].map(
+            (path) => (
+              <Button
+                key={path}
+                variant={path === file ? 'secondary' : 'ghost'}
+                size="sm"
+                className="skill-file"
+                aria-pressed={path === file}
+                onClick={() => setFile(path)}
+              >
+                {path}
+              </Button>
+            ),
+          )}
+        </Section>
+        <Section title={t('actions.SkillPageVersions')}>
+          <ul className="flex flex-col gap-2">
+            {releases.map((release) => (
+              <Release
+                key={release.version}
+                release={release}
+                onShow={() => setVersion(release.version)}
+              />
+            ))}
+          </ul>
+        </Section>
       </aside>
     </div>
   );

@@ -6,7 +6,15 @@ import {
 } from '../../shared/cloud/index.ts';
 import { parsed } from '../../shared/parsed.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, Modal, SelectField, TextareaField, TextField } from '../kit/index.ts';
+import {
+  Button,
+  DialogFooter,
+  Failure,
+  Modal,
+  SelectField,
+  TextareaField,
+  TextField,
+} from '../kit/index.ts';
 import { t, uiLabel, useT } from '../language/index.ts';
 import { LeftDraft, useDraft, useOperation } from '../window/index.ts';
 import { type SkillPackage, skillPackage } from './skill-package.ts';
@@ -150,9 +158,11 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
           }
         />
         <Failure text={failure} />
-        <Button type="submit" className="self-end" disabled={isBusy}>
-          {label(isBusy ? 'actions.SkillLibrarySaving' : 'actions.SkillLibrarySaveSkillVersion')}
-        </Button>
+        <DialogFooter>
+          <Button type="submit" disabled={isBusy}>
+            {label(isBusy ? 'actions.SkillLibrarySaving' : 'actions.SkillLibrarySaveSkillVersion')}
+          </Button>
+        </DialogFooter>
       </form>
     </Modal>
   );

@@ -1,4 +1,3 @@
-import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
 import type { AiSelection } from '../../shared/bridge/index.ts';
 import {
@@ -8,8 +7,8 @@ import {
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
-import { Button, Failure, formatDateTime } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { Button, Failure, formatDateTime, Loading, PageTop, Section } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import { tellSkillsChanged, useOperation } from '../window/index.ts';
 import { cadenceWord } from './cadence-word.ts';
 import { SkillContents } from './skill-contents.tsx';
@@ -67,70 +66,76 @@ export function SkillPage(props: SkillPageProps) {
     });
 
   const { skill, canManage = false } = value ?? {};
+  const way = onBack && (
+    <button type="button" onClick={onBack}>
+      {t('actions.SkillPageSkills')}
+    </button>
+  );
   return (
     <div className="skill-screen">
-      {onBack && (
-        <Button variant="ghost" size="sm" className="self-start" onClick={onBack}>
-          <ArrowLeft />
-          {t('actions.SkillPageSkills')}
-        </Button>
-      )}
-      <Failure text={error || failure} />
-      {!value && !error && (
-        <p role="status" className="text-muted">
-          {t('actions.SkillPageLoadingSkill')}
-        </p>
-      )}
-      {value && skill && (
-        <>
-          <h2 className="font-semibold text-strong text-title">{skill.name}</h2>
-          <p>{skill.description}</p>
-          <p className="text-muted">
-            {t(kindOf(skill))} · v{skill.package_version ?? skill.version} ·{' '}
-            {t(
+      {skill ? (
+        <PageTop
+          parent={way}
+          title={skill.name}
+          text={[
+            t(kindOf(skill)),
+            `v${skill.package_version ?? skill.version}`,
+            t(
               skill.active
                 ? 'actions.SkillPageAvailableToWebsites'
                 : 'actions.SkillPageNotInActiveSkills',
-            )}
-          </p>
-          <div className="flex flex-wrap gap-2">
-            {!skill.active && !skill.site_id && (
-              <Button disabled={!canManage || isBusy} onClick={activate}>
-                {t('actions.SkillPageAddToActiveSkills')}
-              </Button>
-            )}
-            {!skill.catalog_key && (
-              <Button variant="outline" disabled={!canManage} onClick={() => setEditing(true)}>
-                {t('actions.SkillPageCreateNewVersion')}
-              </Button>
-            )}
-          </div>
+            ),
+          ].join(' · ')}
+        >
+          {!skill.active && !skill.site_id && (
+            <Button disabled={!canManage || isBusy} onClick={activate}>
+              {t('actions.SkillPageAddToActiveSkills')}
+            </Button>
+          )}
+          {!skill.catalog_key && (
+            <Button variant="outline" disabled={!canManage} onClick={() => setEditing(true)}>
+              {t('actions.SkillPageCreateNewVersion')}
+            </Button>
+          )}
+        </PageTop>
+      ) : (
+        <PageTop parent={way} title={t('actions.SkillPageSkills')} />
+      )}
+      <Failure text={failure} />
+      <Failure text={error} retry={reload} />
+      {!value && !error && <Loading>{t('actions.SkillPageLoadingSkill')}</Loading>}
+      {value && skill && (
+        <>
+          <p>{skill.description}</p>
           {skill.site_id && !skill.catalog_key && (
             <SkillSource orgId={orgId} skill={skill} onChanged={refresh} />
           )}
           <SkillContents view={value}>
-            <h3>{t(siteId ? 'actions.SkillPageWebsiteSettings' : 'actions.SkillPageWebsites')}</h3>
-            <p className="text-muted">{t('actions.SkillPageEachWebsiteKeepsItsOwnParameters')}</p>
-            {!siteId && !skill.site_id && (
-              <Button
-                variant="outline"
-                className="self-start"
-                disabled={isBusy || !canManage || !skill.active}
-                onClick={() => attachToAll(value)}
-              >
-                {t('actions.SkillPageAttachToAllCurrentWebsites')}
-              </Button>
-            )}
-            <ul className="action-rows">
-              {value.sites.map((site) => (
-                <WebsiteRow
-                  key={site.id}
-                  site={site}
-                  disabled={!canManage || site.only_seen || !(skill.active || skill.site_id)}
-                  onConfigure={() => setConfigured(site)}
-                />
-              ))}
-            </ul>
+            <Section
+              title={t(siteId ? 'actions.SkillPageWebsiteSettings' : 'actions.SkillPageWebsites')}
+            >
+              <p className="text-muted">{t('actions.SkillPageEachWebsiteKeepsItsOwnParameters')}</p>
+              {!siteId && !skill.site_id && (
+                <Button
+                  variant="outline"
+                  className="self-start"
+                  disabled={isBusy || !canManage || !skill.active}
+                  onClick={() => attachToAll(value)}
+                >
+                  {t('actions.SkillPageAttachToAllCurrentWebsites')}
+                </Button>
+              )}
+              <ul className="action-rows">
+                {value.sites.map((site) => (
+                  <WebsiteRow
+                    key={site.id}
+                    site={site}
+                    disabled={!canManage || site.only_seen || !(skill.active || skill.site_id)}
+                    onConfigure={() => setConfigured(site)}
+                  />
+                ))}
+              </ul>
+            </Section>
           </SkillContents>
         </>
       )}
@@ -195,11 +200,7 @@ function WebsiteRow({ site, disabled, onConfigure }: WebsiteRowProps) {
             {t('actions.SkillPageWaitsForAssignedDesktop')}
           </p>
         )}
-        {site.schedule_error && (
-          <p role="alert" className="text-danger text-small">
-            {errorText(site.schedule_error)}
-          </p>
-        )}
+        <Failure text={site.schedule_error} />
       </div>
       <Button variant="outline" size="sm" disabled={disabled} onClick={onConfigure}>
         {t(isAttached ? 'actions.SkillPageConfigureRunOnce' : 'actions.SkillPageAttachSkill')}

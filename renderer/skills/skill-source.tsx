@@ -6,7 +6,16 @@ import {
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
-import { Button, formatDateTime, Label, SelectField, Switch, TextField } from '../kit/index.ts';
+import {
+  Button,
+  Failure,
+  formatDateTime,
+  Label,
+  Section,
+  SelectField,
+  Switch,
+  TextField,
+} from '../kit/index.ts';
 import { ownedCopy, useLocale } from '../language/index.ts';
 import { useDraft, useOperation } from '../window/index.ts';
 
@@ -46,15 +55,14 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
       await refresh();
     });
 
-  const problem = failure || error;
   return (
-    <section aria-label={ownedCopy('GitHub skill source')} className="skill-source">
-      <h3 className="font-semibold text-strong">{ownedCopy('GitHub source')}</h3>
-      {problem && (
-        <p role="alert" className="text-danger">
-          {problem}
-        </p>
-      )}
+    <Section
+      aria-label={ownedCopy('GitHub skill source')}
+      title={ownedCopy('GitHub source')}
+      className="skill-source"
+    >
+      <Failure text={failure} />
+      <Failure text={error} retry={reload} />
       {value?.source ? (
         <Connected
           source={value.source}
@@ -83,7 +91,7 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
           </Button>
         </>
       )}
-    </section>
+    </Section>
   );
 }
 
@@ -123,11 +131,7 @@ function Connected({ source, version, disabled, onSync }: ConnectedProps) {
         {ownedCopy(status)}
         {checked_at && ` · ${ownedCopy('Checked')} ${formatDateTime(checked_at)}`}
       </p>
-      {error && (
-        <p role="alert" className="text-danger">
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
       {head && (
         <p className="text-muted">
           {ownedCopy('GitHub commit')} <code>{head.slice(0, 12)}</code>

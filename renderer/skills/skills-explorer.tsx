@@ -6,8 +6,17 @@ import {
   type WorkspaceSnapshot,
 } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
-import { Button, IconButton, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
-import { errorText, ownedCopy, t, useT } from '../language/index.ts';
+import {
+  Button,
+  Failure,
+  IconButton,
+  Loading,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '../kit/index.ts';
+import { ownedCopy, t, useT } from '../language/index.ts';
 import { skillsChangedEvent, tellSkillsChanged, useWindowEvent } from '../window/index.ts';
 
 type Skill = SkillInspection['skills'][number];
@@ -88,14 +97,15 @@ export function SkillsExplorer(props: SkillsExplorerProps) {
       return <Note text={text('common.SkillsExplorerChooseAWebsiteToSeeIts')} />;
     if (error)
       return (
-        <div role="alert" className="px-4">
-          {ownedCopy(error)}{' '}
-          <Button variant="link" className="h-auto p-0" onClick={reload}>
-            {text('common.SkillsExplorerRetry')} {label}
-          </Button>
-        </div>
+        <Failure
+          className="mx-4"
+          text={error}
+          retry={reload}
+          retryText={`${text('common.SkillsExplorerRetry')} ${label}`}
+        />
       );
-    if (!summary) return <Note text={text('common.SkillsExplorerLoadingSkills')} />;
+    if (!summary)
+      return <Loading className="px-4">{text('common.SkillsExplorerLoadingSkills')}</Loading>;
     const skills = shown(group);
     if (!skills.length)
       return (
@@ -182,11 +192,7 @@ export function SkillsExplorer(props: SkillsExplorerProps) {
           </Button>
         )}
       </TabsContent>
-      {failure && (
-        <p role="alert" className="px-4 text-danger">
-          {errorText(failure)}
-        </p>
-      )}
+      <Failure className="mx-4" text={failure} />
       {siteId && summary?.manageReason && <Note text={ownedCopy(summary.manageReason)} />}
     </Tabs>
   );

@@ -13,6 +13,7 @@ import { isObject, parsedJson } from '../../shared/parsed.ts';
 import { ask, thisDevice } from '../cloud/index.ts';
 import {
   Button,
+  DialogFooter,
   Failure,
   formatDateTime,
   Label,
@@ -223,7 +224,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
           {text('actions.SkillPageAssignedToYouOnThisDesktop')}
         </p>
         <Failure text={failure} />
-        <div className="flex items-center justify-end gap-2">
+        <DialogFooter className="items-center">
           {binding.runs_live && (
             <p className="flex-1 text-small text-warn">{text('actions.skillRunsLive')}</p>
           )}
@@ -231,7 +232,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
             {text('actions.SkillPageSaveAndRunOnce')}
           </Button>
           <Button onClick={() => save(false)}>{text('actions.SkillPageSaveSettings')}</Button>
-        </div>
+        </DialogFooter>
       </fieldset>
     </Modal>
   );

@@ -7,7 +7,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { queueConversationLaunch } from '../chat/index.tsx';
 import { asActionsChange, ask, transientApiError, useRemote } from '../cloud/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, Failure, Loading, PageTop, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { openChat, useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { AgentRow } from './agent-row.tsx';
@@ -18,12 +18,14 @@ type AgentListProps = {
   /** The one that is open at first. */
   initialAgent?: string;
   mayManage: boolean;
+  onChangeWebsite?: () => void;
 };
 
 /** A website's agents: what they do there, when, and on whose computer. */
-export function AgentList({ siteId, initialAgent, mayManage }: AgentListProps) {
+export function AgentList(props: AgentListProps) {
+  const { siteId, initialAgent, mayManage, onChangeWebsite } = props;
   const t = useT();
-  const { orgId } = useWorkspace();
+  const { orgId, data } = useWorkspace();
   const { selection } = useAi();
   const place = { org: orgId, site: siteId };
   const { value, error, reload } = useRemote(
@@ -81,10 +83,49 @@ export function AgentList({ siteId, initialAgent, mayManage }: AgentListProps) {
   const instanceOf = (agent: WebsiteAgent) =>
     value?.instances.find(({ agent_id }) => agent_id === agent.id);
   const opened = value?.definitions.find(({ id }) => id === openAgent);
+  const siteName = data.sites.find(({ id }) => id === siteId)?.name;
+  const changeWebsite = onChangeWebsite && (
+    <Button variant="ghost" onClick={onChangeWebsite}>
+      {t('actions.AgentsChangeWebsite')}
+    </Button>
+  );
   return (
     <section aria-label={t('actions.ScheduledAgents1')} className="action-list">
+      {opened ? (
+        <PageTop
+          parent={
+            <button
+              type="button"
+              onClick={() => {
+                setOpenAgent(undefined);
+                reload();
+              }}
+            >
+              {t('actions.ScheduledAgents2')}
+            </button>
+          }
+          title={ownedCopy(opened.name)}
+          text={`${siteName} · ${ownedCopy(opened.description)}`}
+        >
+          {changeWebsite}
+          <Button
+            variant="outline"
+            disabled={!mayManage || isBusy || error !== undefined}
+            onClick={() => setUpWithAi(opened)}
+          >
+            {t('actions.ScheduledAgents3')}
+          </Button>
+        </PageTop>
+      ) : (
+        <PageTop
+          title={t('actions.ScheduledAgents1')}
+          text={`${siteName} · ${t('actions.ScheduledAgents37')}`}
+        >
+          {changeWebsite}
+        </PageTop>
+      )}
       <Failure text={failure} />
-      <Failure text={error} />
+      <Failure text={error} retry={reload} />
       {notice && (
         <p role="status" className="text-muted">
           {notice}
@@ -92,28 +133,6 @@ export function AgentList({ siteId, initialAgent, mayManage }: AgentListProps) {
       )}
       {value && opened ? (
         <>
-          <div className="flex flex-wrap justify-between gap-2">
-            <Button
-              variant="ghost"
-              size="sm"
-              onClick={() => {
-                setOpenAgent(undefined);
-                reload();
-              }}
-            >
-              {t('actions.ScheduledAgents2')}
-            </Button>
-            <Button
-              variant="outline"
-              size="sm"
-              disabled={!mayManage || isBusy || error !== undefined}
-              onClick={() => setUpWithAi(opened)}
-            >
-              {t('actions.ScheduledAgents3')}
-            </Button>
-          </div>
-          <h2 className="font-semibold text-strong text-title">{ownedCopy(opened.name)}</h2>
-          <p className="text-muted">{ownedCopy(opened.description)}</p>
           <AgentSetup
             key={instanceOf(opened)?.revision ?? 0}
             agent={opened}
@@ -126,22 +145,17 @@ export function AgentList({ siteId, initialAgent, mayManage }: AgentListProps) {
               reload();
             }}
           />
-          <h3 className="text-strong">{t('actions.ScheduledAgents4')}</h3>
-          <ol className="list-decimal ps-6 text-muted">
-            {opened.skills.map((skill) => (
-              <li key={skill}>{skill.replace(/^brightfen-/, '').replaceAll('-', ' ')}</li>
-            ))}
-          </ol>
+          <Section title={t('actions.ScheduledAgents4')}>
+            <ol className="list-decimal ps-6 text-muted">
+              {opened.skills.map((skill) => (
+                <li key={skill}>{skill.replace(/^brightfen-/, '').replaceAll('-', ' ')}</li>
+              ))}
+            </ol>
+          </Section>
         </>
       ) : (
         <>
-          <h2 className="font-semibold text-strong text-title">{t('actions.ScheduledAgents1')}</h2>
-          <p className="text-muted">{t('actions.ScheduledAgents37')}</p>
-          {!value && !error && (
-            <p role="status" className="text-muted">
-              {t('actions.ScheduledAgents5')}
-            </p>
-          )}
+          {!value && !error && <Loading>{t('actions.ScheduledAgents5')}</Loading>}
           <ul className="action-rows">
             {value?.definitions.map((agent) => (
               <AgentRow

@@ -1,6 +1,6 @@
 import type { AgentCatalog, AgentInstance, WebsiteAgent } from '../../shared/cloud/index.ts';
-import { Button } from '../kit/index.ts';
-import { errorText, getLocale, ownedCopy, uiLabel, useT } from '../language/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { getLocale, ownedCopy, uiLabel, useT } from '../language/index.ts';
 import { useAi } from '../window/index.ts';
 import { deviceLabel } from './runner-fields.tsx';
 
@@ -37,10 +37,10 @@ export function AgentRow(props: AgentRowProps) {
   return (
     <li>
       <div className="min-w-0">
-        <h3 className="text-strong">
+        <h2 className="text-strong">
           {ownedCopy(agent.name)}{' '}
           <span className="font-normal text-muted text-small">{t(stateOf(connected))}</span>
-        </h3>
+        </h2>
         <p className="text-muted">{ownedCopy(agent.description)}</p>
         <AgentFacts agent={agent} instance={instance} devices={devices} />
         {instance?.latest_run && (
@@ -53,11 +53,7 @@ export function AgentRow(props: AgentRowProps) {
             {t('actions.agentModelNowhere', { model: connected.missing_model })}
           </p>
         )}
-        {problem && (
-          <p role="status" className="text-danger text-small">
-            {errorText(problem)}
-          </p>
-        )}
+        <Failure text={problem} />
       </div>
       <div className="flex flex-wrap gap-2">
         <Button variant="outline" size="sm" disabled={isBusy} onClick={onOpen}>

@@ -13,6 +13,7 @@ import {
   Checkbox,
   Failure,
   Label,
+  Section,
   SelectField,
   TextareaField,
   TextField,
@@ -96,60 +97,64 @@ export function AgentSetup(props: AgentSetupProps) {
 
   return (
     <form onSubmit={submit}>
-      <fieldset disabled={readOnly || isBusy} className="flex flex-col gap-3">
-        <h3 className="text-strong">{t('actions.ScheduledAgents25')}</h3>
-        <LeftDraft draft={draft} />
-        {agent.fields.map((field) => (
-          <ParameterField
-            key={field.key}
-            field={field}
-            value={parameters[field.key]}
-            onChange={(value) => draft.edit({ parameters: { ...parameters, [field.key]: value } })}
+      <fieldset disabled={readOnly || isBusy} className="flex flex-col gap-6">
+        <Section title={t('actions.ScheduledAgents25')}>
+          <LeftDraft draft={draft} />
+          {agent.fields.map((field) => (
+            <ParameterField
+              key={field.key}
+              field={field}
+              value={parameters[field.key]}
+              onChange={(value) =>
+                draft.edit({ parameters: { ...parameters, [field.key]: value } })
+              }
+            />
+          ))}
+          <TextareaField
+            label={t('actions.ScheduledAgents26')}
+            rows={3}
+            maxLength={12_000}
+            value={context}
+            onChange={({ target }) => draft.edit({ context: target.value })}
           />
-        ))}
-        <TextareaField
-          label={t('actions.ScheduledAgents26')}
-          rows={3}
-          maxLength={12_000}
-          value={context}
-          onChange={({ target }) => draft.edit({ context: target.value })}
-        />
+        </Section>
         <RunnerFields
           policy={policy}
           devices={devices}
           selection={selection}
           onChange={(next) => changeSetup({ policy: next })}
         />
-        <h3 className="text-strong">{t('actions.ScheduledAgents27')}</h3>
-        <SelectField
-          label={t('actions.ScheduledAgents28')}
-          value={cadence}
-          options={[
-            { value: 'daily', label: t('actions.ScheduledAgents43') },
-            { value: 'weekly', label: t('actions.ScheduledAgents44') },
-            { value: 'monthly', label: t('actions.ScheduledAgents45') },
-            { value: 'custom', label: t('actions.ScheduledAgents46') },
-          ]}
-          onValueChange={(next) => changeSetup({ cadence: next as typeof cadence })}
-        />
-        {cadence === 'custom' && (
-          <TextField
-            label={t('actions.ScheduledAgents29')}
-            type="number"
-            min={1}
-            max={8760}
-            required
-            value={hours}
-            onChange={({ target }) => changeSetup({ hours: target.value })}
+        <Section title={t('actions.ScheduledAgents27')}>
+          <SelectField
+            label={t('actions.ScheduledAgents28')}
+            value={cadence}
+            options={[
+              { value: 'daily', label: t('actions.ScheduledAgents43') },
+              { value: 'weekly', label: t('actions.ScheduledAgents44') },
+              { value: 'monthly', label: t('actions.ScheduledAgents45') },
+              { value: 'custom', label: t('actions.ScheduledAgents46') },
+            ]}
+            onValueChange={(next) => changeSetup({ cadence: next as typeof cadence })}
           />
-        )}
-        <TextField
-          label={t('actions.ScheduledAgents30')}
-          required
-          value={timezone}
-          onChange={({ target }) => changeSetup({ timezone: target.value })}
-        />
-        <p className="text-muted text-small">{t('actions.ScheduledAgents42')}</p>
+          {cadence === 'custom' && (
+            <TextField
+              label={t('actions.ScheduledAgents29')}
+              type="number"
+              min={1}
+              max={8760}
+              required
+              value={hours}
+              onChange={({ target }) => changeSetup({ hours: target.value })}
+            />
+          )}
+          <TextField
+            label={t('actions.ScheduledAgents30')}
+            required
+            value={timezone}
+            onChange={({ target }) => changeSetup({ timezone: target.value })}
+          />
+          <p className="text-muted text-small">{t('actions.ScheduledAgents42')}</p>
+        </Section>
         <div className="flex gap-2">
           <Button type="submit">
             {t(isBusy ? 'actions.ScheduledAgents31' : 'actions.ScheduledAgents32')}

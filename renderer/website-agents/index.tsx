@@ -1,8 +1,9 @@
+import { Globe } from 'lucide-react';
 import { useState } from 'react';
 import { type WebsiteAgent, websiteAgentRequests } from '../../shared/cloud/index.ts';
 import { asActionsChange, useRemote } from '../cloud/index.ts';
-import { Button, Input } from '../kit/index.ts';
-import { errorText, ownedCopy, useT } from '../language/index.ts';
+import { Button, Empty, Failure, Input, Loading, PageTop, Section } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { AgentList } from './agent-list.tsx';
 
@@ -50,26 +51,16 @@ function AgentChooser({ mayManage }: { mayManage: boolean }) {
 
   if (agent && site)
     return (
-      <>
-        <h2 className="font-semibold text-strong text-title">{site.name}</h2>
-        <Button
-          variant="ghost"
-          size="sm"
-          className="self-start"
-          onClick={() => {
-            setSiteId('');
-            setSearch('');
-          }}
-        >
-          {t('actions.AgentsChangeWebsite')}
-        </Button>
-        <AgentList
-          key={`${siteId} ${agent.id}`}
-          siteId={siteId}
-          initialAgent={agent.id}
-          mayManage={mayManage}
-        />
-      </>
+      <AgentList
+        key={`${siteId} ${agent.id}`}
+        siteId={siteId}
+        initialAgent={agent.id}
+        mayManage={mayManage}
+        onChangeWebsite={() => {
+          setSiteId('');
+          setSearch('');
+        }}
+      />
     );
   if (agent) {
     const websites = data.sites.filter(
@@ -80,61 +71,54 @@ function AgentChooser({ mayManage }: { mayManage: boolean }) {
     );
     return (
       <>
-        <Button variant="ghost" size="sm" className="self-start" onClick={goBack}>
-          {t('actions.ScheduledAgents2')}
-        </Button>
-        <h2 className="font-semibold text-strong text-title">{ownedCopy(agent.name)}</h2>
-        <h3 className="text-strong">{t('actions.AgentsChooseWebsite')}</h3>
-        {websites.length > 0 && (
-          <Input
-            type="search"
-            aria-label={t('actions.AgentsSearchWebsites')}
-            placeholder={t('actions.AgentsSearchWebsites')}
-            value={search}
-            onChange={(event) => setSearch(event.target.value)}
-          />
-        )}
-        {matching.map(({ id, name, url }) => (
-          <Button
-            key={id}
-            variant="ghost"
-            className="justify-start gap-3"
-            onClick={() => setSiteId(id)}
-          >
-            <span className="text-strong">{name}</span>
-            <span className="truncate text-muted">{url}</span>
-          </Button>
-        ))}
-        {!matching.length && (
-          <p className="text-muted">
-            {t(
-              websites.length ? 'actions.AgentsNoMatchingWebsites' : 'actions.AgentsConnectWebsite',
-            )}
-          </p>
-        )}
+        <PageTop
+          parent={
+            <button type="button" onClick={goBack}>
+              {t('actions.ScheduledAgents2')}
+            </button>
+          }
+          title={ownedCopy(agent.name)}
+          text={ownedCopy(agent.description)}
+        />
+        {!websites.length && <Empty icon={Globe} text={t('actions.AgentsConnectWebsite')} />}
+        <Section title={t('actions.AgentsChooseWebsite')} hidden={!websites.length}>
+          {websites.length > 0 && (
+            <Input
+              type="search"
+              aria-label={t('actions.AgentsSearchWebsites')}
+              placeholder={t('actions.AgentsSearchWebsites')}
+              value={search}
+              onChange={(event) => setSearch(event.target.value)}
+            />
+          )}
+          {matching.map(({ id, name, url }) => (
+            <Button
+              key={id}
+              variant="ghost"
+              className="justify-start gap-3"
+              onClick={() => setSiteId(id)}
+            >
+              <span className="text-strong">{name}</span>
+              <span className="truncate text-muted">{url}</span>
+            </Button>
+          ))}
+          {!matching.length && (
+            <p className="text-muted">{t('actions.AgentsNoMatchingWebsites')}</p>
+          )}
+        </Section>
       </>
     );
   }
   return (
     <>
-      {error && (
-        <div role="alert" className="flex items-center gap-3 text-danger">
-          {errorText(error)}
-          <Button variant="outline" size="sm" onClick={reload}>
-            {t('common.AppTryAgain')}
-          </Button>
-        </div>
-      )}
-      {!value && !error && (
-        <p role="status" className="text-muted">
-          {t('actions.ScheduledAgents5')}
-        </p>
-      )}
+      <PageTop title={t('actions.AgentsPageAgents')} text={t('actions.ScheduledAgents37')} />
+      <Failure text={error} retry={reload} />
+      {!value && !error && <Loading>{t('actions.ScheduledAgents5')}</Loading>}
       <ul className="action-rows">
         {value?.definitions.map((definition) => (
           <li key={definition.id}>
             <div className="min-w-0">
-              <h3 className="text-strong">{ownedCopy(definition.name)}</h3>
+              <h2 className="text-strong">{ownedCopy(definition.name)}</h2>
               <p className="text-muted">{ownedCopy(definition.description)}</p>
             </div>
             <Button variant="outline" size="sm" onClick={() => setAgent(definition)}>

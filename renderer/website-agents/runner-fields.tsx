@@ -1,6 +1,6 @@
 import type { AiSelection } from '../../shared/bridge/index.ts';
 import type { AgentCatalog, RunnerPolicy } from '../../shared/cloud/index.ts';
-import { Button, Checkbox, Label, SelectField, TextField } from '../kit/index.ts';
+import { Button, Checkbox, Label, Section, SelectField, TextField } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
 
 type Device = AgentCatalog['runnerDevices'][number];
@@ -44,8 +44,7 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
   }
 
   return (
-    <section aria-label={t('actions.ScheduledAgents15')} className="flex flex-col gap-3">
-      <h3 className="text-strong">{t('actions.ScheduledAgents15')}</h3>
+    <Section title={t('actions.ScheduledAgents15')}>
       <p className="text-muted text-small">{t('actions.ScheduledAgents38')}</p>
       {runners.map((runner, index) => {
         const key = keyOf(runner.userId, runner.deviceId);
@@ -138,16 +137,19 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
       </Button>
       {!devices.length && <p className="text-muted">{t('actions.ScheduledAgents40')}</p>}
       {!selection && <p className="text-muted">{t('actions.ScheduledAgents41')}</p>}
-      {people.size > 0 && <h3 className="text-strong">{t('actions.ScheduledAgents24')}</h3>}
-      {[...people].map(([userId, name]) => (
-        <Label key={userId} className="flex items-center gap-2">
-          <Checkbox
-            checked={excludedUserIds.includes(userId)}
-            onCheckedChange={(checked) => exclude(userId, checked === true)}
-          />
-          {name}
-        </Label>
-      ))}
-    </section>
+      {people.size > 0 && (
+        <Section title={t('actions.ScheduledAgents24')}>
+          {[...people].map(([userId, name]) => (
+            <Label key={userId} className="flex items-center gap-2">
+              <Checkbox
+                checked={excludedUserIds.includes(userId)}
+                onCheckedChange={(checked) => exclude(userId, checked === true)}
+              />
+              {name}
+            </Label>
+          ))}
+        </Section>
+      )}
+    </Section>
   );
 }

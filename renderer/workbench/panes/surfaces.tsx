@@ -1,5 +1,5 @@
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import { SaidOnce } from '../../kit/index.ts';
+import { HeadingLevel, SaidOnce } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import {
   embedsChat,
@@ -71,7 +71,9 @@ export function Surfaces({
           onFocusCapture={activate}
           onPointerDownCapture={activate}
         >
-          <SaidOnce>{renderTab(tab, Boolean(target) || (shown && visible))}</SaidOnce>
+          <HeadingLevel value={3}>
+            <SaidOnce>{renderTab(tab, Boolean(target) || (shown && visible))}</SaidOnce>
+          </HeadingLevel>
         </div>
       </RetainedSurface>
     );
