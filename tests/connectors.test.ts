@@ -112,6 +112,18 @@ test('an account is connected once, and a website gets one of its properties', a
     await save({ ...change, revision: 1, requestId: randomUUID(), resourceId: 'other' }),
   ).toMatchObject({ status: 409, code: 'resource_not_found' });
 
+  const { org } = place;
+  const users = { websites: [{ id: place.site, name: 'Harbor Bakery' }], others: 0 };
+  const usersFor = (who: typeof person) =>
+    who.ask(connectorRequests.websitesOfAccount, { org, account: accountId });
+  expect(await usersFor(person)).toEqual(users);
+  const editor = await cloud.person('editor@studio.example');
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id: editor.user.id, role: 'editor', all_sites: false })
+    .execute();
+  expect(await usersFor(editor)).toEqual({ websites: [], others: 1 });
+
   const stored = JSON.stringify([
     await cloud.database.selectFrom('connector_accounts').selectAll().execute(),
     await cloud.database.selectFrom('connector_attempts').selectAll().execute(),
@@ -168,7 +180,7 @@ test('Contentsquare and Figma are a person’s own, and Contentsquare is only re
   expect(await ask.contentsquare()).toEqual({ provider: 'hotjar', status: 'disconnected' });
   const { url } = await person.ask(connectorRequests.connectContentsquare, { org });
   await person.ask(connectorRequests.cancelContentsquare, { org });
-  expect(await services.signIn(url, robin.name)).toBe('This page has expired');
+  expect(await services.signIn(url, robin.name)).toBe('Nothing was connected');
   await connect(connectorRequests.connectContentsquare);
   expect(await ask.contentsquare()).toMatchObject({ status: 'connected', account: robin.email });
   const { tools } = await person.ask(connectorRequests.contentsquareTools, { org });

@@ -24,7 +24,7 @@ export const connectorPages = (services: Services) => (app: Hono) => {
     return context.html(
       plainPage(
         title,
-        html`<p>You can close this page and return to the app, or <a href="/connectors?workspace=${outcome.workspaceId}">go on in the browser</a>.</p>`,
+        html`<p>You can close this page and return to the app, or <a href="/connectors?workspace=${outcome.workspace_id}">go on in the browser</a>.</p>`,
       ),
     );
   });

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   authorizationCodeGrantRequest,
   calculatePKCECodeChallenge,
@@ -7,6 +8,7 @@ import {
   processAuthorizationCodeResponse,
   validateAuthResponse,
 } from 'oauth4webapi';
+import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
 import { alone, isUnderWay } from '../base/one-at-a-time.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
@@ -69,15 +71,17 @@ export async function beginAttempt(
   const { database, origin, outsideClients, secrets } = services;
   const outside = connectable(outsideClients, provider);
   if (!outside) throw unknownConnector();
-  const state = generateRandomState();
+  const id = randomUUID();
+  const state = `${id}.${generateRandomState()}`;
   const verifier = generateRandomCodeVerifier();
   await database
     .deleteFrom('connector_attempts')
     .where('expires_at', '<', new Date(Date.now() - KEPT))
     .execute();
-  const { id } = await database
+  await database
     .insertInto('connector_attempts')
     .values({
+      id,
       workspace_id: access.workspaceId,
       user_id: userId,
       provider,
@@ -88,8 +92,7 @@ export async function beginAttempt(
       expires_at: new Date(Date.now() + LIFE),
       is_own: isOwn,
     })
-    .returning('id')
-    .executeTakeFirstOrThrow();
+    .execute();
 
   const url = new URL(outside.server.authorization_endpoint ?? '');
   url.search = new URLSearchParams({
@@ -149,17 +152,20 @@ const endOf = (attemptId: string) => `sign-in ${attemptId}`;
 
 /**
  * Somebody comes back from an outside service with this address. Its state alone says whose attempt it is, and counts
- * once. Answers how the attempt ended, or nothing when there is none.
+ * once. Answers how the attempt ended, also to whoever loads the page again, or nothing when there is none.
  */
 export async function finishSignIn(services: Services, address: URL) {
+  const { database } = services;
   const state = address.searchParams.get('state') ?? '';
-  const begun = await services.database
+  const [id = ''] = state.split('.');
+  if (!z.uuid().safeParse(id).success) return undefined;
+  await alone(database, endOf(id), () => finishAttempt(services, address, state));
+  return database
     .selectFrom('connector_attempts')
-    .select('id')
-    .where('state_hash', '=', hashOf(state))
+    .select(['status', 'label', 'workspace_id'])
+    .where('id', '=', id)
+    .where('status', '!=', 'pending')
     .executeTakeFirst();
-  const work = () => finishAttempt(services, address, state);
-  return begun && (await alone(services.database, endOf(begun.id), work))?.result;
 }
 
 async function finishAttempt(services: Services, address: URL, state: string) {
@@ -172,19 +178,18 @@ async function finishAttempt(services: Services, address: URL, state: string) {
     .where('expires_at', '>', new Date())
     .returningAll()
     .executeTakeFirst();
-  if (!attempt) return undefined;
+  if (!attempt) return;
   const outcome = await outcomeOf(services, attempt, address, state).catch((error): Outcome => {
     console.error(`Sign-in to ${attempt.provider}:`, error instanceof Error ? error.message : '');
     return { status: 'failed' };
   });
-  if (outcome.status !== 'connected')
-    await database
-      .updateTable('connector_attempts')
-      .set(outcome)
-      .where('id', '=', attempt.id)
-      .where('status', '=', 'pending')
-      .execute();
-  return { ...outcome, workspaceId: attempt.workspace_id };
+  if (outcome.status === 'connected') return;
+  await database
+    .updateTable('connector_attempts')
+    .set(outcome)
+    .where('id', '=', attempt.id)
+    .where('status', '=', 'pending')
+    .execute();
 }
 
 async function outcomeOf(

@@ -40,7 +40,7 @@ export async function accountCatalogue(
 
 export const statusOf = (tokens: string | null) => (tokens ? 'connected' : 'reconnect');
 
-/** As far as the person may know of them. */
+/** By their names as far as the person may know of them, and how many others there are. */
 export async function websitesOfAccount(database: Database, access: Access, accountId: string) {
   const visible = await visibleSites(database, access);
   const websites = await database
@@ -52,7 +52,8 @@ export async function websitesOfAccount(database: Database, access: Access, acco
     .where('shared_accounts.workspace_id', '=', access.workspaceId)
     .orderBy('websites.name')
     .execute();
-  return websites.filter(({ id }) => visible.includes(id));
+  const known = websites.filter(({ id }) => visible.includes(id));
+  return { websites: known, others: websites.length - known.length };
 }
 
 /** The websites keep their notes, and need another account. */

@@ -76,9 +76,9 @@ export const connectorRoutes: Routes<typeof connectorRequests> = {
     await cancelAttempt(database, { id: parts.attempt, userId: user.id });
     return {};
   }),
-  websitesOfAccount: inWorkspace('connect', async ({ database, access, parts }) => ({
-    websites: await websitesOfAccount(database, access, parts.account),
-  })),
+  websitesOfAccount: inWorkspace('connect', ({ database, access, parts }) =>
+    websitesOfAccount(database, access, parts.account),
+  ),
   disconnect: inWorkspace('connect', async ({ database, parts, body }) => {
     await disconnectAccount(database, parts.org, {
       accountId: parts.account,

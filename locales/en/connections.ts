@@ -235,6 +235,10 @@ export default {
   accountsImpactLoading: 'Checking which websites use it…',
   accountsImpactFailed: 'Trellane could not check which websites use it.',
   accountsImpactWebsites: 'These websites use it and will need another account:',
+  accountsImpactOthers: {
+    one: '{count} website that you can’t see',
+    other: '{count} websites that you can’t see',
+  },
   accountsImpactNone: 'No website uses this account.',
   accountsLoadFailed: 'Workspace accounts could not be loaded.',
   accountsSignInCouldNotOpen: 'This sign-in could not be opened.',
@@ -246,6 +250,7 @@ export default {
   accountsAccountChanged:
     'This account was disconnected or reconnected while you signed in. Start again.',
   accountsManagersOnly: 'Ask a workspace owner, admin or editor to connect or disconnect accounts.',
+  accountsMembersOnly: 'Only members of this workspace use its connected accounts.',
   accountsReload: 'Reload Connectors and try again.',
   accountsStartAgain: 'Start a new connection in Trellane.',
   accountsChooseReconnect: 'Choose the account to reconnect.',

@@ -3,6 +3,7 @@ import type { connectorRequests } from '../../shared/cloud/index.ts';
 import type { Remote } from '../cloud/index.ts';
 import { Badge, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { useWorkspace } from '../window/index.ts';
 import type { CatalogueEntry } from './catalogue.ts';
 import { ContentsquareDetails } from './contentsquare-details.tsx';
 import { Heading } from './heading.tsx';
@@ -24,6 +25,7 @@ export function ConnectorPage({ connector, accounts, figma, contentsquare }: Con
   const t = useT();
   const { provider } = connector;
   const shared = accounts.value?.connectors.find((entry) => entry.provider === provider);
+  const { data } = useWorkspace();
   const hasAccounts = shared !== undefined && (shared.available || shared.accounts.length > 0);
 
   return (
@@ -77,7 +79,15 @@ export function ConnectorPage({ connector, accounts, figma, contentsquare }: Con
           </>
         );
       default:
-        return <Analytics connector={connector} isPlanned={!hasAccounts} />;
+        return (
+          <>
+            <Analytics
+              connector={connector}
+              isPlanned={accounts.value !== undefined && !data.shared && !hasAccounts}
+            />
+            {data.shared && <p>{t('connections.accountsMembersOnly')}</p>}
+          </>
+        );
     }
   }
 }

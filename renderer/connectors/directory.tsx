@@ -4,7 +4,7 @@ import type { LabelKey } from '../../shared/texts/index.ts';
 import type { Remote } from '../cloud/index.ts';
 import { Badge, Button, Empty, Failure, Input, PageTop } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useNavigation } from '../window/index.ts';
+import { useNavigation, useWorkspace } from '../window/index.ts';
 import { type CatalogueEntry, catalog } from './catalogue.ts';
 import { ConnectorLink } from './connector-link.tsx';
 import type { PersonalConnection } from './personal-connection.ts';
@@ -34,6 +34,7 @@ export function Directory(props: DirectoryProps) {
   const { choice, onChoose, accounts, figma, contentsquare } = props;
   const { query, onlyConnected } = choice;
   const t = useT();
+  const { data } = useWorkspace();
   const { navigate } = useNavigation();
   const wanted = query.trim().toLowerCase();
 
@@ -45,6 +46,7 @@ export function Directory(props: DirectoryProps) {
       return own?.failure || (!own && accounts.error !== undefined)
         ? 'connections.ConnectorsPanelStatusUnavailable'
         : 'connections.ConnectorsPanelChecking';
+    if (data.shared) return STATES.unavailable;
     const shared = accounts.value.connectors.find((entry) => entry.provider === provider);
     if (!shared?.accounts.length)
       return shared?.available ? STATES.disconnected : 'connections.ConnectorsPanelPlanned';

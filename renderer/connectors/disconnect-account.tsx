@@ -24,10 +24,13 @@ export function DisconnectAccount(props: DisconnectAccountProps) {
 
   useLoad(async (isWanted) => {
     const text = await ask(connectorRequests.websitesOfAccount, { org, account: account.id }).then(
-      ({ websites }) =>
-        websites.length
-          ? `${t('connections.accountsImpactWebsites')} ${websites.map(({ name }) => name).join(', ')}`
-          : t('connections.accountsImpactNone'),
+      ({ websites, others }) => {
+        const users = websites.map(({ name }) => name);
+        if (others) users.push(t('connections.accountsImpactOthers', { count: others }));
+        return users.length
+          ? `${t('connections.accountsImpactWebsites')} ${users.join(', ')}`
+          : t('connections.accountsImpactNone');
+      },
       () => t('connections.accountsImpactFailed'),
     );
     if (isWanted()) setImpact(text);

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import {
+  type AuthorizationAttempt,
   type ConnectorAccount,
   connectorRequests,
   type WorkspaceAccountCatalogue,
@@ -52,10 +53,22 @@ export function WorkspaceAccounts({ connector, canManage, onChanged }: Workspace
     });
   const cancel = () =>
     begin(async () => {
-      if (pending) await ask(connectorRequests.cancelSignIn, { org, attempt: pending.attempt });
+      if (!pending) return;
+      const { attempt, account } = pending;
+      await ask(connectorRequests.cancelSignIn, { org, attempt });
+      // It may just have succeeded.
+      const answer = await ask(connectorRequests.attempt, { org, attempt });
       setPending(undefined);
+      if (answer.status === 'connected') return welcome(answer, account);
       setNotice(t('connections.accountsSignInCancelled'));
     });
+  async function welcome(answer: AuthorizationAttempt, reconnected: ConnectorAccount | undefined) {
+    const message = reconnected
+      ? 'connections.accountsReconnected'
+      : 'connections.accountsConnected';
+    setNotice(t(message, { account: answer.account?.label ?? '' }));
+    await onChanged();
+  }
 
   /** Answers when to ask again; nothing when the sign-in has ended. */
   const readAttempt = useEffectEvent(async ({ attempt, account }: Pending) => {
@@ -68,9 +81,7 @@ export function WorkspaceAccounts({ connector, canManage, onChanged }: Workspace
         setFailure(attemptMessage(answer, account?.label));
         return undefined;
       }
-      const message = account ? 'connections.accountsReconnected' : 'connections.accountsConnected';
-      setNotice(t(message, { account: answer.account?.label ?? '' }));
-      await onChanged();
+      await welcome(answer, account);
     } catch (reason) {
       if ((reason as { status?: number }).status !== 404) return AFTER_FAILURE;
       setPending(undefined);

@@ -199,7 +199,11 @@ export const connectorRequests = {
   }),
   cancelSignIn: request('DELETE', `${WORKSPACE}/connectors/authorizations/{attempt}`),
   websitesOfAccount: request('GET', `${WORKSPACE}/connector-accounts/{account}/websites`, {
-    answer: z.object({ websites: z.array(z.object({ id, name: z.string() })) }),
+    answer: z.object({
+      websites: z.array(z.object({ id, name: z.string() })),
+      /** How many more use it that the person can't see. */
+      others: z.int(),
+    }),
   }),
   disconnect: request('POST', `${WORKSPACE}/connector-accounts/{account}/disconnect`, {
     body: z.object({ revision: z.int() }),

@@ -26,7 +26,10 @@ export async function startServicesForCloud() {
   return { ...services, options: { port, outsideClients: services.clients }, signIn };
 }
 
-/** Follows the link of a sign-in, chooses on the service's page, and answers what the last page says. */
+/**
+ * Follows the link of a sign-in, chooses on the service's page, and answers what the last page says, also to whoever
+ * loads it again.
+ */
 async function signIn(link: string, choice: string): Promise<string> {
   // Each time like somebody who is not signed in there yet.
   const cookies = new Map<string, string>();
@@ -45,5 +48,7 @@ async function signIn(link: string, choice: string): Promise<string> {
   const [, account] = new RegExp(`value="(\\d*)">${choice}`).exec(page) ?? [];
   if (account === undefined) throw new Error(`There is no "${choice}" on this page: ${page}`);
   const last = await visit(address, { method: 'POST', body: new URLSearchParams({ account }) });
+  const again = await visit(last.address);
+  if (again.page !== last.page) throw new Error(`Loaded again, this page says: ${again.page}`);
   return /<title>(.*)<\/title>/.exec(last.page)?.[1] ?? last.page;
 }
