@@ -10,17 +10,27 @@ export type ButtonLook = {
 
 type ButtonProps = ComponentProps<'button'> & ButtonLook & { asChild?: boolean };
 
-/** A button; with `asChild` its only child, a link for example, takes the button's place and look. */
+/**
+ * A button; with `asChild` its only child, a link for example, takes the button's place and look. Within a form it sends
+ * nothing unless its type is "submit".
+ */
 export function Button({
   variant = 'default',
   size = 'default',
   asChild = false,
+  type = asChild ? undefined : 'button',
   className,
   ...props
 }: ButtonProps) {
   const Element = asChild ? Slot.Root : 'button';
   return (
-    <Element {...part('button', className)} data-variant={variant} data-size={size} {...props} />
+    <Element
+      {...part('button', className)}
+      data-variant={variant}
+      data-size={size}
+      type={type}
+      {...props}
+    />
   );
 }
 
