@@ -1,4 +1,4 @@
-import { isValidElement, memo, type ReactNode, useMemo } from 'react';
+import { type ComponentProps, isValidElement, memo, type ReactNode, useMemo } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { keyboardScroller } from '../kit/index.ts';
@@ -18,10 +18,13 @@ type MarkdownTextProps = {
   text: string;
   /** How this text shows some of its parts; the same record at every rendering. */
   components?: Components;
+  /** HTML that stands in the text is left out; else it shows as text. */
+  skipHtml?: boolean;
 };
 
 /** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
-export const MarkdownText = memo(({ text, components = defaultComponents }: MarkdownTextProps) => {
+export const MarkdownText = memo((props: MarkdownTextProps) => {
+  const { text, components = defaultComponents, skipHtml = false } = props;
   const locale = useLocale();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the texts are those of the language
   const footnotes = useMemo(
@@ -33,7 +36,7 @@ export const MarkdownText = memo(({ text, components = defaultComponents }: Mark
   );
   const blocks = markdownBlocks(text).map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
-    <Block key={index} text={block} components={components} footnotes={footnotes} />
+    <Block key={index} text={block} {...{ components, skipHtml, footnotes }} />
   ));
   return (
     <div className="markdown">
@@ -49,8 +52,8 @@ export const MarkdownText = memo(({ text, components = defaultComponents }: Mark
 
 type BlockProps = Required<MarkdownTextProps> & { footnotes: Options['remarkRehypeOptions'] };
 
-const Block = memo(({ text, components, footnotes }: BlockProps) => (
-  <Markdown remarkPlugins={plugins} remarkRehypeOptions={footnotes} components={components}>
+const Block = memo(({ text, footnotes, ...options }: BlockProps) => (
+  <Markdown remarkPlugins={plugins} remarkRehypeOptions={footnotes} {...options}>
     {text}
   </Markdown>
 ));
@@ -64,14 +67,20 @@ type Node = NonNullable<ExtraProps['node']>;
 const textOf = (node: Node | Node['children'][number]): string =>
   'children' in node ? node.children.map(textOf).join('') : 'value' in node ? node.value : '';
 
+/** What leads to no web page, a file on some server for example, is no link: its address shows as a hint. */
+export const WebLink = ({ href = '', children, ...props }: ComponentProps<'a'>) =>
+  /^https?:/i.test(href) ? (
+    // The desktop shell opens a new window's address in the person's browser.
+    <a {...props} href={href} target="_blank" rel="noopener noreferrer">
+      {children}
+    </a>
+  ) : (
+    <span title={href}>{children}</span>
+  );
+
 export const defaultComponents: Components = {
-  // The desktop shell opens a new window's address in the person's browser.
   a: ({ node: _, ...props }) =>
-    isFootnoteLink(props) ? (
-      <FootnoteLink {...props} />
-    ) : (
-      <a {...props} target="_blank" rel="noopener noreferrer" />
-    ),
+    isFootnoteLink(props) ? <FootnoteLink {...props} /> : <WebLink {...props} />,
   li: ({ node: _, ...props }) => <ListItem {...props} />,
   input: ({ node: _, ...props }) => <TaskBox {...props} />,
   table: ({ node: _, ...props }) => (

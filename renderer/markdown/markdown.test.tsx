@@ -25,3 +25,16 @@ test('a footnote leads to the note of its own text, and back', async () => {
   (document.activeElement as HTMLElement).click();
   expect(document.activeElement).toBe(number);
 });
+
+test('only what leads to a web page is a link, and documents leave their HTML out', async () => {
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  const text = '[shop](https://shop.example) [cart.php](/srv/cart.php:12) <b>bold</b>';
+  await act(async () => root.render(<MarkdownText text={text} />));
+  expect([...place.querySelectorAll('a')].map(({ href }) => href)).toEqual([
+    'https://shop.example/',
+  ]);
+  expect(place.textContent).toBe('shop cart.php <b>bold</b>');
+  await act(async () => root.render(<MarkdownText text={text} skipHtml />));
+  expect(place.textContent).toBe('shop cart.php bold');
+});

@@ -5,6 +5,7 @@ import {
   FootnoteLink,
   isFootnoteLink,
   MarkdownText,
+  WebLink,
 } from '../markdown/index.tsx';
 import { contextLink } from './context-link.ts';
 
@@ -20,7 +21,7 @@ export function ContextMarkdown({ content, path, onOpen }: ContextMarkdownProps)
   const shown = useMemo(() => ({ path, onOpen }), [path, onOpen]);
   return (
     <Shown value={shown}>
-      <MarkdownText text={content} components={components} />
+      <MarkdownText text={content} components={components} skipHtml />
     </Shown>
   );
 }
@@ -38,12 +39,7 @@ function Link({ node: _, ...props }: ComponentProps<'a'> & ExtraProps) {
         {children}
       </button>
     );
-  if (!/^https?:/i.test(href)) return children;
-  return (
-    <a href={href} target="_blank" rel="noopener noreferrer">
-      {children}
-    </a>
-  );
+  return <WebLink {...props} />;
 }
 
 const Picture = ({ alt }: ComponentProps<'img'>) => (alt ? `[Image: ${alt}]` : '[Image]');

@@ -19,11 +19,10 @@ type RepositoryHistoryProps = {
   scope: RepositoryScope;
   /** Shows this one file at each commit. */
   path?: string;
-  onOpen?: (path: string) => void;
 };
 
 /** The commits of a repository, the newest first, with the files of the chosen one. */
-export function RepositoryHistory({ path, onOpen, ...props }: RepositoryHistoryProps) {
+export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
   const t = useT();
   const scope = useStableScope(props.scope);
   const revision = useRepositoryRevision(scope);
@@ -121,7 +120,7 @@ export function RepositoryHistory({ path, onOpen, ...props }: RepositoryHistoryP
               </p>
             )}
             {chosen && saved?.value && (
-              <HistoryFiles key={chosen} scope={scope} snapshot={saved.value} onOpen={onOpen} />
+              <HistoryFiles key={chosen} scope={scope} snapshot={saved.value} />
             )}
           </>
         )}
@@ -130,13 +129,9 @@ export function RepositoryHistory({ path, onOpen, ...props }: RepositoryHistoryP
   );
 }
 
-type HistoryFilesProps = {
-  scope: RepositoryScope;
-  snapshot: RepositorySnapshot;
-  onOpen: ((path: string) => void) | undefined;
-};
+type HistoryFilesProps = { scope: RepositoryScope; snapshot: RepositorySnapshot };
 
-function HistoryFiles({ scope, snapshot, onOpen }: HistoryFilesProps) {
+function HistoryFiles({ scope, snapshot }: HistoryFilesProps) {
   const t = useT();
   const [path, setPath] = useState('');
   if (!path)
@@ -147,10 +142,11 @@ function HistoryFiles({ scope, snapshot, onOpen }: HistoryFilesProps) {
         {t('websites.OwnedRepositoryBackToFiles')}
       </Button>
       <OwnedRepositoryFile
+        key={path}
         scope={scope}
         path={path}
         {...(snapshot.head && { commit: snapshot.head })}
-        {...(onOpen && { onOpen })}
+        onOpen={setPath}
       />
     </>
   );

@@ -190,10 +190,7 @@ export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
           )} ${t('websites.OwnedRepositoryHistory2')}`}
           onClose={() => setDialog(undefined)}
         >
-          <RepositoryHistory
-            scope={scope}
-            onOpen={(path) => onOpen(path, path.split('/').at(-1) ?? '')}
-          />
+          <RepositoryHistory scope={scope} />
         </Modal>
       )}
       {dialog === 'upload' && snapshot && (
