@@ -34,6 +34,7 @@ type Surroundings = {
   /** The AI that a message goes to; without one nothing can be sent. */
   ai: AiSelection | undefined;
   createChat: CreateChat;
+  onCreated: (chat: Chat) => void;
 };
 
 type ConversationOptions = {
@@ -182,6 +183,8 @@ export class Conversation {
   private async save(messageId: string, { createChat }: Surroundings) {
     if (!this.chat) {
       this.chat = await createChat(titleOf(this.unsaved[0]?.text ?? ''), this.life.signal);
+      // Another view of it may have come up meanwhile.
+      this.surroundings?.onCreated(this.chat);
       this.followReplies(this.chat.id);
     }
     const chatId = this.chat.id;

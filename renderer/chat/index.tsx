@@ -27,8 +27,13 @@ export { AiConnections } from './models/ai-connections.tsx';
 export { ProviderInteraction } from './provider-prompts/index.tsx';
 export { proposalApplied, type TaskProposal, taskProposal } from './task-proposal.ts';
 
-/** A saved message to bring into view; a new nonce asks again. */
-export type MessageTarget = { chatId: string; messageId: string; nonce: number };
+/** A saved message to bring into view; a new record asks again. */
+export type MessageTarget = {
+  chatId: string;
+  messageId: string;
+  /** The person has seen it, and does something else. */
+  onLeft: () => void;
+};
 
 export type ChatPanelProps = {
   orgId: string;
@@ -44,6 +49,8 @@ export type ChatPanelProps = {
   messageTarget: MessageTarget | undefined;
   /** Saves a new conversation before its first message is sent; a failure fails that message. */
   onCreate: CreateChat;
+  /** Told of the new conversation that was saved, also when that happened while nobody saw its tab. */
+  onCreated?: (chat: Chat) => void;
   onBusy: (running: boolean) => void;
   /** Hands over the operation that stops the running response, and nothing when there is none. */
   onCancelReady: (cancel: (() => void) | undefined) => void;

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import type { Chat } from '../../shared/cloud/index.ts';
 import { useAi, useWindowEvent } from '../window/index.ts';
 import type { Conversation, CreateChat } from './conversation.ts';
 import { ConversationView } from './conversation-view.tsx';
@@ -40,9 +41,14 @@ function ShownConversation(props: ShownConversationProps) {
   const { providers, selection } = useAi();
   const ai = readyAi(providers, selection);
   const createChat: CreateChat = (...wanted) => props.onCreate(...wanted);
+  const onCreated = (chat: Chat) => props.onCreated?.(chat);
   useLayoutEffect(() => {
-    conversation.surroundings = { ai, createChat };
+    conversation.surroundings = { ai, createChat, onCreated };
   });
+  const tellCreated = useEffectEvent(() => {
+    if (!props.chat && conversation.chat) onCreated(conversation.chat);
+  });
+  useEffect(() => tellCreated(), []);
 
   const report = useEffectEvent((isBusy: boolean) => onBusy(isBusy));
   const handOver = useEffectEvent((cancel?: () => void) => onCancelReady(cancel));

@@ -436,12 +436,13 @@ export function Workbench(props: WorkbenchProps) {
             tabs.chooseChat(chat);
           }}
           onMessage={(match) => {
-            if (tabs.chooseChat(matchChat(match)))
-              setMessageTarget({
-                chatId: match.chat_id,
-                messageId: match.message_id,
-                nonce: performance.now(),
-              });
+            if (!tabs.chooseChat(matchChat(match))) return;
+            const target = {
+              chatId: match.chat_id,
+              messageId: match.message_id,
+              onLeft: () => setMessageTarget((latest) => (latest === target ? undefined : latest)),
+            };
+            setMessageTarget(target);
           }}
           onRestoreFocus={() =>
             restoreFocus(focusBeforeMenu.current, current(), focusAfterMenu.current)

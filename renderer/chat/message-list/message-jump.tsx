@@ -14,17 +14,17 @@ type MessageJumpProps = {
 /** Brings a message that was searched for into view, and marks it until the person goes on. */
 export function MessageJump({ target, messages, viewport, onJump }: MessageJumpProps) {
   const t = useT();
-  const delivered = useRef(0);
+  const delivered = useRef<MessageTarget>(undefined);
   const isThere = messages.some((message) => savedIdOf(message) === target.messageId);
 
   // Before anything is painted: the end of the conversation would flash up.
   useLayoutEffect(() => {
-    if (!isThere || delivered.current === target.nonce) return;
+    if (!isThere || delivered.current === target) return;
     const element = viewport.current?.querySelector<HTMLElement>(
       `[data-message="${CSS.escape(target.messageId)}"]`,
     );
     if (!element) return;
-    delivered.current = target.nonce;
+    delivered.current = target;
     element.scrollIntoView({ block: 'center', behavior: 'instant' });
     onJump();
     element.focus({ preventScroll: true });
@@ -33,6 +33,7 @@ export function MessageJump({ target, messages, viewport, onJump }: MessageJumpP
       element.removeAttribute('data-match');
       removeEventListener('pointerdown', unmark, true);
       removeEventListener('keydown', unmark, true);
+      target.onLeft();
     };
     addEventListener('pointerdown', unmark, true);
     addEventListener('keydown', unmark, true);

@@ -50,6 +50,7 @@ export function CommandMenu(props: CommandMenuProps) {
   const choosing = useRef(false);
   const choseMessage = useRef(false);
   const listId = useId();
+  const field = useRef<HTMLInputElement>(null);
   const messages = messageResults(data, search.matches);
   const results = open ? [...localResults(data, query), ...messages] : [];
 
@@ -130,6 +131,7 @@ export function CommandMenu(props: CommandMenuProps) {
           {t('common.CommandMenuFindAWebsiteConversationSavedMessage')}
         </DialogDescription>
         <input
+          ref={field}
           className="command-query"
           role="combobox"
           aria-expanded
@@ -166,7 +168,11 @@ export function CommandMenu(props: CommandMenuProps) {
             <p className="p-4 text-center text-muted">{t('common.CommandMenuNoResultsFound')}</p>
           )}
         </div>
-        <SearchStatus search={search} count={messages.length} />
+        <SearchStatus
+          search={search}
+          count={messages.length}
+          onAsk={() => field.current?.focus()}
+        />
         <footer className="flex gap-4 px-4 py-2 text-faint text-tiny">
           <span>{t('common.CommandMenuToNavigate')}</span>
           <span>{t('common.CommandMenuToOpen')}</span>
@@ -271,9 +277,14 @@ const SearchScope = memo(({ data, scope, onScope }: SearchScopeProps) => {
   );
 });
 
-type SearchStatusProps = { search: ReturnType<typeof useMessageSearch>; count: number };
+type SearchStatusProps = {
+  search: ReturnType<typeof useMessageSearch>;
+  count: number;
+  /** The pressed button can't keep the keyboard. */
+  onAsk: () => void;
+};
 
-function SearchStatus({ search, count }: SearchStatusProps) {
+function SearchStatus({ search, count, onAsk }: SearchStatusProps) {
   const t = useT();
   const { searching, error, nextCursor } = search;
   return (
@@ -284,7 +295,14 @@ function SearchStatus({ search, count }: SearchStatusProps) {
       {searching && t('common.CommandMenuSearchingSavedMessages')}
       {!searching && statusText()}
       {!searching && error && (
-        <Button variant="link" size="sm" onClick={search.retry}>
+        <Button
+          variant="link"
+          size="sm"
+          onClick={() => {
+            onAsk();
+            search.retry();
+          }}
+        >
           {t('common.CommandMenuTryAgain')}
         </Button>
       )}
@@ -293,7 +311,10 @@ function SearchStatus({ search, count }: SearchStatusProps) {
           variant="link"
           size="sm"
           disabled={searching}
-          onClick={() => search.search(nextCursor)}
+          onClick={() => {
+            onAsk();
+            search.search(nextCursor);
+          }}
         >
           {t('common.CommandMenuMoreMatches')}
         </Button>

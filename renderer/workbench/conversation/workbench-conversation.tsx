@@ -73,16 +73,15 @@ export function WorkbenchConversation({
             const { id } = await ask(chatRequests.create, { org: orgId, body: { title, siteId } });
             if (life.aborted) await ask(chatRequests.remove, { org: orgId, chat: id });
             life.throwIfAborted();
-            const chat: Chat = {
+            return {
               id,
               title,
               site_id: siteId,
               user_id: '',
               created_at: new Date().toISOString(),
             };
-            onCreated(tab, chat);
-            return chat;
           }}
+          onCreated={(chat) => onCreated(tab, chat)}
           onBusy={(running) => onBusy(tab.id, running)}
           onCancelReady={(cancel) => onController(tab.id, cancel)}
         />
