@@ -2,7 +2,7 @@ export * from './alert-dialog.tsx';
 export { BusyText, Button, IconButton } from './button.tsx';
 export { ConfirmDialog } from './confirm-dialog.tsx';
 export { Contained } from './contained.tsx';
-export { formatAge, formatDate, formatDateTime, formatDateWithAge } from './dates.ts';
+export { formatAge, formatDate, formatDateTime, formatDateWithAge, scheduleDate } from './dates.ts';
 export {
   Dialog,
   DialogContent,

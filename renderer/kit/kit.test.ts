@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test } from 'vitest';
 import { applyLanguage } from '../language/index.ts';
-import { formatAge, formatDate, formatDateTime, formatDateWithAge } from './dates.ts';
+import { formatAge, formatDate, formatDateTime, formatDateWithAge, scheduleDate } from './dates.ts';
 import { optionGroups } from './select.tsx';
 
 const now = new Date(2025, 2, 5, 14, 7).getTime();
@@ -28,6 +28,13 @@ test('dates in English and in another language', () => {
   expect(formatDateTime(now)).toBe('5 бер. 2025 р. · 14:07');
   expect(formatAge(now, now)).toBe('зараз');
   expect(formatAge(now - 1440 * MINUTE, now)).toBe('учора');
+});
+
+test('a run is shown by the clocks of its own time zone, with another year where it is one', () => {
+  const now = new Date('2026-06-01T12:00Z');
+  expect(scheduleDate('2026-03-03T12:05:00Z', 'Europe/Kyiv', now)).toBe('3 Mar · 14:05');
+  expect(scheduleDate('2026-12-31T23:30:00Z', 'Europe/Kyiv', now)).toBe('1 Jan, 2027 · 01:30');
+  expect(scheduleDate('2026-03-03T00:00:00Z', 'UTC', now)).toBe('3 Mar · 00:00');
 });
 
 test.each([undefined, null, '', 'soon'])('no date in %j', (value) => {

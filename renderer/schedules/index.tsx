@@ -6,10 +6,9 @@ import {
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
 import { ask, retryRequest, useRemote } from '../cloud/index.ts';
-import { Button, Empty, Failure, Loading, PageTop } from '../kit/index.ts';
+import { Button, Empty, Failure, Loading, PageTop, scheduleDate } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation, useOperation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
-import { scheduleDate } from './schedule-dates.ts';
 import { ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
 import { ScheduleRow } from './schedule-row.tsx';
 

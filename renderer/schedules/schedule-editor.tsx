@@ -150,7 +150,13 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           onChange={(event) => draft.edit({ start: event.target.value })}
         />
         <p className="text-muted text-small">
-          {t(cadence === 'once' ? 'actions.projectSchedules40' : 'actions.projectSchedules41')}
+          {t(
+            cadence === 'once'
+              ? 'actions.projectSchedules40'
+              : isNew
+                ? 'actions.projectSchedules41'
+                : 'actions.scheduleIntervals',
+          )}
         </p>
         <p className="text-muted text-small">
           {schedule?.device_name ?? t('actions.projectSchedules29')} ·{' '}

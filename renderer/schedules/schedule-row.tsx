@@ -1,9 +1,8 @@
 import type { Cadence, ScheduleAction, WorkflowSchedule } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { Button, Failure } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { Button, Failure, scheduleDate } from '../kit/index.ts';
+import { uiLabel, useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
-import { scheduleDate } from './schedule-dates.ts';
 
 /** A computer without a word for longer than this is taken to be off. */
 const ONLINE = 120_000;
@@ -32,7 +31,10 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
   const isActive = status === 'active';
   const pace =
     cadence === 'custom'
-      ? `${t('actions.projectSchedules71')} ${interval_hours} ${t('actions.projectSchedules72')}`
+      ? t('actions.SharedAgentsEveryHours', {
+          count: interval_hours ?? 0,
+          hours: interval_hours ?? 0,
+        })
       : t(CADENCE_LABELS[cadence]);
   const isLocked = disabled || !schedule.can_manage;
   const action = (name: ScheduleAction, label: LabelKey) => (
@@ -69,7 +71,7 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
             className="action-title"
             onClick={() => navigate('actions', last_run.id)}
           >
-            {t('actions.projectSchedules63')}: {last_run.status.replaceAll('_', ' ')}
+            {t('actions.projectSchedules63')}: {uiLabel(last_run.status)}
           </Button>
         )}
       </div>

@@ -15,11 +15,11 @@ import {
   Button,
   DialogFooter,
   Failure,
-  formatDateTime,
   Label,
   Modal,
   SelectField,
   Switch,
+  scheduleDate,
   TextareaField,
   TextField,
 } from '../kit/index.ts';
@@ -74,6 +74,8 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
   const shown = releases.find(({ version }) => version === form.version)?.snapshot ?? skill;
   const inForce = parsedJson(form.overrides);
   const overrides = isObject(inForce) ? (inForce as SkillParameters) : {};
+
+  const zone = binding.timezone ?? form.timezone;
 
   const save = (andRun: boolean) =>
     run(async () => {
@@ -183,8 +185,8 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
         <p className="text-muted text-small">
           {binding.next_due
             ? text('common.SkillPageCurrentlyNextDueTemplate54', {
-                value1: formatDateTime(binding.next_due),
-                value2: form.timezone,
+                value1: scheduleDate(binding.next_due, zone),
+                value2: zone,
               })
             : text('actions.SkillPageTheFirstRunBecomesDueAfter')}{' '}
           {text('actions.SkillPageRunsWaitForTheAssignedDesktop')}
