@@ -155,12 +155,12 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         keptPages(keeping),
         connectorPages(services),
         websiteSourceProxy(services, signIn.user),
-        webBuild(options.webFolder, options.pagesFolder),
         extensionPackages(options.extensionFolder),
         updateFiles(options.updateFolder),
         installers(options.updateFolder),
         usagePage(services),
         newPasswordLinks(options.dataFolder, signIn),
+        webBuild(options.webFolder, options.pagesFolder),
       ],
       fault: options.fault,
     });

@@ -35,3 +35,14 @@ test('the next version has the files of a page that was opened before, but not t
   );
   expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 200, 404]);
 });
+
+test('a link to an unknown page is answered with the page, a file or request that is not there is not', async () => {
+  const app = serve('page.js');
+  const ask = async (path: string, destination: string) => {
+    const answer = await app.request(path, { headers: { 'sec-fetch-dest': destination } });
+    return [answer.status, (await answer.text()).includes('page.js')];
+  };
+  expect(await ask('/websites/old', 'document')).toEqual([404, true]);
+  expect(await ask('/assets/old.js', 'script')).toEqual([404, false]);
+  expect(await ask('/api/old', 'document')).toEqual([404, false]);
+});

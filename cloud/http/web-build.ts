@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
-import type { Hono } from 'hono';
+import type { Context, Hono } from 'hono';
 
 /** The addresses of the web page; it reads path, query and fragment itself. */
 const PAGES = [
@@ -39,7 +39,8 @@ const MONTH = 30 * DAY;
 
 /**
  * Serves the window's web build from the folder it was built into. Its files are also kept in the other folder: during
- * an update, and in a browser that was open before it, pages ask for those of another version.
+ * an update, and in a browser that was open before it, pages ask for those of another version. What is added to the
+ * service after this is not found.
  */
 export const webBuild = (folder: string, keptFolder?: string) => (app: Hono) => {
   const page = readPage(folder);
@@ -56,14 +57,14 @@ export const webBuild = (folder: string, keptFolder?: string) => (app: Hono) => 
     }
   };
   keep();
-  for (const path of PAGES)
-    app.get(path, (context) => {
-      if (!page) return context.text('The web page is not built yet.', 503);
-      keep();
-      context.header('Content-Security-Policy', page.policy);
-      context.header('Cache-Control', 'no-cache');
-      return context.html(page.text);
-    });
+  const show = (context: Context, status: 200 | 404) => {
+    if (!page) return context.text('The web page is not built yet.', 503);
+    keep();
+    context.header('Content-Security-Policy', page.policy);
+    context.header('Cache-Control', 'no-cache');
+    return context.html(page.text, status);
+  };
+  for (const path of PAGES) app.get(path, (context) => show(context, 200));
   if (!page) return;
   for (const root of keptFolder ? [folder, keptFolder] : [folder])
     app.get(
@@ -75,6 +76,12 @@ export const webBuild = (folder: string, keptFolder?: string) => (app: Hono) => 
           context.header('Cache-Control', 'public, max-age=31536000, immutable'),
       }),
     );
+  // Whoever follows an old or mistyped link is led on by the page.
+  app.get('*', (context, next) => {
+    const { path } = context.req;
+    const isFollowed = context.req.header('sec-fetch-dest') === 'document';
+    return isFollowed && !path.startsWith('/api/') ? show(context, 404) : next();
+  });
 };
 
 function keepFiles(from: string, to: string) {
