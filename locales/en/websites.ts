@@ -594,6 +594,7 @@ export default {
   OwnedRepositoryImage: '[Image]',
   OwnedRepositorySavedAsANewSkillVersion:
     'Saved as a new skill version. Update the skill assignment to use this version.',
+  OwnedRepositorySavedForThisWebsite: 'Saved as a new skill version, which this website uses now.',
   OwnedRepositorySavedInANewCommit: 'Saved in a new commit.',
   OwnedRepositoryCouldNotSave: 'Could not save.',
   OwnedRepositoryExecutable: ' · Executable',

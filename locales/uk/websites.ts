@@ -610,6 +610,8 @@ export default {
   OwnedRepositoryImage: '[Зображення]',
   OwnedRepositorySavedAsANewSkillVersion:
     'Збережено як нову версію навички. Оновіть призначення навички, щоб використовувати цю версію.',
+  OwnedRepositorySavedForThisWebsite:
+    'Збережено як нову версію навички. Цей сайт уже використовує її.',
   OwnedRepositorySavedInANewCommit: 'Збережено в новому коміті.',
   OwnedRepositoryCouldNotSave: 'Не вдалося зберегти.',
   OwnedRepositoryExecutable: ' · Виконуваний файл',

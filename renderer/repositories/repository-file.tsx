@@ -101,9 +101,11 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
       setRefresh((count) => count + 1);
       setNotice(
         t(
-          scope.kind === 'skills'
-            ? 'websites.OwnedRepositorySavedAsANewSkillVersion'
-            : 'websites.OwnedRepositorySavedInANewCommit',
+          scope.kind === 'context'
+            ? 'websites.OwnedRepositorySavedInANewCommit'
+            : scope.siteId
+              ? 'websites.OwnedRepositorySavedForThisWebsite'
+              : 'websites.OwnedRepositorySavedAsANewSkillVersion',
         ),
       );
     } catch (failure) {
