@@ -66,6 +66,8 @@ function Explorer(props: RepositoryExplorerProps) {
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
   const [isChoosing, setChoosing] = useState(false);
+  /** Why the repository that was chosen there can't be used. */
+  const [choiceError, setChoiceError] = useState('');
   const [file, setFile] = useState<SourceFile>();
   const [choosesOther, setChoosesOther] = useState(false);
   const [authorization, setAuthorization] = useState('');
@@ -111,23 +113,31 @@ function Explorer(props: RepositoryExplorerProps) {
   const search = useSourceSearch(source, query, tree && key);
 
   /** One thing at a time, each with a sentence for its own failure. */
-  async function act(fallback: string, work: () => Promise<unknown>) {
+  async function act(fallback: string, work: () => Promise<unknown>, report = setError) {
     setBusy(true);
-    setError('');
+    report('');
     try {
       await work();
     } catch (failure) {
-      setError((failure as Error).message || fallback);
+      report((failure as Error).message || fallback);
     }
     setBusy(false);
   }
+  function choose() {
+    setChoiceError('');
+    setChoosing(true);
+  }
   const use = (wanted: string) =>
-    act('Could not connect repository.', async () => {
-      const body = { repository: wanted };
-      await ask(websiteSourceRequests.bind, { org: orgId, site: siteId, body });
-      setChoosing(false);
-      tellAll();
-    });
+    act(
+      'Could not connect repository.',
+      async () => {
+        const body = { repository: wanted };
+        await ask(websiteSourceRequests.bind, { org: orgId, site: siteId, body });
+        setChoosing(false);
+        tellAll();
+      },
+      isChoosing ? setChoiceError : setError,
+    );
   const getFiles = (update: boolean) =>
     act('Could not get the files.', async () => {
       await source.get(address, update);
@@ -156,7 +166,7 @@ function Explorer(props: RepositoryExplorerProps) {
           onConnect={() => hint.suggestion && use(hint.suggestion.repository)}
           onChooseAnother={() => {
             setChoosesOther(true);
-            setChoosing(true);
+            choose();
           }}
         />
       )}
@@ -199,7 +209,7 @@ function Explorer(props: RepositoryExplorerProps) {
               variant="outline"
               size="sm"
               disabled={isBusy || isLoading || !gitHub.account?.connected}
-              onClick={() => setChoosing(true)}
+              onClick={choose}
             >
               {t(
                 repository
@@ -261,7 +271,7 @@ function Explorer(props: RepositoryExplorerProps) {
           </Button>
         </p>
       )}
-      {error && !isChoosing && (
+      {error && (
         <Alert variant="destructive">
           <AlertDescription>{errorText(error)}</AlertDescription>
         </Alert>
@@ -346,7 +356,7 @@ function Explorer(props: RepositoryExplorerProps) {
           siteId={siteId}
           current={repository}
           isBusy={isBusy}
-          error={error}
+          error={choiceError}
           onUse={use}
           onCreated={() => {
             setChoosing(false);

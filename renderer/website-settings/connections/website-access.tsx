@@ -32,7 +32,7 @@ export function WebsiteAccess({ site, onRemoved }: { site: Website; onRemoved: (
 
   const remove = () =>
     change(async () => {
-      const body = { expectedRevision, confirmName: typedName, confirmToken: REMOVE_WORD };
+      const body = { expectedRevision, confirmName: name, confirmToken: REMOVE_WORD };
       await ask(websiteRequests.remove, { ...place, body });
       onRemoved();
     });
@@ -86,7 +86,7 @@ export function WebsiteAccess({ site, onRemoved }: { site: Website; onRemoved: (
           confirm={t(ACTIONS[step])}
           working={t('websites.WebsiteAccessWorking')}
           isBusy={isBusy}
-          isLocked={step === 'remove-final' && typedName !== name}
+          isLocked={step === 'remove-final' && asSeen(typedName) !== asSeen(name)}
           failure={failure}
           onKeep={() => setStep(undefined)}
           onConfirm={() => {
@@ -117,6 +117,9 @@ export function WebsiteAccess({ site, onRemoved }: { site: Website; onRemoved: (
     </section>
   );
 }
+
+/** Of several blanks in a row only one is seen. */
+const asSeen = (text: string) => text.trim().replace(/\s+/g, ' ');
 
 const TITLES = {
   disable: 'common.WebsiteAccessDisableTemplate33',
