@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Hono } from 'hono';
@@ -20,6 +20,8 @@ export async function askForNewPassword(service: { folder: string; port: number 
   const proof = randomBytes(32).toString('hex');
   const file = fileOf(service.folder, proof);
   writeFileSync(file, email);
+  // Whoever asks may be another account of this machine than the service.
+  chmodSync(file, 0o644);
   try {
     const answer = await fetch(`http://127.0.0.1:${service.port}${PAGE}`, {
       method: 'POST',
