@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, open, readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -28,6 +29,10 @@ export class GitFolder {
 
   constructor(folder: string) {
     this.#folder = folder;
+  }
+
+  get isThere(): boolean {
+    return existsSync(this.#folder);
   }
 
   async prepare() {

@@ -278,6 +278,14 @@ test('a missing Git folder is named at the start, which ends only where the whol
   move(lost);
   await tidyGitFolders({ database, gitFolder });
   expect(log).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(`(Mill|Studio).*${lost}`));
+  const moved = rows.find(({ id }) => `${id}.git` === lost);
+  const { head, kind: lostKind } = await database
+    .selectFrom('repositories')
+    .select(['head', 'kind'])
+    .where('id', '=', moved?.id ?? '')
+    .executeTakeFirstOrThrow();
+  const saving = { ...place, kind: lostKind, body: save(head, [{ path: 'new.md', text: 'x' }]) };
+  expect(await owner.send(website.save, saving)).toMatchObject({ status: 409 });
   for (const name of others) move(name);
   await expect(tidyGitFolders({ database, gitFolder })).rejects.toThrow(
     /^None of the repositories/,

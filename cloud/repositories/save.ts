@@ -50,6 +50,10 @@ export interface RepositoryStore {
 const TOO_LONG =
   'This name is too long. Files and folders take at most 200 characters each, and 500 together.';
 
+/** Its folder was not restored with the rest of the service. */
+const LOST =
+  'The history of this repository is missing in Trellane’s storage. Ask whoever runs the service to restore it.';
+
 export const gitFolderOf = ({ gitFolder }: RepositoryStore, { id }: Pick<Repository, 'id'>) =>
   new GitFolder(join(gitFolder, `${id}.git`));
 
@@ -99,8 +103,9 @@ export async function prepareSave(
   save: Save,
 ): Promise<PreparedSave> {
   if (repository.head !== save.expectedHead) throw new SavedElsewhere();
-  const plan = await documentPlan(store.database, repository, save.files);
   const git = gitFolderOf(store, repository);
+  if (!git.isThere) throw new Refusal(409, LOST);
+  const plan = await documentPlan(store.database, repository, save.files);
   const left = [...plan.left, ...(save.removed ?? [])];
   const files = await writtenFiles(git, repository.files, left, save.files);
   const changed = foldersOf([...left, ...save.files.map(({ path }) => path)]);

@@ -114,6 +114,8 @@ export default {
   fileIsClosed: 'this account may not read it',
   fileIsNoText: 'not a text in UTF-8',
   fileNameTaken: 'another file or folder has this name, perhaps in other letters',
+  repositoryLost:
+    'The history of this repository is missing in Trellane’s storage. Ask whoever runs the service to restore it.',
   repositoryFull: 'a repository holds at most 10,000 files',
   textGone: 'This text is not on this computer any more.',
   replyEndUnsaved:
