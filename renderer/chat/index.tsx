@@ -61,7 +61,7 @@ export type ChatPanelProps = {
   /** Nothing can be written: while the Action has unsaved changes, or only for a moment. */
   composerDisabled?: 'changes' | 'moment' | undefined;
   /** What was being written to the Action's worker when it ended, and what it has got. */
-  workerDraft?: { text: string; sent: string | undefined };
+  workerDraft?: { text: string; sent?: string | undefined };
   /** Told what stands in the message field. */
   onDraft?: (text: string) => void;
 };

@@ -6,6 +6,7 @@ import { Alert, AlertDescription, Button, IconButton } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
+import { useDraft } from '../window/index.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import type { ChatPanelProps } from './index.tsx';
 import { KeptConversation } from './kept-conversation.tsx';
@@ -17,20 +18,13 @@ import { useStayAtEnd } from './use-stay-at-end.ts';
 
 const POLL_EVERY = 2000;
 const LONGEST_MESSAGE = 12_000;
-const MOST_DRAFTS = 40;
 
-/** Unsent words by person, workspace and Action: they outlive the change between worker and discussion. */
-const taskDrafts = new Map<string, string>();
-
-/** The last words that the worker has got: they may still stand in the field of the discussion. */
-const sentWords = new Map<string, string>();
-
-function keepDraft(key: string, text: string) {
-  if (text) taskDrafts.set(key, text);
-  else taskDrafts.delete(key);
-  const [oldest] = taskDrafts.keys();
-  if (taskDrafts.size > MOST_DRAFTS && oldest !== undefined) taskDrafts.delete(oldest);
-}
+/** Unsent words for an Action: they outlive the change between worker and discussion. */
+type Words = {
+  text: string;
+  /** What the worker has got last: it may still stand in the field of the discussion. */
+  sent?: string | undefined;
+};
 
 /** The messages of an Action's conversation, for its thread. */
 export const taskMessages = (
@@ -73,17 +67,7 @@ export function TaskConversation(props: TaskConversationProps) {
   const { orgId, taskId, initialDraft, composerDisabled } = props;
   const text = useT();
   const { feed, error, reload } = useFeed(orgId, taskId);
-  const key = feed && `${feed.viewerId}:${orgId}:${taskId}`;
-  const [draft, setDraft] = useState({ key: '', text: '' });
-  const shown = draft.key === key ? draft.text : ((key && taskDrafts.get(key)) ?? '');
-  const write = useCallback(
-    (next: string) => {
-      if (!key) return;
-      keepDraft(key, next);
-      setDraft({ key, text: next });
-    },
-    [key],
-  );
+  const words = useDraft<Words>(`worker:${orgId}:${taskId}`, () => ({ text: '' }));
   const history = useMemo(() => (feed ? taskMessages(orgId, feed) : []), [orgId, feed]);
   const isLive = feed !== undefined && (feed.working || !feed.canSend);
   const place = useFieldFocus(isLive);
@@ -113,17 +97,17 @@ export function TaskConversation(props: TaskConversationProps) {
               reload={reload}
               reportChatId={props.reportChatId}
               disabled={error !== '' || Boolean(composerDisabled) || !feed.canSend}
-              draft={shown}
-              setDraft={write}
-              onSent={(words) => key && sentWords.set(key, words)}
+              draft={words.fields.text}
+              setDraft={(next) => words.edit({ text: next })}
+              onSent={(sent) => words.edit({ text: '', sent })}
             />
           ) : (
             <KeptConversation
               {...props}
               history={history}
               initialDraft={initialDraft}
-              workerDraft={{ text: shown, sent: key && sentWords.get(key) }}
-              onDraft={write}
+              workerDraft={words.fields}
+              onDraft={(next) => words.edit({ text: next, sent: undefined })}
             />
           )}
         </div>
@@ -220,10 +204,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     try {
       await ask(actionRequests.write, { org: orgId, task: feed.taskId, body: pending.current });
       pending.current = undefined;
-      if (answer === undefined) {
-        onSent(text);
-        setDraft('');
-      }
+      if (answer === undefined) onSent(text);
     } catch (failure) {
       setError((failure as Error).message);
     }

@@ -34,12 +34,17 @@ export function FigmaReferenceRow(props: FigmaReferenceRowProps) {
   const name = figmaReferenceName(reference);
   const { state, save, settled } = useSaveQueue<FigmaReference, FigmaReferenceNotes>({
     initial: reference,
-    send: (body) => ask(connectorRequests.saveReferenceNotes, { ...place, reference: id, body }),
-    isStale: (code) => STALE.includes(code ?? ''),
-    onStale(text) {
-      notes.leaveOver();
-      onStale(text);
+    async send(body) {
+      const answer = await ask(connectorRequests.saveReferenceNotes, {
+        ...place,
+        reference: id,
+        body,
+      });
+      notes.isSaved(answer.notes);
+      return answer;
     },
+    isStale: (code) => STALE.includes(code ?? ''),
+    onStale,
   });
   const notes = useTypedNotes(id, reference.notes, (text) =>
     save(({ revision }) => ({ revision, requestId: crypto.randomUUID(), notes: text })),

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { transientApiError } from '../cloud/index.ts';
+import { keepWords, keptName, keptWords, usePerson } from '../window/index.ts';
 
 export type SaveState =
   { kind: 'none' | 'saving' | 'saved' } | { kind: 'failed'; reason: string; retry: () => void };
@@ -66,18 +67,23 @@ export function useSaveQueue<Saved, Body>(options: SaveQueue<Saved, Body>) {
 
 const QUIET = 800;
 
-/** Notes whose record somebody else has changed meanwhile, until the record is there anew. */
-const leftOver = new Map<string, string>();
+/** What was typed and not saved, with what the record said then. */
+type Left = { text: string; onto: string };
 
 /** A text that is saved when its writer pauses, or goes away. Its record has this name. */
-export function useTypedNotes(name: string, saved: string, save: (text: string) => void) {
-  const [initial] = useState(() => [saved, leftOver.get(name)].filter(Boolean).join('\n\n'));
+export function useTypedNotes(record: string, saved: string, save: (text: string) => void) {
+  const name = keptName(usePerson().id, `notes:${record}`);
+  const [initial] = useState(() => openedNotes(saved, keptWords(name)));
   const [text, setText] = useState(initial);
   const latest = useRef(initial);
   const unsaved = useRef<{ text: string; timer?: ReturnType<typeof setTimeout> }>(
     initial === saved ? undefined : { text: initial },
   );
-  useEffect(() => void leftOver.delete(name), [name]);
+  const onto = useRef(saved);
+  function keep() {
+    const left: Left = { text: latest.current, onto: onto.current };
+    keepWords(name, left.text.trim() === left.onto.trim() ? '' : JSON.stringify(left));
+  }
 
   const saveNow = () => {
     if (!unsaved.current) return;
@@ -94,9 +100,10 @@ export function useTypedNotes(name: string, saved: string, save: (text: string) 
     /** The same for whoever saves later. */
     latest,
     saveNow,
-    /** The record is read anew, and what was typed here comes behind what it says then. */
-    leaveOver() {
-      if (latest.current !== saved) leftOver.set(name, latest.current);
+    /** The record says this now. */
+    isSaved(notes: string) {
+      onto.current = notes;
+      keep();
     },
     /** What was typed last is no longer wanted. */
     drop() {
@@ -106,8 +113,16 @@ export function useTypedNotes(name: string, saved: string, save: (text: string) 
     type(next: string) {
       setText(next);
       latest.current = next;
+      keep();
       clearTimeout(unsaved.current?.timer);
       unsaved.current = { text: next, timer: setTimeout(saveNow, QUIET) };
     },
   };
+}
+
+/** Where somebody else has changed the record meanwhile, one text stands behind the other. */
+function openedNotes(saved: string, words: string) {
+  if (!words) return saved;
+  const { text, onto }: Left = JSON.parse(words);
+  return onto === saved || text.includes(saved) ? text : `${saved}\n\n${text}`;
 }

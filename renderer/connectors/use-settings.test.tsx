@@ -4,11 +4,14 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
 import type { ConnectorSettingsChange, SiteConnectorEntry } from '../../shared/cloud/index.ts';
+import { forgetAllKeptWords } from '../window/index.ts';
 import { useSettings } from './use-settings.ts';
 
+vi.mock('../window/contexts.tsx', () => ({ usePerson: () => ({ id: 'ada' }) }));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 afterEach(() => {
   delete window.trellane;
+  forgetAllKeptWords();
 });
 
 const id = 'a3bb189e-8bf9-4c1f-9d6e-2f1d1c0b7a55';
@@ -123,4 +126,15 @@ test('whoever loses against another window keeps what they typed', async () => {
     revision: 2,
     notes: 'Theirs\n\nMine',
   });
+});
+
+test('notes that could not be saved are there again', async () => {
+  const { bridge, isNow, leave, type } = await shown();
+  bridge.mockRejectedValue(new TypeError('fetch failed'));
+  await type('Mine');
+  await isNow('failed');
+  await leave();
+  const again = await shown();
+  expect(again.drawn.settings?.notes.text).toBe('Mine');
+  await again.leave();
 });

@@ -16,12 +16,13 @@ export function useSettings(
 ) {
   const { saved, state, save } = useSaveQueue<SiteConnectorEntry, ConnectorSettingsChange>({
     initial,
-    send: (body) => ask(connectorRequests.saveSettings, { ...place, body }),
-    isStale: (code) => code === 'revision_conflict',
-    onStale(text) {
-      notes.leaveOver();
-      onConflict(text);
+    async send(body) {
+      const answer = await ask(connectorRequests.saveSettings, { ...place, body });
+      notes.isSaved(answer.binding?.notes ?? '');
+      return answer;
     },
+    isStale: (code) => code === 'revision_conflict',
+    onStale: onConflict,
   });
   const change = (changed: Partial<ConnectorSettingsChange>) =>
     save(({ binding }) => ({

@@ -47,6 +47,7 @@ function SupportForm({
   error,
   change,
   attach,
+  detach,
   readDiagnostics,
   send,
 }: ReturnType<typeof useSupportDraft>) {
@@ -131,14 +132,7 @@ function SupportForm({
             {attachments.map((held) => (
               <li key={held.id} className="flex items-center gap-2">
                 <span className="min-w-0 truncate">{held.name}</span>
-                <Button
-                  type="button"
-                  variant="ghost"
-                  size="sm"
-                  onClick={() =>
-                    change({ attachments: attachments.filter((other) => other !== held) })
-                  }
-                >
+                <Button type="button" variant="ghost" size="sm" onClick={() => detach(held)}>
                   {t('common.ContactSupportRemoveTemplate62', { value1: held.name })}
                 </Button>
               </li>

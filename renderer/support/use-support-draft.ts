@@ -13,15 +13,19 @@ import { type HeldAttachment, readSupportFiles } from './support-files.ts';
 
 export type SupportCategory = (typeof supportCategories)[number];
 
-type Draft = {
+type Words = {
   email: string;
   category: SupportCategory;
   message: string;
-  attachments: readonly HeldAttachment[];
   /** As the person has seen them. */
   diagnostics: SupportDiagnostics | undefined;
   /** They are sent along. */
   withDiagnostics: boolean;
+};
+
+/** Kept apart from the words, as they may be too large for that. */
+type Files = {
+  attachments: readonly HeldAttachment[];
   /** Of its first try, while nobody knows whether it has arrived. */
   requestId: string | undefined;
 };
@@ -33,26 +37,30 @@ export type Delivery =
   | { kind: 'queued'; request: SupportMessage }
   | { kind: 'sent'; request: SupportMessage; reference: string };
 
-const nothingWritten = {
-  message: '',
-  attachments: [],
-  diagnostics: undefined,
-  withDiagnostics: false,
-  requestId: undefined,
-};
+const nothingWritten = { message: '', diagnostics: undefined, withDiagnostics: false };
 /** The service has read the message and not taken it: the next one may say something else. */
 const REFUSALS = [400, 401, 403, 413, 429];
 
 /** A message to support from its first word to its reference. */
 export function useSupportDraft(email: string) {
-  const {
-    fields: draft,
-    edit: change,
-    discard,
-  } = useDraft<Draft>('support', () => ({ email, category: 'question', ...nothingWritten }), {
-    // The app stores nothing of it in the clear.
-    onDisk: !window.trellane,
-  });
+  // The app stores nothing of it in the clear.
+  const place = { onDisk: !window.trellane };
+  const words = useDraft<Words>(
+    'support',
+    () => ({ email, category: 'question', ...nothingWritten }),
+    place,
+  );
+  const files = useDraft<Files>(
+    'support files',
+    () => ({ attachments: [], requestId: undefined }),
+    place,
+  );
+  const draft = { ...words.fields, ...files.fields };
+  const { attachments } = draft;
+  function discard() {
+    words.discard();
+    files.discard();
+  }
   const [delivery, setDelivery] = useState<Delivery>(() =>
     draft.requestId
       ? { kind: 'open', request: requestOf(draft, draft.requestId) }
@@ -62,14 +70,11 @@ export function useSupportDraft(email: string) {
   const [error, setError] = useState('');
 
   /** Answers whether it could be done. */
-  async function prepare(
-    read: () => Promise<Partial<Draft>>,
-    sentence: (reason: string) => string,
-  ) {
+  async function prepare(read: () => Promise<void>, sentence: (reason: string) => string) {
     setBusy('preparing');
     setError('');
     try {
-      change(await read());
+      await read();
       return true;
     } catch (failure) {
       setError(sentence(failure instanceof Error ? failure.message : ''));
@@ -84,25 +89,25 @@ export function useSupportDraft(email: string) {
     delivery,
     busy,
     error,
-    change,
+    change: words.edit,
 
-    attach: (files: readonly File[]) =>
+    attach: (chosen: readonly File[]) =>
       prepare(
         async () => {
-          const held = draft.attachments;
-          if (held.length + files.length > MOST_ATTACHMENTS)
+          if (attachments.length + chosen.length > MOST_ATTACHMENTS)
             throw new Error(t('support.ContactSupportChooseUpToThreeAttachments'));
-          return { attachments: [...held, ...(await readSupportFiles(files))] };
+          files.edit({ attachments: [...attachments, ...(await readSupportFiles(chosen))] });
         },
         (reason) => reason || t('support.ContactSupportCouldNotReadTheAttachments'),
       ),
 
+    detach: (held: HeldAttachment) =>
+      files.edit({ attachments: attachments.filter((other) => other !== held) }),
+
     /** Takes the diagnostics of this moment, for the person to look at. */
     readDiagnostics: () =>
       prepare(
-        async () => ({
-          diagnostics: await collectSupportDiagnostics(),
-        }),
+        async () => words.edit({ diagnostics: await collectSupportDiagnostics() }),
         () => t('support.ContactSupportDiagnosticsCouldNotBePreparedYou'),
       ),
 
@@ -113,7 +118,7 @@ export function useSupportDraft(email: string) {
       setBusy('sending');
       setError('');
       setDelivery({ kind: 'open', request });
-      change({ requestId });
+      files.edit({ requestId });
       try {
         const answer = await submitSupport(request);
         setDelivery(
@@ -126,7 +131,7 @@ export function useSupportDraft(email: string) {
         setError(sentenceOf(failure));
         if (isRefusal(failure)) {
           setDelivery({ kind: 'none' });
-          change({ requestId: undefined });
+          files.edit({ requestId: undefined });
         }
       }
       setBusy(undefined);
@@ -140,7 +145,7 @@ export function useSupportDraft(email: string) {
   };
 }
 
-const requestOf = (draft: Draft, requestId: string): SupportMessage => ({
+const requestOf = (draft: Words & Files, requestId: string): SupportMessage => ({
   requestId,
   email: draft.email.trim(),
   message: draft.message.trim(),

@@ -1,11 +1,14 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { ProviderQuestion, ProviderRequest } from '../../../shared/runs/index.ts';
 import { Button, Input, Label, Modal } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
+import { useDraft } from '../../window/index.ts';
 import { AskerLine } from './asker-line.tsx';
 import { useAnswer } from './respond.ts';
 
 const FORM = 'provider-form';
+
+type Answers = Record<string, string>;
 
 type ProviderFormProps = { request: ProviderRequest; dismiss: () => void };
 
@@ -13,7 +16,12 @@ type ProviderFormProps = { request: ProviderRequest; dismiss: () => void };
 export function ProviderForm({ request, dismiss }: ProviderFormProps) {
   const t = useT();
   const { busy, answer } = useAnswer(request.id, dismiss);
-  const [answers, setAnswers] = useState<Record<string, string>>({});
+  const draft = useDraft<Answers>(`answers:${request.id}`, () => ({}));
+  const [secrets, setSecrets] = useState<Answers>({});
+  const answers = { ...draft.fields, ...secrets };
+  // Once it is gone, the request is answered or withdrawn.
+  const forget = useEffectEvent(draft.discard);
+  useEffect(() => () => forget(), []);
   return (
     <Modal
       title={t('chat.ProviderInteractionResponseRequested')}
@@ -62,7 +70,11 @@ export function ProviderForm({ request, dismiss }: ProviderFormProps) {
             key={question.id}
             question={question}
             value={answers[question.id] ?? ''}
-            onChange={(value) => setAnswers((known) => ({ ...known, [question.id]: value }))}
+            onChange={(value) => {
+              const answer = { [question.id]: value };
+              if (question.secret) setSecrets((known) => ({ ...known, ...answer }));
+              else draft.edit(answer);
+            }}
           />
         ))}
       </form>
