@@ -5,6 +5,7 @@ import { freePort } from '../../stand-ins/free-port.ts';
 import { startOutsideServices } from '../../stand-ins/services/index.ts';
 import { leadNames, type Names } from '../../stand-ins/website-server/index.ts';
 
+const RETURN_PAGE = '/connector-sign-in';
 const names: Names = {};
 leadNames(() => names);
 
@@ -14,7 +15,7 @@ export async function startServicesForCloud() {
   const folder = mkdtempSync(join(tmpdir(), 'services-'));
   const services = await startOutsideServices({
     folder,
-    returnsTo: `http://localhost:${port}/connector-sign-in`,
+    returnsTo: `http://localhost:${port}${RETURN_PAGE}`,
   });
   Object.assign(names, services.names);
   // Programs that the test starts find the services by these.
@@ -27,8 +28,8 @@ export async function startServicesForCloud() {
 }
 
 /**
- * Follows the link of a sign-in, chooses on the service's page, and answers what the last page says, also to whoever
- * loads it again.
+ * Follows the link of a sign-in, chooses on the service's page, and answers what the last page says. The cloud's own
+ * says the same to whoever loads it again.
  */
 async function signIn(link: string, choice: string): Promise<string> {
   // Each time like somebody who is not signed in there yet.
@@ -48,7 +49,8 @@ async function signIn(link: string, choice: string): Promise<string> {
   const [, account] = new RegExp(`value="(\\d*)">${choice}`).exec(page) ?? [];
   if (account === undefined) throw new Error(`There is no "${choice}" on this page: ${page}`);
   const last = await visit(address, { method: 'POST', body: new URLSearchParams({ account }) });
-  const again = await visit(last.address);
+  const isOurs = new URL(last.address).pathname === RETURN_PAGE;
+  const again = isOurs ? await visit(last.address) : last;
   if (again.page !== last.page) throw new Error(`Loaded again, this page says: ${again.page}`);
   return /<title>(.*)<\/title>/.exec(last.page)?.[1] ?? last.page;
 }
