@@ -162,7 +162,7 @@ export function App() {
                 onSignOut={signOut}
               >
                 <SetupVisitContext value={setup.visit}>
-                  <PageSwitch />
+                  <PageSwitch onNewWorkspace={() => setCreating(true)} />
                 </SetupVisitContext>
               </Workbench>
             </HostingRunsProvider>

@@ -1,15 +1,17 @@
-import { Contained, Failure, Loading, PageTop } from '../kit/index.ts';
+import { Button, Contained, Empty, Failure, Loading, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { pageEntry, pageTitle } from '../pages/index.ts';
 import { pages } from '../routes/index.ts';
 import { useNavigation, useStore, useWindowStore, useWorkspace } from '../window/index.ts';
 
+type PageSwitchProps = { onNewWorkspace: () => void };
+
 /** The page of the route, every one but the conversations. */
-export function PageSwitch() {
+export function PageSwitch(props: PageSwitchProps) {
   const { route } = useNavigation();
   const { ready } = useWorkspace();
   const { screen: Screen, needsNoWorkspace } = pageEntry(route.page);
-  if (!ready && !needsNoWorkspace) return <OpeningWorkspace />;
+  if (!ready && !needsNoWorkspace) return <OpeningWorkspace {...props} />;
   return (
     // Pages with the same screen share its state, too.
     <Contained key={pages.find((page) => pageEntry(page).screen === Screen)}>
@@ -18,7 +20,7 @@ export function PageSwitch() {
   );
 }
 
-function OpeningWorkspace() {
+function OpeningWorkspace({ onNewWorkspace }: PageSwitchProps) {
   const t = useT();
   const store = useWindowStore();
   const { error, orgId, workspacesLoaded } = useStore(store);
@@ -30,10 +32,11 @@ function OpeningWorkspace() {
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
       <PageTop title={pageTitle(route, data)} />
       <Failure text={error} retry={() => store.retry()} />
-      {!error && (
-        <Loading>
-          {t(hasNone ? 'common.WorkbenchChooseOrCreateAWorkspaceTo' : 'common.AppOpeningWorkspace')}
-        </Loading>
+      {!error && !hasNone && <Loading>{t('common.AppOpeningWorkspace')}</Loading>}
+      {!error && hasNone && (
+        <Empty text={t('common.WorkbenchChooseOrCreateAWorkspaceTo')}>
+          <Button onClick={onNewWorkspace}>{t('common.AppCreateWorkspace')}</Button>
+        </Empty>
       )}
     </div>
   );

@@ -42,6 +42,7 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
   }, []);
 
   function chooseWorkspace(id: string) {
+    if (id === orgId) return;
     window.history.replaceState(null, '', addressInWorkspace(window.location.href, id));
     store.selectWorkspace(id);
     store.refresh();
@@ -71,7 +72,7 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
               {workspaces.find(({ id }) => id === orgId)?.name}
             </span>
           </header>
-          <main className="min-h-0 flex-1 overflow-auto">
+          <main className="min-h-0 flex-1 overflow-auto [scrollbar-gutter:stable]">
             {error && (
               <div className="mx-auto flex max-w-240 flex-col items-start gap-3 p-6 pb-0">
                 <Failure text={error} />

@@ -68,6 +68,14 @@ test('what a person opened before their first workspace was known stays, and goe
   expect(keys.map((key) => key - first)).toEqual([0, 0, 1, 2, 3]);
 });
 
+test('choosing the workspace that is open changes nothing', async () => {
+  const store = await signedIn();
+  await answer('w1/snapshot', snapshot('a'));
+  store.selectWorkspace('w1');
+  expect(store.getState()).toMatchObject({ orgId: 'w1', readyOrg: 'w1' });
+  expect(shownChats(store)).toEqual(['a']);
+});
+
 test('a workspace that the person does not have leaves theirs on screen', async () => {
   const store = await signedIn();
   await answer('w1/snapshot', snapshot('a'));

@@ -145,6 +145,7 @@ export class WindowStore {
   }
 
   selectWorkspace(orgId: string) {
+    if (orgId === this.state.orgId) return;
     this.agentReads.cancel();
     this.change({ orgId, readyOrg: '', data: emptySnapshot });
   }

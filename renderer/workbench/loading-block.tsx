@@ -1,10 +1,16 @@
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
-type LoadingBlockProps = { failed: boolean; hasWorkspace: boolean; onRetry: () => void };
+type LoadingBlockProps = {
+  failed: boolean;
+  hasWorkspace: boolean;
+  onRetry: () => void;
+  onNewWorkspace: () => void;
+};
 
 /** Stands for the panes until the workspace is there. */
-export function LoadingBlock({ failed, hasWorkspace, onRetry }: LoadingBlockProps) {
+export function LoadingBlock(props: LoadingBlockProps) {
+  const { failed, hasWorkspace, onRetry, onNewWorkspace } = props;
   const t = useT();
   return (
     <div
@@ -16,6 +22,9 @@ export function LoadingBlock({ failed, hasWorkspace, onRetry }: LoadingBlockProp
         (hasWorkspace
           ? t('common.WorkbenchOpeningWorkspace')
           : t('common.WorkbenchChooseOrCreateAWorkspaceTo'))}
+      {!failed && !hasWorkspace && (
+        <Button onClick={onNewWorkspace}>{t('common.AppCreateWorkspace')}</Button>
+      )}
       {failed && (
         <Button variant="outline" onClick={onRetry}>
           {t('common.WorkbenchTryAgain')}

@@ -371,6 +371,7 @@ export function Workbench(props: WorkbenchProps) {
                   failed={error !== ''}
                   hasWorkspace={orgId !== '' || !workspacesLoaded}
                   onRetry={() => store.retry()}
+                  onNewWorkspace={props.onNewWorkspace}
                 />
               )}
               {!isChatPage && (
