@@ -96,7 +96,7 @@ export function TaskParameters(props: TaskParametersProps) {
   );
   if (!labeled)
     return (
-      <div className="flex flex-wrap items-center gap-3">
+      <div className="action-decisions">
         {status}
         {priority}
       </div>
