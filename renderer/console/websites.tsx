@@ -55,6 +55,9 @@ export function Websites() {
             <TableRow>
               <TableHead>{t('common.WorkspacePanelsWebsite')}</TableHead>
               <TableHead>{t('common.WorkspacePanelsStatus')}</TableHead>
+              <TableHead>
+                <span className="sr-only">{t('common.WorkspacePanelsActions')}</span>
+              </TableHead>
             </TableRow>
           </TableHeader>
           <TableBody>
@@ -126,15 +129,17 @@ function WebsiteRow({ site, onOpen }: { site: Website; onOpen: () => void }) {
               {t('common.WorkspacePanelsStudied')} {formatDate(studied_at)}
             </span>
           )}
-          <Button
-            variant="outline"
-            size="sm"
-            aria-label={t('common.WorkspacePanelsSettingsForTemplate42', { value1: name })}
-            onClick={onOpen}
-          >
-            {t('common.WorkspacePanelsSettings')}
-          </Button>
         </div>
+      </TableCell>
+      <TableCell>
+        <Button
+          variant="outline"
+          size="sm"
+          aria-label={t('common.WorkspacePanelsSettingsForTemplate42', { value1: name })}
+          onClick={onOpen}
+        >
+          {t('common.WorkspacePanelsSettings')}
+        </Button>
       </TableCell>
     </TableRow>
   );

@@ -204,7 +204,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
               )}
               <footer className="pt-4">
                 <Button
-                  variant="destructive"
+                  variant="outline"
                   disabled={busy !== '' || isConnecting}
                   onClick={() => {
                     setError('');

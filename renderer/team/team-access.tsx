@@ -124,7 +124,7 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
                 {t('common.TeamAccessRemoveFromWorkspaceHelp')}
               </p>
               <Button
-                variant="destructive"
+                variant="outline"
                 className="self-start"
                 disabled={isBusy}
                 onClick={() => setRemoving(true)}

@@ -68,7 +68,7 @@ export function WebsiteAccess({ site, onRemoved }: { site: Website; onRemoved: (
             {t('websites.WebsiteAccessDisableWebsite')}
           </Button>
         )}
-        <Button variant="destructive" disabled={isBusy} onClick={() => begin('remove-intro')}>
+        <Button variant="outline" disabled={isBusy} onClick={() => begin('remove-intro')}>
           {t('websites.WebsiteAccessRemoveWebsite')}
         </Button>
       </div>
