@@ -61,6 +61,7 @@ async function run() {
     isRegistrationOpen: env.TRELLANE_OPEN_REGISTRATION === '1',
     gitFolder,
     gitHubFolder: join(folder, 'github'),
+    gitHubApp: gitHubApp(),
     exportFolder: join(folder, 'exports'),
     keyFile: join(folder, 'server-access-key'),
     keys: env.TRELLANE_SERVER_KEY,
@@ -94,6 +95,24 @@ function clientNamed(service: 'google' | 'figma' | 'contentsquare') {
   const name = `TRELLANE_${service.toUpperCase()}_CLIENT`;
   const { [`${name}_ID`]: id, [`${name}_SECRET`]: secret } = env;
   return id && secret ? { [service]: { id, secret } } : {};
+}
+
+/** A part of it would have the service keep the repositories itself, where nobody looks for them. */
+function gitHubApp() {
+  const app = {
+    id: env.TRELLANE_GITHUB_APP_ID,
+    privateKey: env.TRELLANE_GITHUB_PRIVATE_KEY,
+    clientId: env.TRELLANE_GITHUB_CLIENT_ID,
+    clientSecret: env.TRELLANE_GITHUB_CLIENT_SECRET,
+  };
+  const { id, privateKey, clientId, clientSecret } = app;
+  if (id && privateKey && clientId && clientSecret)
+    return { id, privateKey, clientId, clientSecret, address: env.TRELLANE_GITHUB_ADDRESS };
+  if (Object.values(app).some(Boolean))
+    throw new Error(
+      'A GitHub App needs TRELLANE_GITHUB_APP_ID, _PRIVATE_KEY, _CLIENT_ID and _CLIENT_SECRET.',
+    );
+  return undefined;
 }
 
 /** A service without anybody gets its first account: an example to try things with, or the owner who was named. */

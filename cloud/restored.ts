@@ -27,6 +27,10 @@ export async function reportLacking(services: {
       .selectFrom('connector_accounts')
       .select(['label as name', 'tokens as sealed'])
       .execute()),
+    ...(await database
+      .selectFrom('github_connections')
+      .select(['login as name', 'tokens as sealed'])
+      .execute()),
   ];
   const closed = sealed.filter(({ sealed }) => sealed && secrets.open(sealed) === undefined);
   if (closed.length)

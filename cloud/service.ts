@@ -10,7 +10,12 @@ import { type Secrets, secretsWithKeyIn, secretsWithKeys } from './base/secrets.
 import { connectorPages, type OutsideClients } from './connectors/index.ts';
 import { WebsiteExports } from './copies/index.ts';
 import { type Database, type DatabasePlace, openDatabase } from './database/index.ts';
-import { keptPages, keptRepositories, type Way, websiteSourceProxy } from './github/index.ts';
+import {
+  createGitHub,
+  type GitHubAppSettings,
+  type Way,
+  websiteSourceProxy,
+} from './github/index.ts';
 import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
@@ -53,6 +58,8 @@ export interface CloudOptions {
   gitFolder: string;
   /** Where the repositories lie that the service keeps in GitHub's place. */
   gitHubFolder: string;
+  /** By what GitHub knows this service. Without it, the service keeps the repositories itself. */
+  gitHubApp?: GitHubAppSettings | undefined;
   /** Where exports of websites wait for the desktop apps that copy them. */
   exportFolder: string;
   /** The file of the key that seals what the service signs in to servers with. */
@@ -116,7 +123,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ? secretsWithKeys(options.keys)
       : secretsWithKeyIn(options.keyFile);
     const keeping = { database, origin, folder: options.gitHubFolder, userOf: signIn.user };
-    const github = keptRepositories(keeping);
+    const { github, pages } = createGitHub({ ...keeping, secrets, app: options.gitHubApp });
     let instances: Instances | undefined;
     const servers = new WebsiteServers({
       database,
@@ -152,7 +159,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       signIn,
       routes: ROUTES,
       pages: [
-        keptPages(keeping),
+        pages,
         connectorPages(services),
         websiteSourceProxy(services, signIn.user),
         extensionPackages(options.extensionFolder),

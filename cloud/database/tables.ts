@@ -66,7 +66,18 @@ export interface Tables {
     state: string;
     expires_at: Date;
   };
-  github_authorizations: { state_hash: string; user_id: string; expires_at: Date };
+  github_authorizations: {
+    state_hash: string;
+    user_id: string;
+    expires_at: Date;
+    account: string | null;
+  };
+  github_connections: {
+    user_id: string;
+    account_id: string;
+    login: string;
+    tokens: string | null;
+  };
   github_accounts: { login: string; user_id: string | null; key_hash: string | null };
   github_repositories: { owner: string; name: string; created_at: Time };
   github_collaborators: {

@@ -1,5 +1,7 @@
+export type { GitHubAppSettings } from './app/index.ts';
 export { branchesOf, saveBranches } from './branches.ts';
-export { type Keeping, keptPages, keptRepositories, missingFolders } from './kept/index.ts';
+export { createGitHub } from './github.ts';
+export { type Keeping, missingFolders } from './kept/index.ts';
 export { fullName, repositoryNamed } from './names.ts';
 export { type Change, isOrdinary, type Repository, type StoredFile } from './repository.ts';
 export { websiteSourceProxy } from './source-proxy.ts';

@@ -20,19 +20,29 @@ export interface ReachedRepository extends RepositoryPlace {
   access: 'read' | 'write';
 }
 
+/** Those that a person's account reaches. */
+interface ReachableRepositories {
+  repositories: ReachedRepository[];
+  /** Where people choose what the service may reach: for each account at which it is let in, and for others. */
+  installations: { configureUrl: string }[];
+  installUrl: string;
+}
+
 /** One way to have repositories: at GitHub, or in the service itself. */
 export interface Way {
   /** Answers the address at which the person lets Trellane use their account. */
   connect(userId: string): Promise<string>;
   connection(userId: string): Promise<GitHubConnection>;
-  /** Those that the person's account reaches. */
-  reachable(userId: string): Promise<ReachedRepository[]>;
+  reachable(userId: string): Promise<ReachableRepositories>;
   /** What the person's account may do there. Nothing also when there is no such repository. */
   reach(userId: string, repository: RepositoryPlace): Promise<ReachedRepository | undefined>;
   /** The same for a name that somebody has written. */
   find(userId: string, repository: RepositoryName): Promise<ReachedRepository | undefined>;
-  /** Makes a private one, with nothing in it. */
-  create(userId: string, repository: RepositoryName): Promise<ReachedRepository>;
+  /** Makes a private one, with nothing in it. The service may have to be let in first, at `installUrl`. */
+  create(
+    userId: string,
+    repository: RepositoryName,
+  ): Promise<{ repository: ReachedRepository; installUrl?: string }>;
   /** What it holds. Whoever asks has looked before whether the person may read or write there. */
   open(repository: RepositoryPlace): Repository;
   /** Answers Git's own protocol, to be read only. `path` is what Git asks for below the repository's address. */

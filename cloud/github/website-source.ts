@@ -2,6 +2,7 @@ import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { fullName, repositoryNamed } from './names.ts';
 import type { Repository } from './repository.ts';
+import { NO_ACCESS, NOT_CONNECTED, READ_ONLY, REPOSITORY_NEEDED } from './sentences.ts';
 import { rememberAccess } from './verified-access.ts';
 import type { ReachedRepository, Way } from './way.ts';
 
@@ -17,14 +18,6 @@ export interface WebsiteSource {
   branch: string;
   repository: Repository;
 }
-
-const REPOSITORY_NEEDED = 'Choose the GitHub repository for this website.';
-const NOT_CONNECTED =
-  'GitHub is not connected. Open Settings > Connections and connect the account that has access to this website repository.';
-const NO_ACCESS =
-  'Trellane cannot access this website repository with your GitHub account. Ask the repository owner to grant access, or allow the repository under Settings > Connections > Manage repository access, then check again.';
-/** The window says more about it. */
-const READ_ONLY = 'Ask the repository administrator for write access.';
 
 export const boundRepository = (database: Database, siteId: string) =>
   database
@@ -135,8 +128,8 @@ export async function suggestedRepository(store: Store, siteId: string, userId: 
     .executeTakeFirstOrThrow();
   const [label = ''] = new URL(website.url).hostname.replace(/^www\./, '').split('.');
   const names = [words(website.name), words(label)].filter(Boolean);
-  const reachable = await github.reachable(userId);
-  const alike = reachable.filter(({ name }) =>
+  const { repositories } = await github.reachable(userId);
+  const alike = repositories.filter(({ name }) =>
     names.some((known) => name.toLowerCase().includes(known)),
   );
   const [only, ...others] = alike;

@@ -99,9 +99,11 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
     const login = await gitHubLogin(store, user.id);
     const wanted = repositoryNamed(body.repository);
     if (!wanted) throw new Refusal(400, 'Choose a repository.');
-    const created = await store.github.create(user.id, wanted);
+    const { repository, installUrl } = await store.github.create(user.id, wanted);
+    if (installUrl) return { bound: false, repository: fullName(repository), installUrl };
     const who = { userId: user.id, login };
-    return { bound: true, repository: await bindReached(store.database, parts.site, who, created) };
+    const name = await bindReached(store.database, parts.site, who, repository);
+    return { bound: true, repository: name };
   }),
 
   seedState: inWorkspace('see', async ({ parts, user, ...store }) => {
@@ -158,15 +160,15 @@ export const handOverRoutes: Routes<typeof handOverRequests> = {
 export const gitHubRoutes: Routes<typeof gitHubRequests> = {
   repositories: inWorkspace('see', async ({ github, user }) => {
     const login = await gitHubLogin({ github }, user.id);
-    const reachable = await github.reachable(user.id);
+    const { repositories, ...pages } = await github.reachable(user.id);
     return {
-      repositories: reachable.map((repository) => ({
+      ...pages,
+      repositories: repositories.map((repository) => ({
         id: repository.github_id ?? fullName(repository),
         name: fullName(repository),
         branch: repository.branch,
       })),
       login,
-      installations: [],
     };
   }),
 

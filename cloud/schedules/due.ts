@@ -24,7 +24,11 @@ export async function startDueWork(store: Store, now = new Date()) {
 
 async function startRun(store: Store, read: Row<'schedules'>, now: Date) {
   const { id } = read;
-  const paths = await pathsFor(store, read);
+  const paths = await pathsFor(store, read).catch((error) => {
+    // What passes is asked again in a minute.
+    if (error instanceof Refusal && error.status !== 503) return error;
+    throw error;
+  });
   await transaction(store.database, async (open) => {
     // Somebody else may be looking at this moment, or has changed it since it was read.
     const schedule = await open
@@ -39,7 +43,9 @@ async function startRun(store: Store, read: Row<'schedules'>, now: Date) {
     if (!schedule?.next_due) return;
     const failure = (await isWaiting(open, id))
       ? null
-      : await refusalOf(run(open, schedule, { dueAt: schedule.next_due, paths }));
+      : paths instanceof Refusal
+        ? paths.message
+        : await refusalOf(run(open, schedule, { dueAt: schedule.next_due, paths }));
     await open
       .updateTable('schedules')
       .set({ next_due: nextRun(schedule, now), last_error: failure })

@@ -59,7 +59,7 @@ export async function placeExampleRepositories({ database, github }: Store): Pro
   for (const { name, website } of REPOSITORIES) {
     const wanted = { owner: EXAMPLE_OWNER, name };
     const reached =
-      (await github.find(author.id, wanted)) ?? (await github.create(author.id, wanted));
+      (await github.find(author.id, wanted)) ?? (await github.create(author.id, wanted)).repository;
     await fill(github.open(reached), reached.branch, author, historyOf(website));
     filled.push(reached);
   }

@@ -34,7 +34,7 @@ export async function placeExampleSkill(store: RepositoryStore & Store): Promise
   await database.deleteFrom('skills').where('site_id', '=', siteId).execute();
   const repository =
     (await store.github.find(userId, REPOSITORY)) ??
-    (await store.github.create(userId, REPOSITORY));
+    (await store.github.create(userId, REPOSITORY)).repository;
   const isEmpty = !(await store.github.open(repository).headOf(repository.branch));
   const skillId = await createSkill(
     store,

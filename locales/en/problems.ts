@@ -218,6 +218,9 @@ export default {
   // Hostings, servers and the access to them.
   connectionOther: 'Another person has connected the account {login}.',
   gitHubUserName: 'Enter a GitHub user name.',
+  gitHubChangesRefused: 'GitHub did not take the changes: {reason}.',
+  gitHubRepositoryRefused:
+    'GitHub does not let Trellane make a repository in {owner}. Allow it there under Settings > Connections > Manage repository access, then try again.',
   repositoryNameTaken: 'This account already has a repository of that name.',
   repositoryEmpty: 'This repository holds no files yet.',
   repositoryBelowOwn: 'Name the new repository below your own account: {login}/name.',

@@ -226,6 +226,9 @@ export default {
   // Hostings, servers and the access to them.
   connectionOther: 'Обліковий запис {login} підключила інша людина.',
   gitHubUserName: 'Введіть ім’я користувача GitHub.',
+  gitHubChangesRefused: 'GitHub не прийняв зміни: {reason}.',
+  gitHubRepositoryRefused:
+    'GitHub не дозволяє Trellane створити репозиторій у {owner}. Дозвольте це в розділі «Налаштування > Підключення > Керувати доступом до репозиторіїв» і спробуйте ще раз.',
   repositoryNameTaken: 'У цьому обліковому записі вже є репозиторій із такою назвою.',
   repositoryEmpty: 'У цьому репозиторії ще немає файлів.',
   repositoryBelowOwn: 'Назвіть новий репозиторій у власному обліковому записі: {login}/name.',

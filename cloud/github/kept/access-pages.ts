@@ -10,6 +10,9 @@ import { type Keeping, keptFor, written } from './repositories.ts';
 const LIST = '/github/repositories';
 const PAGE = '/github/:owner/:name/settings/access';
 
+/** Where a person sees the repositories that the service keeps for them. */
+export const listPageOf = (origin: string) => origin + LIST;
+
 /** Where the owner of a repository says who else may read or write there. */
 export const accessPageOf = (origin: string, { owner, name }: RepositoryName) =>
   `${origin}/github/${owner}/${name}/settings/access`;

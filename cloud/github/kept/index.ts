@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Hono } from 'hono';
 import { repositoryIn } from '../repository.ts';
 import type { Way } from '../way.ts';
-import { accessPageOf, repositoryAccessPages } from './access-pages.ts';
+import { accessPageOf, listPageOf, repositoryAccessPages } from './access-pages.ts';
 import { beginConnection, gitHubPages } from './authorize.ts';
 import { answerOfGit, gitHubServer } from './git-server.ts';
 import { createKept, folderOf, type Keeping, keptFor } from './repositories.ts';
@@ -25,10 +25,16 @@ export function keptRepositories(keeping: Keeping): Way {
     connect: (userId) => beginConnection(keeping, userId),
     connection,
 
-    reachable: (userId) => keptFor(database, userId),
+    reachable: async (userId) => ({
+      repositories: await keptFor(database, userId),
+      installations: [],
+      installUrl: listPageOf(origin),
+    }),
     reach,
     find: (userId, named) => reach(userId, { ...named, github_id: null }),
-    create: async (userId, named) => createKept(keeping, (await connection(userId)).login, named),
+    create: async (userId, named) => ({
+      repository: await createKept(keeping, (await connection(userId)).login, named),
+    }),
     open: (repository) => repositoryIn(join(folder, folderOf(repository))),
     pass: (request, repository, path) =>
       answerOfGit(request, {

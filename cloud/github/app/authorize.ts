@@ -1,0 +1,151 @@
+import { randomBytes } from 'node:crypto';
+import type { Hono } from 'hono';
+import { html } from 'hono/html';
+import { hashOf } from '../../../shared/hash.ts';
+import { transaction } from '../../database/index.ts';
+import { plainPage, protectedPage } from '../../http/plain-page.ts';
+import { type GitHubStore, tokensOf } from './accounts.ts';
+import { unlessMissing } from './client.ts';
+
+/** Where GitHub sends people back to. */
+export const RETURN_PAGE = '/github/connected';
+const LIFE = 10 * 60_000;
+
+/** Answers GitHub's own page, at which the person lets the App use their account. */
+export async function beginAuthorization(
+  { database, client }: GitHubStore,
+  origin: string,
+  userId: string,
+): Promise<string> {
+  const state = randomBytes(32).toString('hex');
+  await database.deleteFrom('github_authorizations').where('expires_at', '<', new Date()).execute();
+  await database
+    .insertInto('github_authorizations')
+    .values({ state_hash: hashOf(state), user_id: userId, expires_at: inAWhile() })
+    .execute();
+  const page = new URL('/login/oauth/authorize', client.web);
+  page.search = `${new URLSearchParams({ client_id: client.clientId, redirect_uri: origin + RETURN_PAGE, state })}`;
+  return page.href;
+}
+
+const inAWhile = () => new Date(Date.now() + LIFE);
+
+/**
+ * GitHub lets an App that it knows through at once. So whoever was sent somebody else's link would connect their account
+ * there without a word: this page asks first. Only who sees it knows the key of its answer.
+ */
+export const returnPage =
+  ({ origin, ...store }: GitHubStore & { origin: string }) =>
+  (app: Hono) => {
+    const { database, secrets } = store;
+    const waiting = (key: string) =>
+      database
+        .selectFrom('github_authorizations')
+        .innerJoin('users', 'users.id', 'user_id')
+        .select(['state_hash', 'user_id', 'email', 'account'])
+        .where('state_hash', '=', hashOf(key))
+        .where('expires_at', '>', new Date())
+        .executeTakeFirst();
+
+    app.use(RETURN_PAGE, protectedPage);
+
+    app.get(RETURN_PAGE, async (context) => {
+      const { code = '', state = '' } = context.req.query();
+      const attempt = await waiting(state);
+      if (!attempt || attempt.account) return context.html(expired(), 404);
+      const account = code && (await accountBehind(store, origin, code));
+      if (!account) return context.html(nothing());
+      const key = randomBytes(32).toString('hex');
+      const asked = await database
+        .updateTable('github_authorizations')
+        .set({
+          state_hash: hashOf(key),
+          account: secrets.seal(JSON.stringify(account)),
+          expires_at: inAWhile(),
+        })
+        .where('state_hash', '=', attempt.state_hash)
+        .returning('user_id')
+        .executeTakeFirst();
+      if (!asked) return context.html(expired(), 404);
+      return context.html(question(account.login, attempt.email, key));
+    });
+
+    app.post(RETURN_PAGE, async (context) => {
+      const { key } = await context.req.parseBody();
+      const attempt = await waiting(String(key));
+      const text = attempt?.account && secrets.open(attempt.account);
+      if (!text) return context.html(expired(), 404);
+      const { id, login, tokens } = JSON.parse(text) as Account;
+      const row = { account_id: id, login, tokens: secrets.seal(JSON.stringify(tokens)) };
+      await transaction(database, async (open) => {
+        await open
+          .insertInto('github_connections')
+          .values({ user_id: attempt.user_id, ...row })
+          .onConflict((known) => known.column('user_id').doUpdateSet(row))
+          .execute();
+        await open
+          .updateTable('users')
+          .set({ github_login: login })
+          .where('id', '=', attempt.user_id)
+          .execute();
+        await open
+          .deleteFrom('github_authorizations')
+          .where('state_hash', '=', attempt.state_hash)
+          .execute();
+      });
+      return context.html(connected(login));
+    });
+  };
+
+interface Account {
+  id: string;
+  login: string;
+  tokens: ReturnType<typeof tokensOf>;
+}
+
+/** Nothing where GitHub does not take the code, which may be old or made up. */
+async function accountBehind(
+  { client }: GitHubStore,
+  origin: string,
+  code: string,
+): Promise<Account | undefined> {
+  const redirectUrl = origin + RETURN_PAGE;
+  const { authentication } = await client.sign
+    .createToken({ code, redirectUrl })
+    .catch(() => ({ authentication: undefined }));
+  if (!authentication) return;
+  const person = client.person(authentication.token);
+  const answer = await unlessMissing(person.rest.users.getAuthenticated());
+  return (
+    answer && {
+      id: String(answer.data.id),
+      login: answer.data.login,
+      tokens: tokensOf(authentication),
+    }
+  );
+}
+
+const question = (login: string, email: string, key: string) =>
+  plainPage(
+    `Connect @${login} to ${email}?`,
+    html`<p>Trellane then works on the repositories of this GitHub account for <b>${email}</b>.</p>
+      <form method="post">
+        <button name="key" value="${key}">Connect</button>
+      </form>
+      <p>If this is not your e-mail address, close this page: somebody else has sent you here.</p>`,
+  );
+
+const connected = (login: string) =>
+  plainPage(
+    'GitHub is connected',
+    html`<p>Trellane works with <b>@${login}</b> now. You can close this page and return to the app.</p>`,
+  );
+
+const nothing = () =>
+  plainPage(
+    'Nothing was connected',
+    html`<p>GitHub did not allow it. Choose “Connect” in Trellane to try again.</p>`,
+  );
+
+const expired = () =>
+  plainPage('This page has expired', html`<p>Choose “Connect” in Trellane again.</p>`);

@@ -1,0 +1,163 @@
+import { execFile } from 'node:child_process';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { Refusal } from '../../http/refusal.ts';
+import { GIT_ENVIRONMENT, git, prepareFolder } from '../git.ts';
+import { movedOn, type Origin } from '../repository.ts';
+import { NO_ACCESS, READ_ONLY } from '../sentences.ts';
+import type { RepositoryPlace } from '../way.ts';
+import { connectionOf, type GitHubStore, inNameOf } from './accounts.ts';
+import { busy, refusedToken } from './client.ts';
+import type { Whereabouts } from './whereabouts.ts';
+
+const run = promisify(execFile);
+
+/** What has just come is not asked for again. */
+const FRESH = 5_000;
+/** So long people wait for a repository. A large one goes on coming, and is there for the next who asks. */
+const PATIENCE = 12_000;
+const LONGEST_FETCH = 15 * 60_000;
+const LONGEST_PUSH = 60_000;
+const UNCONFIRMED =
+  'GitHub did not confirm whether the changes were saved. Check the repository before trying again.';
+
+interface Caching extends GitHubStore {
+  /** Where the copies of repositories lie. They may be deleted at any time. */
+  folder: string;
+  whereabouts(repository: RepositoryPlace): Promise<Whereabouts | undefined>;
+}
+
+/** Git's own program, speaking to GitHub with a token. That is in no list of this computer's processes. */
+const gitAt = (folder: string, token: string, timeout: number, ...args: string[]) =>
+  run('git', ['--git-dir', folder, ...args], {
+    timeout,
+    maxBuffer: 16 * 1024 * 1024,
+    env: {
+      ...GIT_ENVIRONMENT,
+      LC_ALL: 'C',
+      GIT_TERMINAL_PROMPT: '0',
+      GIT_CONFIG_COUNT: '1',
+      GIT_CONFIG_KEY_0: 'http.extraHeader',
+      GIT_CONFIG_VALUE_0: `Authorization: ${authorizationOf(token)}`,
+    },
+  });
+
+export const authorizationOf = (token: string) =>
+  `Basic ${Buffer.from(`x-access-token:${token}`).toString('base64')}`;
+
+const saidBy = (error: unknown) => String((error as { stderr?: string }).stderr ?? '');
+
+/** Copies of what GitHub holds, as far as the service has needed it. */
+export function createCache(store: Caching) {
+  const fetched = new Map<string, { at: number; end: Promise<void> }>();
+
+  const addressOf = ({ owner, name }: Whereabouts) => `${store.client.web}/${owner}/${name}.git`;
+
+  async function present(repository: RepositoryPlace) {
+    const place = await store.whereabouts(repository);
+    if (!place) throw new Refusal(403, NO_ACCESS);
+    return place;
+  }
+
+  async function fetchBranch(repository: RepositoryPlace, folder: string, branch: string) {
+    const place = await present(repository);
+    const head = `refs/heads/${branch}`;
+    await prepareFolder(folder);
+    const order = ['fetch', '--quiet', '--depth=1', '--no-tags', '--force', addressOf(place)];
+    await gitAt(folder, place.token, LONGEST_FETCH, ...order, `${head}:${head}`).catch((error) => {
+      if (!/couldn't find remote ref/.test(saidBy(error))) throw busy();
+      return git(folder, 'update-ref', '-d', head);
+    });
+  }
+
+  return (repository: RepositoryPlace): { folder: string; origin: Origin } => {
+    const folder = join(store.folder, `${repository.github_id}.git`);
+
+    const origin: Origin = {
+      async bring(branch) {
+        const key = `${repository.github_id} ${branch}`;
+        const last = fetched.get(key);
+        if (last && Date.now() - last.at < FRESH) return inTime(last.end);
+        const end = fetchBranch(repository, folder, branch);
+        const entry = { at: Number.POSITIVE_INFINITY, end };
+        fetched.set(key, entry);
+        end.then(
+          () => {
+            entry.at = Date.now();
+          },
+          () => fetched.delete(key),
+        );
+        return inTime(end);
+      },
+
+      async bringCommit(commit) {
+        const isHere = await git(folder, 'cat-file', '-e', `${commit}^{commit}`).then(
+          () => true,
+          () => false,
+        );
+        if (isHere) return;
+        const place = await present(repository);
+        await prepareFolder(folder);
+        const order = ['fetch', '--quiet', '--depth=1', '--no-tags', addressOf(place), commit];
+        await gitAt(folder, place.token, PATIENCE, ...order).catch((error) => {
+          // After a force push nobody may have it any more.
+          if (!/not our ref|couldn't find remote ref/.test(saidBy(error))) throw busy();
+        });
+      },
+
+      /** GitHub may refuse a commit that would tell a private address. */
+      async nameOf({ id, name }) {
+        const connection = await connectionOf(store, id);
+        const host = new URL(store.client.web).hostname;
+        const email = `${connection?.account_id}+${connection?.login}@users.noreply.${host}`;
+        return { name, email };
+      },
+
+      async send({ author, branch, parent }, commit) {
+        const address = addressOf(await present(repository));
+        const head = `refs/heads/${branch}`;
+        await inNameOf(store, author.id, async (token) => {
+          // It moves only from where the change was made. Nothing is ever overwritten.
+          const lease = `--force-with-lease=${head}:${parent ?? ''}`;
+          const order = ['push', '--porcelain', lease, address, `${commit}:${head}`];
+          await gitAt(folder, token, LONGEST_PUSH, ...order).catch(async (error) => {
+            const refusal = refusalIn(`${(error as { stdout?: string }).stdout}\n${saidBy(error)}`);
+            if (refusal) throw refusal;
+            if (/Authentication failed|could not read Username/.test(saidBy(error)))
+              throw refusedToken();
+            // Its answer may have got lost behind a push that was taken.
+            const there = await gitAt(folder, token, PATIENCE, 'ls-remote', address, head).catch(
+              () => undefined,
+            );
+            if (there?.stdout.startsWith(commit)) return;
+            throw there ? busy() : new Refusal(503, UNCONFIRMED);
+          });
+        });
+      },
+    };
+    return { folder, origin };
+  };
+}
+
+/** Why GitHub does not take a change, as far as it says so. */
+function refusalIn(answer: string): Refusal | undefined {
+  if (/\[rejected\]/.test(answer)) return movedOn();
+  if (/archived so it is read-only|Permission to .+ denied|error: 403/.test(answer))
+    return new Refusal(403, READ_ONLY);
+  if (!/\[remote rejected\]/.test(answer)) return;
+  const [, reason] =
+    /^remote: error: (?:GH\d+: )?(.+?)\.?\s*$/m.exec(answer) ??
+    /\[remote rejected\] \((.+)\)/.exec(answer) ??
+    [];
+  return new Refusal(403, `GitHub did not take the changes: ${reason}.`);
+}
+
+const inTime = (end: Promise<void>) =>
+  Promise.race([
+    end,
+    new Promise<never>((_, reject) => {
+      const timer = setTimeout(() => reject(busy()), PATIENCE);
+      const stop = () => clearTimeout(timer);
+      end.then(stop, stop);
+    }),
+  ]);

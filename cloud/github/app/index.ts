@@ -1,0 +1,183 @@
+import type { Database } from '../../database/index.ts';
+import { Refusal } from '../../http/refusal.ts';
+import { repositoryIn } from '../repository.ts';
+import type { ReachedRepository, RepositoryPlace, Way } from '../way.ts';
+import { connectionOf, type GitHubStore, inNameOf } from './accounts.ts';
+import { beginAuthorization } from './authorize.ts';
+import { authorizationOf, createCache } from './cache.ts';
+import { busy, isStatus, unlessMissing } from './client.ts';
+import { createWhereabouts, type Whereabouts } from './whereabouts.ts';
+
+export { returnPage } from './authorize.ts';
+export { type GitHubAppSettings, gitHubClient } from './client.ts';
+
+const MINUTE = 60_000;
+
+/** The way of a service with a GitHub App: the repositories are those at GitHub, and so is what people may do there. */
+export function gitHubRepositories(store: GitHubStore & { origin: string; folder: string }): Way {
+  const { database, client, origin } = store;
+  const whereabouts = createWhereabouts(client);
+  const cached = createCache({ ...store, whereabouts });
+  const rights = new Map<string, { at: number; reached: ReachedRepository }>();
+  let appPage: string | undefined;
+
+  /** Where people install the App, or choose what it may use. */
+  async function installPage() {
+    appPage ??= (await unlessMissing(client.app.rest.apps.getAuthenticated()))?.data?.html_url;
+    if (!appPage) throw busy();
+    return `${appPage}/installations/new`;
+  }
+
+  async function look(userId: string, place: Whereabouts): Promise<ReachedRepository | undefined> {
+    const key = `${userId} ${place.id}`;
+    const last = rights.get(key);
+    if (last && Date.now() - last.at < MINUTE) return last.reached;
+    const answer = await inNameOf(store, userId, (token) =>
+      client.person(token).rest.repos.get({ owner: place.owner, repo: place.name }),
+    );
+    if (!answer || String(answer.data.id) !== place.id) return;
+    const { id, owner, name, branch, isArchived } = place;
+    const isWriter = answer.data.permissions?.push && !isArchived;
+    const access = isWriter ? 'write' : 'read';
+    const reached = { owner, name, github_id: id, branch, access } as const;
+    rights.set(key, { at: Date.now(), reached });
+    return reached;
+  }
+
+  const reach: Way['reach'] = async (userId, repository) => {
+    const place = await whereabouts(repository);
+    if (!place) return;
+    await noteMoved(database, repository, place);
+    return look(userId, place);
+  };
+
+  return {
+    connect: (userId) => beginAuthorization(store, origin, userId),
+
+    async connection(userId) {
+      const connection = await connectionOf(store, userId);
+      return {
+        connected: Boolean(connection?.tokens && store.secrets.open(connection.tokens)),
+        login: connection?.login ?? '',
+      };
+    },
+
+    async reachable(userId) {
+      const found = await inNameOf(store, userId, async (token) => {
+        const person = client.person(token);
+        const { rest } = person;
+        const installations = (
+          await person.paginate(rest.apps.listInstallationsForAuthenticatedUser, { per_page: 100 })
+        ).filter(({ suspended_at }) => !suspended_at);
+        const lists = installations.map(({ id }) =>
+          person.paginate(rest.apps.listInstallationReposForAuthenticatedUser, {
+            installation_id: id,
+            per_page: 100,
+          }),
+        );
+        return { installations, repositories: (await Promise.all(lists)).flat() };
+      });
+      return {
+        repositories: (found?.repositories ?? []).map((repository) => ({
+          owner: repository.owner.login,
+          name: repository.name,
+          github_id: String(repository.id),
+          branch: repository.default_branch,
+          access: repository.permissions?.push && !repository.archived ? 'write' : 'read',
+        })),
+        installations: (found?.installations ?? []).map(({ html_url }) => ({
+          configureUrl: html_url,
+        })),
+        installUrl: await installPage(),
+      };
+    },
+
+    reach,
+
+    async find(userId, { owner, name }) {
+      const answer = await inNameOf(store, userId, (token) =>
+        client.person(token).rest.repos.get({ owner, repo: name }),
+      );
+      return answer && reach(userId, { owner, name, github_id: String(answer.data.id) });
+    },
+
+    async create(userId, { owner, name }) {
+      const connection = await connectionOf(store, userId);
+      const isOwn = owner.toLowerCase() === connection?.login.toLowerCase();
+      const answer = await inNameOf(store, userId, async (token) => {
+        const { repos } = client.person(token).rest;
+        const wanted = { name, private: true };
+        return isOwn
+          ? repos.createForAuthenticatedUser(wanted)
+          : repos.createInOrg({ org: owner, ...wanted });
+      }).catch((error) => {
+        if (isStatus(error, 422))
+          throw new Refusal(409, 'This account already has a repository of that name.');
+        if (isStatus(error, 403)) return undefined;
+        throw error;
+      });
+      if (!answer)
+        throw new Refusal(
+          403,
+          `GitHub does not let Trellane make a repository in ${owner}. Allow it there under Settings > Connections > Manage repository access, then try again.`,
+        );
+      const { data } = answer;
+      const place = { owner: data.owner.login, name: data.name, github_id: String(data.id) };
+      const reached = await reach(userId, place);
+      return reached
+        ? { repository: reached }
+        : {
+            repository: { ...place, branch: data.default_branch, access: 'write' },
+            installUrl: await installPage(),
+          };
+    },
+
+    open(repository) {
+      const { folder, origin } = cached(repository);
+      return repositoryIn(folder, origin);
+    },
+
+    async pass(request, repository, path) {
+      const place = await whereabouts(repository);
+      if (!place) throw busy();
+      const address = new URL(`/${place.owner}/${place.name}.git/${path}`, client.web);
+      address.search = new URL(request.url).search;
+      const headers = new Headers({ Authorization: authorizationOf(place.token) });
+      for (const name of ['accept', 'content-type', 'content-encoding', 'git-protocol']) {
+        const value = request.headers.get(name);
+        if (value) headers.set(name, value);
+      }
+      const answer = await fetch(address, {
+        method: request.method,
+        headers,
+        signal: request.signal,
+        ...(request.body && { body: request.body, duplex: 'half' }),
+      } as RequestInit).catch(() => undefined);
+      // A 401 would end the session of whoever asks us.
+      if (!answer?.ok) throw busy();
+      const type = answer.headers.get('content-type') ?? 'application/octet-stream';
+      return new Response(answer.body, { headers: { 'Content-Type': type } });
+    },
+
+    accessPage: ({ owner, name }) => `${client.web}/${owner}/${name}/settings/access`,
+  };
+}
+
+/** A repository with a new name or owner stays the website's, and people keep what they were seen to be allowed there. */
+async function noteMoved(database: Database, before: RepositoryPlace, { id, ...now }: Whereabouts) {
+  const { owner, name } = now;
+  if (before.owner === owner && before.name === name) return;
+  const bound = database
+    .selectFrom('website_repositories')
+    .select('site_id')
+    .where('github_id', '=', id);
+  await database
+    .updateTable('repository_access')
+    .set({ owner, name })
+    .where('site_id', 'in', bound)
+    .where('owner', '=', before.owner)
+    .where('name', '=', before.name)
+    .execute();
+  for (const table of ['website_repositories', 'skill_sources'] as const)
+    await database.updateTable(table).set({ owner, name }).where('github_id', '=', id).execute();
+}

@@ -1,0 +1,72 @@
+import type { RepositoryPlace } from '../way.ts';
+import { type GitHubClient, isStatus, unlessMissing } from './client.ts';
+
+/** Where a repository is at GitHub at the moment, and how the App reads it. */
+export interface Whereabouts {
+  id: string;
+  owner: string;
+  name: string;
+  /** The default one. */
+  branch: string;
+  /** Nobody may change it any more. */
+  isArchived: boolean;
+  /** Opens this repository alone. */
+  token: string;
+}
+
+const MINUTE = 60_000;
+
+/**
+ * Finds repositories by GitHub's own id: since they were noted they may have been renamed or given to somebody else, and
+ * their old name may be another one's now. Nothing where the App is not installed for it any more.
+ */
+export function createWhereabouts({ app, installation }: GitHubClient) {
+  const known = new Map<string, { at: number; found: Promise<Whereabouts | undefined> }>();
+
+  async function look({ owner, name, github_id }: RepositoryPlace) {
+    const place = { owner, repo: name };
+    const installed = await unlessMissing(app.rest.apps.getRepoInstallation(place));
+    if (!installed || installed.data.suspended_at) return;
+    const access = await unlessMissing(
+      app.rest.apps
+        .createInstallationAccessToken({
+          installation_id: installed.data.id,
+          repository_ids: [Number(github_id)],
+          permissions: { contents: 'read', metadata: 'read' },
+        })
+        .catch((error) => {
+          // It is suspended, or does not reach this repository.
+          if (isStatus(error, 422)) return undefined;
+          throw error;
+        }),
+    );
+    if (!access) return;
+    const { token } = access.data;
+    const reached = await unlessMissing(
+      installation(token).rest.apps.listReposAccessibleToInstallation(),
+    );
+    const found = reached?.data.repositories.find(({ id }) => String(id) === github_id);
+    return (
+      found && {
+        id: String(found.id),
+        owner: found.owner.login,
+        name: found.name,
+        branch: found.default_branch,
+        isArchived: Boolean(found.archived || found.disabled),
+        token,
+      }
+    );
+  }
+
+  return async (repository: RepositoryPlace): Promise<Whereabouts | undefined> => {
+    const id = repository.github_id ?? '';
+    const last = known.get(id);
+    if (last && Date.now() - last.at < MINUTE) return last.found;
+    const found = look(repository);
+    known.set(id, { at: Date.now(), found });
+    // Whoever has just put it right at GitHub is not told of the past.
+    const forget = () => known.delete(id);
+    found.then((place) => place || forget(), forget);
+    return found;
+  };
+}

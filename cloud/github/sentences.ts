@@ -1,0 +1,7 @@
+export const REPOSITORY_NEEDED = 'Choose the GitHub repository for this website.';
+export const NOT_CONNECTED =
+  'GitHub is not connected. Open Settings > Connections and connect the account that has access to this website repository.';
+export const NO_ACCESS =
+  'Trellane cannot access this website repository with your GitHub account. Ask the repository owner to grant access, or allow the repository under Settings > Connections > Manage repository access, then check again.';
+/** The window says more about it. */
+export const READ_ONLY = 'Ask the repository administrator for write access.';

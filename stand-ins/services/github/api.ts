@@ -1,0 +1,247 @@
+import { createPublicKey, randomBytes, verify } from 'node:crypto';
+import type { paths } from '@octokit/openapi-types';
+import type { Context, Hono } from 'hono';
+import { appOf, installationOf, publicUserOf, repositoryOf } from './descriptions.ts';
+import type { Access } from './records.ts';
+import type { GitHubWorld } from './world.ts';
+
+type Json<Response> = Response extends { content: { 'application/json': infer Body } }
+  ? Body
+  : null;
+
+/** What GitHub's description lets a request be answered with: another status or body does not compile. */
+type Reply<Place, Method extends string> =
+  Place extends Record<Method, { responses: infer Responses }>
+    ? {
+        [Status in keyof Responses]: [status: Status, body: Json<Responses[Status]>];
+      }[keyof Responses]
+    : never;
+
+const says = <Status extends number, Body>(status: Status, body: Body): [Status, Body] => [
+  status,
+  body,
+];
+
+/** Ends a request as GitHub does it everywhere. */
+export class Problem extends Error {
+  readonly status: number;
+  readonly headers: Record<string, string>;
+
+  constructor(status: number, message: string, headers = {}) {
+    super(message);
+    this.status = status;
+    this.headers = headers;
+  }
+}
+
+const HOUR = 3_600_000;
+const notFound = { message: 'Not Found', documentation_url: 'https://docs.github.com/rest' };
+
+/** The part of the REST interface that Trellane's service asks. */
+export function addApi(app: Hono, world: GitHubWorld) {
+  const { web, records, save } = world;
+
+  function on<Path extends keyof paths & string, Method extends 'get' | 'post' = 'get'>(
+    method: Method,
+    path: Path,
+    reply: (context: Context) => Promise<Reply<paths[Path], Method>>,
+  ) {
+    const place = `/api/v3${path.replace(/\{(\w+)\}/g, ':$1')}`;
+    app.on(method.toUpperCase(), place, async (context) => {
+      const headers = { 'x-ratelimit-limit': '5000', 'x-ratelimit-remaining': '4999' };
+      if (world.isLimited)
+        return context.json({ message: 'API rate limit exceeded.' }, 403, {
+          ...headers,
+          'x-ratelimit-remaining': '0',
+        });
+      try {
+        const [status, body] = (await reply(context)) as [number, object];
+        return context.json(body, status as 200, headers);
+      } catch (error) {
+        if (!(error instanceof Problem)) throw error;
+        const { message, status } = error;
+        return context.json({ message }, status as 400, { ...headers, ...error.headers });
+      }
+    });
+  }
+
+  const bearer = (context: Context) =>
+    /^(?:bearer|token) (\S+)$/i.exec(context.req.header('authorization') ?? '')?.[1] ?? '';
+  const refused = () => new Problem(401, 'Bad credentials');
+
+  function personBehind(context: Context) {
+    const access = world.accessWith(bearer(context));
+    const person = access?.login && world.accountNamed(access.login);
+    if (!person) throw refused();
+    return person;
+  }
+  function installationBehind(context: Context): Access {
+    const access = world.accessWith(bearer(context));
+    if (!access?.installation) throw refused();
+    return access;
+  }
+  function demandApp(context: Context) {
+    const [head = '', body = '', proof = ''] = bearer(context).split('.');
+    const key = createPublicKey(records.app.privateKey);
+    const signed = Buffer.from(`${head}.${body}`);
+    const isOurs = verify('RSA-SHA256', signed, key, Buffer.from(proof, 'base64url'));
+    const claims = isOurs ? JSON.parse(Buffer.from(body, 'base64url').toString()) : {};
+    const now = Date.now() / 1000;
+    if (String(claims.iss) !== String(records.app.id) || claims.exp < now || claims.exp > now + 660)
+      throw new Problem(401, 'A JSON web token could not be decoded');
+  }
+
+  on('get', '/app', async (context) => {
+    demandApp(context);
+    return says(200, appOf(web, records, world.accountOf('vale-studio')));
+  });
+
+  on('get', '/user', async (context) => says(200, publicUserOf(web, personBehind(context))));
+
+  on('get', '/user/installations', async (context) => {
+    const { login } = personBehind(context);
+    const installations = records.installations
+      .filter(({ account }) => world.belongsTo(login, account) || world.sharedAt(login, account))
+      .map((one) => installationOf(web, records, one, world.accountOf(one.account)));
+    return says(200, { total_count: installations.length, installations });
+  });
+
+  on('get', '/user/installations/{installation_id}/repositories', async (context) => {
+    const { login } = personBehind(context);
+    const id = Number(context.req.param('installation_id'));
+    const installation = records.installations.find((one) => one.id === id);
+    if (!installation) return says(404, notFound);
+    const repositories = world.repositoriesOf(installation).flatMap((one) => {
+      const rights = world.rightsOf(login, one);
+      return rights ? [repositoryOf(web, one, world.accountOf(one.owner), rights)] : [];
+    });
+    return says(200, { total_count: repositories.length, repositories });
+  });
+
+  on('get', '/repos/{owner}/{repo}', async (context) => {
+    const { login } = personBehind(context);
+    const { repository, movedTo } = world.find(
+      context.req.param('owner'),
+      context.req.param('repo'),
+    );
+    if (movedTo) throw moved(`${web}/api/v3/repositories/${movedTo.id}`);
+    return describe(login, repository);
+  });
+  // Where the answer for a former name leads.
+  app.get('/api/v3/repositories/:id', async (context) => {
+    const id = Number(context.req.param('id'));
+    try {
+      const { login } = personBehind(context);
+      const [status, body] = describe(
+        login,
+        records.repositories.find((one) => one.id === id),
+      );
+      return context.json(body, status);
+    } catch (error) {
+      if (!(error instanceof Problem)) throw error;
+      return context.json({ message: error.message }, error.status as 400, error.headers);
+    }
+  });
+
+  const moved = (place: string) => new Problem(301, 'Moved Permanently', { Location: place });
+
+  function describe(
+    login: string,
+    repository: GitHubWorld['records']['repositories'][number] | undefined,
+  ) {
+    const rights =
+      repository && world.installationFor(repository) && world.rightsOf(login, repository);
+    if (!repository || !rights) return says(404, notFound);
+    const owner = world.accountOf(repository.owner);
+    if (owner.demandsSession)
+      throw new Problem(403, 'Resource protected by organization SAML enforcement.', {
+        'x-github-sso': `required; url=${web}/orgs/${owner.login}/sso`,
+      });
+    return says(200, repositoryOf(web, repository, owner, rights));
+  }
+
+  on('get', '/repos/{owner}/{repo}/installation', async (context) => {
+    demandApp(context);
+    const { repository, movedTo } = world.find(
+      context.req.param('owner'),
+      context.req.param('repo'),
+    );
+    if (movedTo) throw moved(`${web}/api/v3/repositories/${movedTo.id}/installation`);
+    return installedFor(repository);
+  });
+  app.get('/api/v3/repositories/:id/installation', async (context) => {
+    demandApp(context);
+    const id = Number(context.req.param('id'));
+    const [status, body] = installedFor(records.repositories.find((one) => one.id === id));
+    return context.json(body, status);
+  });
+  function installedFor(repository: GitHubWorld['records']['repositories'][number] | undefined) {
+    const installation = repository && world.installationFor(repository);
+    if (!installation) return says(404, notFound);
+    const owner = world.accountOf(installation.account);
+    return says(200, installationOf(web, records, installation, owner));
+  }
+
+  on('post', '/app/installations/{installation_id}/access_tokens', async (context) => {
+    demandApp(context);
+    const id = Number(context.req.param('installation_id'));
+    const installation = records.installations.find((one) => one.id === id);
+    if (!installation) return says(404, notFound);
+    const { repository_ids: wanted } = (await context.req.json()) as { repository_ids?: number[] };
+    const reached = new Set(world.repositoriesOf(installation).map((one) => one.id));
+    if (!wanted?.every((one) => reached.has(one)) && wanted)
+      return says(422, {
+        message: 'There is at least one repository that is not accessible.',
+        documentation_url: '',
+      });
+    const access = {
+      token: `ghs_${randomBytes(18).toString('hex')}`,
+      endsAt: Date.now() + HOUR,
+      installation: id,
+      repositories: wanted,
+    };
+    records.accesses.push(access);
+    save();
+    return says(201, { token: access.token, expires_at: new Date(access.endsAt).toISOString() });
+  });
+
+  on('get', '/installation/repositories', async (context) => {
+    const { installation: id, repositories: narrowed } = installationBehind(context);
+    const installation = records.installations.find((one) => one.id === id);
+    if (!installation) throw refused();
+    const repositories = world
+      .repositoriesOf(installation)
+      .filter((one) => narrowed?.includes(one.id) ?? true)
+      .map((one) =>
+        repositoryOf(web, one, world.accountOf(one.owner), {
+          admin: false,
+          push: false,
+          pull: false,
+        }),
+      );
+    return says(200, { total_count: repositories.length, repositories });
+  });
+
+  const make = async (context: Context, owner: string) => {
+    const { login } = personBehind(context);
+    const { name } = (await context.req.json()) as { name: string };
+    const isInstalled = records.installations.some((one) => world.isSame(one.account, owner));
+    if (!isInstalled || !world.belongsTo(login, owner))
+      throw new Problem(403, 'Resource not accessible by integration');
+    if (world.find(owner, name).repository) throw new Problem(422, 'Repository creation failed.');
+    const repository = await world.create(world.accountOf(owner).login, name);
+    const rights = world.rightsOf(login, repository);
+    return repositoryOf(
+      web,
+      repository,
+      world.accountOf(owner),
+      rights ?? { admin: false, push: false, pull: true },
+    );
+  };
+  on('post', '/user/repos', async (context) =>
+    says(201, await make(context, personBehind(context).login)),
+  );
+  on('post', '/orgs/{org}/repos', async (context) =>
+    says(201, await make(context, context.req.param('org') ?? '')),
+  );
+}

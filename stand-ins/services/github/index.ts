@@ -1,0 +1,46 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { getRequestListener } from '@hono/node-server';
+import { Hono } from 'hono';
+import { addApi } from './api.ts';
+import { answerGit } from './git.ts';
+import { addPages } from './pages.ts';
+import { createWorld } from './world.ts';
+
+interface GitHubOptions {
+  /** Everything that the server keeps. */
+  folder: string;
+  /** 0 takes a free one. */
+  port?: number;
+}
+
+/**
+ * Plays GitHub: its pages, the part of its REST interface that the service asks, and Git over HTTP. It has an App, a
+ * person who has let it in everywhere, another who has not, and an organisation.
+ */
+export async function startGitHub({ folder, port = 0 }: GitHubOptions) {
+  const server = createServer();
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(port, '127.0.0.1', resolve);
+  });
+  const web = `http://localhost:${(server.address() as AddressInfo).port}`;
+  const world = createWorld(folder, web);
+  const app = new Hono();
+  addApi(app, world);
+  addPages(app, world);
+  const answer = getRequestListener(app.fetch);
+  server.on('request', (request, response) => {
+    if (!answerGit(world, request, response)) void answer(request, response);
+  });
+  const { id, privateKey, clientId, clientSecret } = world.records.app;
+  return {
+    /** By what the service knows this GitHub. */
+    settings: { id: String(id), privateKey, clientId, clientSecret, address: web },
+    world,
+    async close() {
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+}

@@ -1,0 +1,225 @@
+import { execFile, execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { websiteSource } from '../cloud/github/index.ts';
+import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
+import {
+  PASSWORD,
+  type Person,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../cloud/test-cloud.ts';
+import { accountRequests, gitHubRequests, websiteSourceRequests } from '../shared/cloud/index.ts';
+import { startGitHub } from '../stand-ins/services/github/index.ts';
+import { connectGitHub, createVisitor } from './support/github.ts';
+
+let gitHub: Awaited<ReturnType<typeof startGitHub>>;
+let cloud: TestCloud;
+let robin: Pick<Person, 'ask' | 'send' | 'cookie'>;
+let place: { org: string; site: string };
+
+beforeAll(async () => {
+  gitHub = await startGitHub({ folder: mkdtempSync(join(tmpdir(), 'github-')) });
+  cloud = await startTestCloud({ gitHubApp: gitHub.settings });
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'North Trail Outfitters')
+    .executeTakeFirstOrThrow();
+  place = { org: site.workspace_id, site: site.id };
+});
+afterAll(async () => {
+  await cloud?.close();
+  await gitHub?.close();
+});
+
+const connection = () => robin.ask(accountRequests.gitHubConnection, {});
+
+test('an account is connected once its person has said yes to the service, and not by a link alone', async () => {
+  expect(await connection()).toMatchObject({ connected: false });
+  const { url } = await robin.ask(accountRequests.connectGitHub, {});
+  // June lets Trellane in, and is sent Robin's link afterwards.
+  const june = await cloud.person('june@example.com');
+  const { visit } = await connectGitHub(june, 'June-Hart');
+  const asked = await visit(url);
+  expect(asked.text).toContain(`Connect @June-Hart to ${EXAMPLE_ACCOUNT}?`);
+  const [, state = ''] = /state=(\w+)/.exec(url) ?? [];
+  const answered = await createVisitor()(`${cloud.origin}/github/connected`, { key: state });
+  expect(answered.status).toBe(404);
+  expect(await connection()).toMatchObject({ connected: false });
+
+  const { question, end } = await connectGitHub(robin, 'robin-vale');
+  expect(question).toContain(`Connect @robin-vale to ${EXAMPLE_ACCOUNT}?`);
+  expect(end).toContain('GitHub is connected');
+  expect(await connection()).toMatchObject({ connected: true, login: 'robin-vale' });
+});
+
+test('a website’s code is made, begun and read at GitHub', async () => {
+  const body = { repository: 'robin-vale/North-Trail' };
+  expect(await robin.ask(websiteSourceRequests.create, { ...place, body })).toMatchObject({
+    bound: true,
+    repository: 'robin-vale/North-Trail',
+  });
+  const again = await robin.send(websiteSourceRequests.create, { ...place, body });
+  expect(again).toMatchObject({ status: 409 });
+  const { revision: none } = await robin.ask(websiteSourceRequests.seedState, place);
+  expect(none).toBeNull();
+  const files = [{ path: 'style.css', content: btoa('/* new */\n'), executable: false }];
+  const seeded = await robin.ask(websiteSourceRequests.seed, {
+    ...place,
+    body: { revision: null, files },
+  });
+  expect(log()).toEqual([
+    `${seeded.revision} 1001+robin-vale@users.noreply.localhost Start from the website’s theme`,
+  ]);
+  const tree = await robin.ask(websiteSourceRequests.tree, place);
+  expect(tree).toMatchObject({ revision: seeded.revision, branch: 'main' });
+  const copy = mkdtempSync(join(tmpdir(), 'copy-'));
+  const address = `${cloud.origin}/api/workspaces/${place.org}/sites/${place.site}/repository/git`;
+  const header = ['-c', `http.extraHeader=Cookie: ${robin.cookie}`];
+  await promisify(execFile)('git', [...header, 'clone', '-q', address, copy]);
+  expect(readFileSync(join(copy, 'style.css'), 'utf8')).toBe('/* new */\n');
+  const { repositories } = await robin.ask(gitHubRequests.repositories, { org: place.org });
+  expect(repositories).toEqual([expect.objectContaining({ name: 'robin-vale/North-Trail' })]);
+});
+
+const BUSY =
+  'GitHub could not check repository access right now. Your connection was kept. Try again shortly.';
+const NO_ACCESS = /^Trellane cannot access this website repository with your GitHub account\./;
+const SIGN_IN = /^Your GitHub sign-in has expired or was revoked\./;
+const READ_ONLY = 'Ask the repository administrator for write access.';
+
+/** Rights and places are remembered for a minute. */
+const aMinuteLater = () => vi.setSystemTime(Date.now() + 61_000);
+const read = () => robin.send(websiteSourceRequests.tree, place);
+
+/** Saves a change as an Action does. */
+async function save(content: string) {
+  const { id } = await cloud.database
+    .selectFrom('users')
+    .select('id')
+    .where('email', '=', EXAMPLE_ACCOUNT)
+    .executeTakeFirstOrThrow();
+  const { repository, branch } = await websiteSource(cloud, place.site, id, 'write');
+  return repository.commit({
+    branch,
+    parent: await repository.headOf(branch),
+    message: content,
+    author: { id, name: 'Robin Vale', email: EXAMPLE_ACCOUNT },
+    files: [{ path: 'notes.txt', content }],
+  });
+}
+
+test('each of GitHub’s bad days gets one sentence, and nothing is lost', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { world } = gitHub;
+  const { records } = world;
+  const repository = records.repositories[0] as (typeof records.repositories)[number];
+  const owner = world.accountOf('robin-vale');
+  const before = log();
+
+  const days: [day: string, end: () => void, status: number, error: string | RegExp][] = [
+    ['a limit is reached', () => set(world, { isLimited: true }), 503, BUSY],
+    ['the App is uninstalled', () => set(records, { installations: [] }), 403, NO_ACCESS],
+    ['it is deleted', () => set(records, { repositories: [] }), 403, NO_ACCESS],
+    ['a session is demanded', () => set(owner, { demandsSession: true }), 403, SIGN_IN],
+  ];
+  for (const [day, begin, status, error] of days) {
+    aMinuteLater();
+    begin();
+    expect(await read(), day).toMatchObject({ status, error: expect.stringMatching(error) });
+    restore();
+    expect(await read(), `after ${day}`).toMatchObject({ status: 200 });
+  }
+
+  aMinuteLater();
+  set(repository, { isArchived: true });
+  await expect(save('archived')).rejects.toThrow(READ_ONLY);
+  restore();
+  aMinuteLater();
+  set(repository, { protectedBranches: ['main'] });
+  await expect(save('protected')).rejects.toThrow(
+    'GitHub did not take the changes: Protected branch update failed for refs/heads/main.',
+  );
+  restore();
+  expect(log()).toEqual(before);
+  await save('after all');
+  expect(log()).toHaveLength(before.length + 1);
+});
+
+test('a repository that was renamed stays the website’s, also when its old name is another’s', async () => {
+  const { records } = gitHub.world;
+  const [repository] = records.repositories;
+  Object.assign(repository ?? {}, { name: 'Trail', formerNames: ['robin-vale/North-Trail'] });
+  aMinuteLater();
+  expect(await read()).toMatchObject({ status: 200, repository: 'robin-vale/Trail' });
+  await gitHub.world.create('robin-vale', 'North-Trail');
+  aMinuteLater();
+  expect(await read()).toMatchObject({ status: 200, repository: 'robin-vale/Trail' });
+  expect(await robin.ask(websiteSourceRequests.binding, place)).toMatchObject({
+    repository: 'robin-vale/Trail',
+  });
+});
+
+test('what others force upon a branch is read as it is, and never overwritten', async () => {
+  const [repository] = gitHub.world.records.repositories;
+  const folder = repository ? gitHub.world.folderOf(repository) : '';
+  const [newest = ''] = log();
+  aMinuteLater();
+  expect(await read()).toMatchObject({ revision: newest.slice(0, 40) });
+  execFileSync('git', ['--git-dir', folder, 'update-ref', 'refs/heads/main', 'main~1']);
+  // The service's copy is some seconds old.
+  await expect(save('on top of what is gone')).rejects.toThrow(
+    'This repository has newer changes.',
+  );
+  aMinuteLater();
+  expect(await read()).toMatchObject({ revision: log()[0]?.slice(0, 40) });
+  await save('on top of what is there');
+});
+
+test('an access that has ended is renewed once, and one that was taken back asks for a sign-in', async () => {
+  const { records } = gitHub.world;
+  const end = () => {
+    for (const access of records.accesses) if (access.login === 'robin-vale') access.endsAt = 0;
+    aMinuteLater();
+  };
+  end();
+  expect(await Promise.all([read(), read(), read()])).toEqual(
+    Array(3).fill(expect.objectContaining({ status: 200 })),
+  );
+  end();
+  records.accesses = [];
+  const refused = { status: 403, code: 'github_authorization_required' };
+  expect(await read()).toMatchObject(refused);
+  expect(await connection()).toMatchObject({ connected: false });
+  await connectGitHub(robin, 'robin-vale');
+  expect(await read()).toMatchObject({ status: 200 });
+});
+
+const undone: (() => void)[] = [];
+/** Changes something there for a while. */
+function set<Thing extends object>(thing: Thing, change: Partial<Thing>) {
+  const before = Object.fromEntries(
+    Object.keys(change).map((name) => [name, thing[name as keyof Thing]]),
+  );
+  Object.assign(thing, change);
+  undone.push(() => Object.assign(thing, before));
+}
+const restore = () => {
+  for (const undo of undone.splice(0)) undo();
+};
+
+/** What is really there, newest first. */
+function log() {
+  const [repository] = gitHub.world.records.repositories;
+  if (!repository) return [];
+  const folder = gitHub.world.folderOf(repository);
+  const order = ['--git-dir', folder, 'log', '--format=%H %ce %s', 'main'];
+  return execFileSync('git', order, { encoding: 'utf8' }).trim().split('\n');
+}
