@@ -1,7 +1,7 @@
 import { useId, useState } from 'react';
 import { actionRequests, type WorkflowSetting } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Alert, AlertDescription, Switch } from '../kit/index.ts';
+import { Alert, AlertDescription, Loading, Switch } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { useActions } from './task-list.tsx';
@@ -59,11 +59,7 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
           <AlertDescription>{errorText(problem)}</AlertDescription>
         </Alert>
       )}
-      {!value && !error && (
-        <p role="status" className="text-muted">
-          {t('actions.TaskListLoadingAutoRunSettings')}
-        </p>
-      )}
+      {!value && !error && <Loading>{t('actions.TaskListLoadingAutoRunSettings')}</Loading>}
       {!data.sites.length && (
         <p className="text-muted">{t('actions.TaskListAddAWebsiteToManageAuto')}</p>
       )}

@@ -7,7 +7,7 @@ import {
   type ListedAction,
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
-import { Alert, AlertDescription, Tabs, TabsList, TabsTrigger } from '../kit/index.ts';
+import { Alert, AlertDescription, Loading, Tabs, TabsList, TabsTrigger } from '../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { useAi, useWindowState, useWorkspace } from '../window/index.ts';
 import { RowGroups } from './row-groups.tsx';
@@ -83,11 +83,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
           ))}
         </TabsList>
       </Tabs>
-      {!value && !error && (
-        <p role="status" className="text-muted">
-          {t('actions.TaskListLoadingTasks')}
-        </p>
-      )}
+      {!value && !error && <Loading>{t('actions.TaskListLoadingTasks')}</Loading>}
       <RowGroups items={rows} label={t('actions.TaskListTasks')}>
         {(task, index) => (
           <TaskRow

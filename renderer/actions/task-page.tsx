@@ -17,6 +17,7 @@ import {
   AlertDescription,
   Button,
   formatDate,
+  Loading,
   Tabs,
   TabsContent,
   TabsList,
@@ -137,11 +138,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
           <AlertDescription>{errorText(problem)}</AlertDescription>
         </Alert>
       )}
-      {!task && !problem && (
-        <p role="status" className="text-muted">
-          {text('actions.TaskPageLoadingTask')}
-        </p>
-      )}
+      {!task && !problem && <Loading>{text('actions.TaskPageLoadingTask')}</Loading>}
       {task && (
         <>
           <header className="flex flex-col gap-1">

@@ -1,6 +1,6 @@
 import type { ActionDecision, ActionFields, ListedAction } from '../../shared/cloud/index.ts';
-import { Button } from '../kit/index.ts';
-import { errorText, ownedCopy, useT } from '../language/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { LiveSentence } from './live-work.tsx';
 import { isHuman, liveWork, procedureName } from './task.ts';
@@ -37,11 +37,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
           {' · '}
           {ownedCopy(procedureName(task))}
         </p>
-        {task.error && (
-          <p role="alert" className="text-danger text-small">
-            {errorText(task.error)}
-          </p>
-        )}
+        <Failure text={task.error} />
         {live?.state === 'part' && (
           <div className="text-small text-warn">
             <LiveSentence live={live} />

@@ -1,8 +1,8 @@
 import { type FormEvent, useId, useRef, useState } from 'react';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { BusyText, Button, firstShown, Modal, TextField } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { BusyText, Button, Failure, firstShown, Modal, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import { useDraft } from '../window/index.ts';
 
 type CreateWorkspaceProps = {
@@ -80,11 +80,7 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
           maxLength={100}
           disabled={creating}
         />
-        {error && (
-          <p role="alert" className="mt-2 text-danger text-small">
-            {errorText(error)}
-          </p>
-        )}
+        <Failure text={error} />
       </form>
     </Modal>
   );

@@ -2,7 +2,7 @@ import { ArrowUp } from 'lucide-react';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { ask, taskChangedEvent } from '../cloud/index.ts';
-import { Alert, AlertDescription, Button, IconButton } from '../kit/index.ts';
+import { Alert, AlertDescription, Button, Failure, IconButton } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
@@ -305,11 +305,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
               </IconButton>
             </div>
           </form>
-          {error && (
-            <p role="alert" className="text-danger text-small">
-              {errorText(error)}
-            </p>
-          )}
+          <Failure text={error} />
         </div>
       </div>
     </div>

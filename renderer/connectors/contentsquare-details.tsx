@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { z } from 'zod';
 import { connectorRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, Failure, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useIsOpen, useOperation, useWorkspace } from '../window/index.ts';
 import { contentsquareAuthorizationUrl, openAuthorization } from './authorization.ts';
@@ -94,7 +94,7 @@ export function ContentsquareDetails({ connection }: { connection: PersonalConne
     <>
       <Failure text={failure || unread} />
       {!status && !failure && !unread && (
-        <p role="status">{t('connections.ContentsquareDetailsCheckingConnectionStatus')}</p>
+        <Loading>{t('connections.ContentsquareDetailsCheckingConnectionStatus')}</Loading>
       )}
       {status === 'unavailable' && (
         <p>{t('connections.ContentsquareDetailsContentsquareSignInIsNotAvailable')}</p>

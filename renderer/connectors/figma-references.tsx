@@ -1,6 +1,6 @@
 import { type FormEvent, useId, useState } from 'react';
 import { FIGMA } from '../../shared/outside-origins.ts';
-import { Button, Failure, formatDate, Input, Label } from '../kit/index.ts';
+import { Button, Failure, formatDate, Input, Label, Loading } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useDraft } from '../window/index.ts';
 import { connectorInfo } from './catalogue.ts';
@@ -43,7 +43,7 @@ export function FigmaReferences({ org, site, isAlone = false }: FigmaReferencesP
           {t('connections.siteConnectorsTryAgain')}
         </Button>
       </Failure>
-      {!summary && !failure && <p role="status">{t('connections.siteConnectorsFigmaLoading')}</p>}
+      {!summary && !failure && <Loading>{t('connections.siteConnectorsFigmaLoading')}</Loading>}
       {summary && !summary.canEdit && !summary.disabled && (
         <p>{t('connections.siteConnectorsServerReferenceEdit')}</p>
       )}

@@ -1,4 +1,4 @@
-import { Button } from '../kit/index.ts';
+import { Failure } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import type { SaveState } from './save-queue.ts';
 
@@ -7,12 +7,11 @@ export function SaveStatus({ state }: { state: SaveState }) {
   const t = useT();
   if (state.kind === 'failed')
     return (
-      <p role="alert" className="text-danger">
-        {t('connections.siteConnectorsNotSaved', { reason: errorText(state.reason) })}{' '}
-        <Button variant="link" onClick={state.retry}>
-          {t('connections.siteConnectorsTryAgain')}
-        </Button>
-      </p>
+      <Failure
+        text={t('connections.siteConnectorsNotSaved', { reason: errorText(state.reason) })}
+        retry={state.retry}
+        retryText={t('connections.siteConnectorsTryAgain')}
+      />
     );
   return (
     <p role="status" className="text-muted">

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { connectorRequests, type SiteConnectorsView } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, Failure, Loading } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useLoad, useNavigation } from '../window/index.ts';
 import { ConnectorSetting } from './connector-setting.tsx';
@@ -36,7 +36,7 @@ export function WebsiteConnectors({ orgId, siteId }: { orgId: string; siteId: st
         </Button>
       </Failure>
     ) : (
-      <p role="status">{t('connections.siteConnectorsLoading')}</p>
+      <Loading>{t('connections.siteConnectorsLoading')}</Loading>
     );
   const hint = view.disabled
     ? t('connections.siteConnectorsDisabled')

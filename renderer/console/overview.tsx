@@ -1,6 +1,6 @@
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { RepositoryRequests } from '../github/index.tsx';
-import { Button } from '../kit/index.ts';
+import { Button, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { AwaitsAccess } from '../websites/index.ts';
 import { usePerson, useStore, useWindowStore } from '../window/index.ts';
@@ -33,7 +33,7 @@ export function Overview() {
             {t('settings.AccountHomeViewAllWebsites')}
           </a>
         </div>
-        {!isReady && !error && <p role="status">{t('settings.AccountHomeLoadingYourWorkspace')}</p>}
+        {!isReady && !error && <Loading>{t('settings.AccountHomeLoadingYourWorkspace')}</Loading>}
         {isReady && data.sites.length > 0 && (
           <ul className="action-rows w-full">
             {data.sites.slice(0, SHOWN_WEBSITES).map(({ id, name, url }) => (

@@ -4,7 +4,7 @@ import { accountRequests } from '../../shared/cloud/index.ts';
 import { AiConnections } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 import { useAccountConnections } from '../github/index.tsx';
-import { BusyText, Button, Failure } from '../kit/index.ts';
+import { BusyText, Button, Failure, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useAi, useOperation } from '../window/index.ts';
 
@@ -51,7 +51,7 @@ export function GitHubAccount() {
   // The page around it tells of a failure, and offers to try again.
   if (!connection && hasFailed) return null;
   if (!connection)
-    return <p role="status">{t('onboarding.OnboardingGitHubLoadingGitHubConnection')}</p>;
+    return <Loading>{t('onboarding.OnboardingGitHubLoadingGitHubConnection')}</Loading>;
   return (
     <div className="flex flex-col items-start gap-3">
       {isConnected ? (

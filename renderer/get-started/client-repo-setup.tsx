@@ -4,7 +4,7 @@ import { AiConnections } from '../chat/index.tsx';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { stagingWebsite } from '../delivery/index.ts';
 import { useAccountConnections } from '../github/index.tsx';
-import { BusyText, Button, Failure } from '../kit/index.ts';
+import { BusyText, Button, Failure, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { SetupChats, useSetupChats } from '../setup-chats/index.ts';
 import { WebsiteStudy } from '../study/index.ts';
@@ -104,7 +104,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
             : t('onboarding.getStarted')}
         </h2>
         {isChecking ? (
-          <p role="status">{t('onboarding.checkingConnections')}</p>
+          <Loading>{t('onboarding.checkingConnections')}</Loading>
         ) : (
           <SetupProgress progress={progress} current={step} hidden={staging ? [] : ['staging']} />
         )}

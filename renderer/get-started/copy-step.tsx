@@ -2,7 +2,7 @@ import type { SiteCloneView } from '../../shared/bridge/index.ts';
 import { LOCAL_GUIDE } from '../../shared/product.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { MissingLinks } from '../backups/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, Failure, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, uiLabel, useT } from '../language/index.ts';
 import { OnboardingConversation, useStepChats } from '../setup-chats/index.ts';
 import { PrimaryAction } from '../window/index.ts';
@@ -39,7 +39,7 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
     return failure ? (
       <Failure text={errorText(failure)} />
     ) : (
-      <p role="status">{t('onboarding.checkingCopy')}</p>
+      <Loading>{t('onboarding.checkingCopy')}</Loading>
     );
 
   const { website, folder, files, database, state, local } = view;

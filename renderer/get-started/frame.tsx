@@ -1,7 +1,7 @@
 import { Check, CircleCheck } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, Failure, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { STUDIED_PARTS } from '../study/index.ts';
 import { PrimaryActionPlace } from '../window/index.ts';
@@ -86,9 +86,7 @@ export function Frame(props: FrameProps) {
           </h2>
           {description()}
         </header>
-        {isChecking && (
-          <p role="status">{t('onboarding.OnboardingFrameCheckingSavedConnections')}</p>
-        )}
+        {isChecking && <Loading>{t('onboarding.OnboardingFrameCheckingSavedConnections')}</Loading>}
         {isFinished ? (
           <ul className="flex flex-col gap-1">
             {STUDIED_PARTS.map((part) => (

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react';
 import { useState } from 'react';
 import { GITHUB_APP_PAGE } from '../../shared/product.ts';
 import { useAccountConnections } from '../github/index.tsx';
-import { BusyText, Button, classes, Failure, TextField } from '../kit/index.ts';
+import { BusyText, Button, classes, Failure, Loading, TextField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import {
   CreateWebsiteRepository,
@@ -73,7 +73,7 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
         {t('onboarding.OnboardingGitHubWebsiteRepository')}
       </h3>
       {isLoading && !listed && (
-        <p role="status">{t('onboarding.OnboardingGitHubLoadingRepositories')}</p>
+        <Loading>{t('onboarding.OnboardingGitHubLoadingRepositories')}</Loading>
       )}
       {!bound && proposal && (
         <RepositorySuggestion

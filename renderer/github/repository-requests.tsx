@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { type AnswerOf, handOverRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
+import { Section } from '../kit/index.ts';
 import { useLoad, useWindowEvent } from '../window/index.ts';
 
 type Request = AnswerOf<typeof handOverRequests.waiting>['requests'][number];
@@ -21,8 +22,7 @@ export function RepositoryRequests() {
 
   if (!requests.length) return null;
   return (
-    <section lang="en" className="flex flex-col gap-2">
-      <h3 className="font-semibold text-strong">Repository access requests</h3>
+    <Section lang="en" title="Repository access requests">
       {requests.map((request) => {
         const { login, repository, website, workspace, steward, accessPage } = request;
         return (
@@ -39,6 +39,6 @@ export function RepositoryRequests() {
           </p>
         );
       })}
-    </section>
+    </Section>
   );
 }

@@ -1,7 +1,7 @@
 import { Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { Button } from '../kit/index.ts';
-import { errorText, ownedCopy, useT } from '../language/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import { connectionActive, useHostingRun } from './runs.tsx';
 
 type AdmToolsConnectorProps = {
@@ -94,11 +94,7 @@ export function AdmToolsConnector(props: AdmToolsConnectorProps) {
           </Button>
         </div>
       )}
-      {error && (
-        <p role="alert" className="text-danger">
-          {errorText(error)}
-        </p>
-      )}
+      <Failure text={error} />
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useState } from 'react';
 import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
-import { BusyText, Button, Failure, SelectField } from '../kit/index.ts';
+import { BusyText, Button, Failure, Loading, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import {
   useAi,
@@ -164,7 +164,7 @@ export function AddWebsite(props: AddWebsiteProps) {
           </>
         )}
         <Failure text={failure} />
-        {isBusy && <p role="status">{t('websites.AddWebsiteVerifyingAndAddingWebsite')}</p>}
+        {isBusy && <Loading>{t('websites.AddWebsiteVerifyingAndAddingWebsite')}</Loading>}
         <div className="flex justify-end gap-2">
           {onCancel && (
             <Button

@@ -9,6 +9,7 @@ import {
   ConfirmDialog,
   Failure,
   focusShown,
+  Loading,
   PageTop,
   Tabs,
   TabsContent,
@@ -225,7 +226,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
               {t('websites.HostingConnectionRetryLoading')}
             </Button>
           ) : (
-            <p role="status">{t('websites.HostingConnectionLoadingConnection')}</p>
+            <Loading>{t('websites.HostingConnectionLoadingConnection')}</Loading>
           )}
         </div>
       </Tabs>

@@ -9,7 +9,7 @@ import { useSaidOnce } from './said-once.tsx';
 const SEEN = 300;
 
 type FailureProps = {
-  text: string | null | undefined;
+  text: string | null | false | undefined;
   /** Reads again what could not be read. Ends when that is done. */
   retry?: (() => unknown) | undefined;
   /** The words for that, where the page has its own. */

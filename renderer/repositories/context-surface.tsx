@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { CloudDocument, Website } from '../../shared/cloud/index.ts';
-import { Button, Modal } from '../kit/index.ts';
+import { Button, Loading, Modal } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useLoad, useWorkspace } from '../window/index.ts';
 import { localDocuments, type RepositoryScope, useRepositoryChange } from './access.ts';
@@ -97,9 +97,7 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
       {document ? (
         <ContextMarkdown content={document.content} path={document.path} onOpen={onOpen} />
       ) : (
-        <p role="status" className="text-muted">
-          {t('common.InspectorLoadingDocument')}
-        </p>
+        <Loading>{t('common.InspectorLoadingDocument')}</Loading>
       )}
       {edited && (
         <DocumentEditor

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { type CloudDocument, documentRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Modal, TextareaField, TextField } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { Button, Failure, Modal, TextareaField, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import { LeftDraft, useDraft } from '../window/index.ts';
 import { tellDocumentsChanged } from './access.ts';
 
@@ -90,11 +90,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
           value={content}
           onChange={(event) => draft.edit({ content: event.target.value })}
         />
-        {error && (
-          <p role="alert" className="text-danger">
-            {errorText(error)}
-          </p>
-        )}
+        <Failure text={error} />
         <Button
           type="submit"
           className="self-end"

@@ -5,15 +5,17 @@ import { keepAnswer, keptAnswer } from '../cloud/index.ts';
 import {
   Button,
   classes,
+  Failure,
   IconButton,
   Input,
+  Loading,
   Modal,
   Tabs,
   TabsContent,
   TabsList,
   TabsTrigger,
 } from '../kit/index.ts';
-import { ownedCopy, useT } from '../language/index.ts';
+import { useT } from '../language/index.ts';
 import { useLoad, useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import {
   followRepository,
@@ -106,11 +108,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
           />
         </div>
         <TabsContent value="context">
-          {documents.error && (
-            <p role="alert" className="px-4 text-danger">
-              {ownedCopy(documents.error)}
-            </p>
-          )}
+          <Failure text={documents.error} className="mx-4" />
           <OwnedRepositoryTree
             scope={context}
             query={query}
@@ -125,9 +123,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
             onOpen={(path, title) => onOpenDocument({ path, title })}
           />
           {site && !isLocal() && !documents.value && !documents.error && (
-            <p role="status" className="after-a-moment px-4 text-muted">
-              {t('common.InspectorLoadingDocuments')}
-            </p>
+            <Loading className="px-4">{t('common.InspectorLoadingDocuments')}</Loading>
           )}
           {site && site.study_status !== 'ready' && (
             <Button

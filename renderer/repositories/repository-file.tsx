@@ -1,6 +1,14 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Alert, AlertDescription, Button, Modal, Textarea } from '../kit/index.ts';
+import {
+  Alert,
+  AlertDescription,
+  Button,
+  Failure,
+  Loading,
+  Modal,
+  Textarea,
+} from '../kit/index.ts';
 import { errorText, getLocale, useT } from '../language/index.ts';
 import { useDraft, useLoad } from '../window/index.ts';
 import {
@@ -212,11 +220,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
           )}
         </>
       )}
-      {isLoading && (
-        <p role="status" className="text-muted">
-          {t('websites.OwnedRepositoryLoadingFile')}
-        </p>
-      )}
+      {isLoading && <Loading>{t('websites.OwnedRepositoryLoadingFile')}</Loading>}
       {error && dialog !== 'restore' && (
         <Alert variant="destructive">
           <AlertDescription>{errorText(error)}</AlertDescription>
@@ -250,11 +254,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
             </Button>
           }
         >
-          {error && (
-            <p role="alert" className="text-danger">
-              {errorText(error)}
-            </p>
-          )}
+          <Failure text={error} />
         </Modal>
       )}
     </article>

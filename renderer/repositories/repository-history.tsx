@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, formatDateTime } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { Button, Failure, formatDateTime, Loading } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import { useLoad } from '../window/index.ts';
 import {
   type RepositoryCommit,
@@ -64,11 +64,7 @@ export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
   return (
     <div className="repository-history">
       <section aria-label={t('websites.OwnedRepositoryRepositoryCommits')}>
-        {!commits && (
-          <p role="status" className="text-muted">
-            {t('websites.OwnedRepositoryLoadingHistory')}
-          </p>
-        )}
+        {!commits && <Loading>{t('websites.OwnedRepositoryLoadingHistory')}</Loading>}
         {commits?.map(({ oid, message, created_at }) => (
           <button
             key={oid}
@@ -91,11 +87,7 @@ export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
             {t(isBusy ? 'websites.OwnedRepositoryLoading' : 'websites.OwnedRepositoryOlderCommits')}
           </Button>
         )}
-        {error && (
-          <p role="alert" className="text-danger">
-            {errorText(error)}
-          </p>
-        )}
+        <Failure text={error} />
       </section>
       <section>
         {path && chosen ? (
@@ -109,15 +101,9 @@ export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
                   : 'websites.OwnedRepositoryChooseACommitToBrowseIts',
               )}
             </p>
-            {chosen && saved?.error && (
-              <p role="alert" className="text-danger">
-                {errorText(saved.error)}
-              </p>
-            )}
+            <Failure text={chosen && saved?.error} />
             {chosen && !saved?.value && !saved?.error && (
-              <p role="status" className="text-muted">
-                {t('websites.OwnedRepositoryLoadingSavedFiles')}
-              </p>
+              <Loading>{t('websites.OwnedRepositoryLoadingSavedFiles')}</Loading>
             )}
             {chosen && saved?.value && (
               <HistoryFiles key={chosen} scope={scope} snapshot={saved.value} />

@@ -1,8 +1,8 @@
 import { History, Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
-import { Button, classes, IconButton, Modal } from '../kit/index.ts';
-import { errorText, getLocale, ownedCopy, useT } from '../language/index.ts';
+import { Button, classes, Failure, IconButton, Modal } from '../kit/index.ts';
+import { getLocale, ownedCopy, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import {
   isLocal,
@@ -69,12 +69,12 @@ export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
     </Line>
   );
   const problem = error && (
-    <p role="alert" className="px-4 py-2 text-danger">
-      {errorText(error)}{' '}
-      <Button variant="link" size="sm" disabled={isRetrying} onClick={retry}>
-        {t('websites.OwnedRepositoryRetry')}
-      </Button>
-    </p>
+    <Failure
+      className="mx-4 my-2"
+      text={error}
+      retry={retry}
+      retryText={t('websites.OwnedRepositoryRetry')}
+    />
   );
   const tree = snapshot && <ProjectTree files={entries} query={query} onOpen={open} />;
   const retrySync = needsAttention && (
@@ -152,11 +152,7 @@ export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
               </Button>
             )}
           </div>
-          {folderError.key === place && folderError.message && (
-            <p role="alert" className="px-4 text-danger">
-              {errorText(folderError.message)}
-            </p>
-          )}
+          <Failure className="mx-4" text={folderError.key === place && folderError.message} />
           {loading}
           {local && (
             <p className="px-4 text-faint text-small" title={local.folder}>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, Modal, TextField } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { Button, Failure, Modal, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import { encodeRepositoryBytes, type RepositoryScope, saveFile } from './access.ts';
 
 const MOST_BYTES = 8_000_000;
@@ -82,11 +82,7 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
         {existing && (
           <p className="text-muted">{t('websites.OwnedRepositoryThisUpdatesAnExistingFileIts')}</p>
         )}
-        {error && (
-          <p role="alert" className="text-danger">
-            {errorText(error)}
-          </p>
-        )}
+        <Failure text={error} />
         <Button type="submit" className="self-end" disabled={isBusy || !file || !path}>
           {t(isBusy ? 'websites.OwnedRepositorySavingFile' : 'websites.OwnedRepositorySaveFile')}
         </Button>

@@ -1,7 +1,7 @@
 import { useEffect, useId, useState } from 'react';
 import type { DeviceSettings } from '../../shared/bridge/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { enableAgain, Label, Switch } from '../kit/index.ts';
+import { enableAgain, Failure, Label, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
 type DeviceSwitchProps = { setting: keyof DeviceSettings; title: LabelKey; note: LabelKey };
@@ -47,11 +47,7 @@ export function DeviceSwitch({ setting, title, note }: DeviceSwitchProps) {
         <p id={`${id}-note`} className="text-muted text-small">
           {t(note)}
         </p>
-        {error && (
-          <p role="alert" className="text-danger text-small">
-            {t(error)}
-          </p>
-        )}
+        <Failure text={error && t(error)} />
       </div>
       <Switch
         id={id}

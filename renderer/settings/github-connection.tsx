@@ -3,8 +3,8 @@ import { accountRequests, type GitHubConnection } from '../../shared/cloud/index
 import { GITHUB_APP_PAGE } from '../../shared/product.ts';
 import { accountApi, ask, githubSignInEvent } from '../cloud/index.ts';
 import { githubConnectionChangedEvent } from '../github/index.tsx';
-import { Badge, Button } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { Badge, Button, Failure } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 
 const WATCH_EVERY = 2_000;
 const WATCH_FOR = 10 * 60_000;
@@ -85,11 +85,7 @@ export function GitHubConnectionPanel() {
             {t('common.GitHubConnectionLoadingConnection')}
           </span>
         )}
-        {error && (
-          <span role="alert" className="text-danger text-small">
-            {errorText(error)}
-          </span>
-        )}
+        <Failure text={error} />
       </div>
       {connection?.connected && (
         <Button variant="outline" onClick={() => openOutside(GITHUB_APP_PAGE)}>

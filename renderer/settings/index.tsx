@@ -1,5 +1,5 @@
 import { AiConnections } from '../chat/index.tsx';
-import { Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
+import { PageTop, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { UpdatesPanel } from '../updates/index.ts';
 import { useAi, useWorkspace } from '../window/index.ts';
@@ -17,9 +17,7 @@ export function AccountSettings() {
   const { providers, refreshProvider } = useAi();
   return (
     <div className="mx-auto flex max-w-180 flex-col gap-4 p-6">
-      <h2 className="font-semibold text-strong text-title">
-        {t('settings.AccountSettingsSettings')}
-      </h2>
+      <PageTop title={t('settings.AccountSettingsSettings')} />
       <Tabs defaultValue="connections">
         <TabsList variant="line" aria-label={t('settings.AccountSettingsSettingsSections')}>
           <TabsTrigger value="general">{t('settings.general')}</TabsTrigger>

@@ -2,6 +2,7 @@ import { useId, useState } from 'react';
 import { isLocale, locales } from '../../shared/texts/index.ts';
 import {
   enableAgain,
+  Failure,
   Label,
   Select,
   SelectContent,
@@ -41,11 +42,7 @@ export function InterfaceLanguage() {
           ))}
         </SelectContent>
       </Select>
-      {failed && (
-        <p role="alert" className="text-danger text-small">
-          {t('settings.saveError')}
-        </p>
-      )}
+      <Failure text={failed ? t('settings.saveError') : ''} />
     </div>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { accountRequests } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask } from '../cloud/index.ts';
-import { enableAgain } from '../kit/index.ts';
+import { enableAgain, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { LearningConsentCheckbox, saveLearningConsent } from '../sign-in/index.tsx';
 
@@ -58,11 +58,7 @@ export function LearningConsentSetting() {
       <p className="text-muted text-small">
         {t('settings.LearningConsentWhenTrellaneFindsAWayAround')}
       </p>
-      {error && (
-        <p role="alert" className="text-danger text-small">
-          {t(error)}
-        </p>
-      )}
+      <Failure text={error && t(error)} />
     </section>
   );
 }

@@ -1,7 +1,15 @@
 import { type FormEvent, useState } from 'react';
 import { type SharingList, teamRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { BusyText, Button, Failure, formatDate, TextField } from '../kit/index.ts';
+import {
+  BusyText,
+  Button,
+  Failure,
+  formatDate,
+  Loading,
+  Section,
+  TextField,
+} from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft, useLoad, useOperation, useWorkspace } from '../window/index.ts';
 
@@ -89,27 +97,20 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
 
   const isAlone = kind === 'site' && !nativeSupported;
   return (
-    <section
+    <Section
       aria-label={t('common.ResourceSharingSharingForTemplate21', { value1: name })}
-      className="flex flex-col gap-3"
+      title={`${t('common.ResourceSharingShare')} ${name}`}
     >
-      <h3 className="wrap-anywhere text-strong">
-        {t('common.ResourceSharingShare')} {name}
-      </h3>
-      <Failure text={failure}>
-        {!list && (
-          <Button
-            variant="outline"
-            size="sm"
-            onClick={() => {
-              setFailure('');
-              setReading(reading + 1);
-            }}
-          >
-            {t('common.ResourceSharingRetryLoadingSharing')}
-          </Button>
-        )}
-      </Failure>
+      <Failure
+        text={failure}
+        {...(!list && {
+          retry() {
+            setFailure('');
+            setReading(reading + 1);
+          },
+          retryText: t('common.ResourceSharingRetryLoadingSharing'),
+        })}
+      />
       {notice && <p role="status">{notice}</p>}
       {isAlone ? (
         <p className="text-muted">
@@ -137,7 +138,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
           </fieldset>
         </form>
       )}
-      {!list && !failure && <p role="status">{t('common.ResourceSharingLoadingSharing')}</p>}
+      {!list && !failure && <Loading>{t('common.ResourceSharingLoadingSharing')}</Loading>}
       {list && (
         <ul className="action-rows">
           {list.grants.map((grant) => (
@@ -171,7 +172,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
           )}
         </p>
       )}
-    </section>
+    </Section>
   );
 }
 

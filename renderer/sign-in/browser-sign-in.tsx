@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
-import { BusyText, Button } from '../kit/index.ts';
+import { BusyText, Button, Failure } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { AuthFrame } from './auth-frame.tsx';
 
@@ -32,11 +32,7 @@ export function BrowserSignIn({ bridge, notice }: BrowserSignInProps) {
   return (
     <AuthFrame title={t('settings.AuthPageSignInOrCreateAnAccount')} home="#/">
       <p className="text-muted">{t('settings.AuthPageCreateATrellaneAccountOrSign')}</p>
-      {error && (
-        <p role="alert" className="text-danger">
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
       <Button disabled={busy} onClick={begin}>
         <BusyText
           busy={busy}

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
-import { Button, Label } from '../kit/index.ts';
+import { Button, Failure, Label } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { AuthFrame } from './auth-frame.tsx';
 import { PasswordInput } from './password-input.tsx';
@@ -51,11 +51,7 @@ export function NewPassword({ token }: { token: string }) {
             />
             <p className="text-muted text-small">{t('settings.AuthPageUseAtLeast12Characters')}</p>
           </div>
-          {error && (
-            <p role="alert" className="text-danger">
-              {error}
-            </p>
-          )}
+          <Failure text={error} />
           <Button type="submit" disabled={state === 'busy'}>
             {t('settings.newPasswordSave')}
           </Button>

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import type { SignedInUser } from '../../shared/bridge/index.ts';
 import { type InvitationPreview, invitationRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button } from '../kit/index.ts';
+import { Button, Failure, Loading } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { type Account, AccountFields } from './account-fields.tsx';
 import {
@@ -64,7 +64,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   if (!token && user && isNewcomer && creation === 'unknown')
     return (
       <AuthFrame>
-        <p role="status">{t('settings.AuthPageLoadingYourAccount')}</p>
+        <Loading>{t('settings.AuthPageLoadingYourAccount')}</Loading>
       </AuthFrame>
     );
   if (!token && (registered || (user && isNewcomer)))
@@ -253,11 +253,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
         {!isKnown && isSignUp && (
           <LearningConsentCheckbox checked={consent} onChange={setConsent} />
         )}
-        {error && (
-          <p role="alert" className="text-danger">
-            {errorText(error)}
-          </p>
-        )}
+        <Failure text={error} />
         {error && !isKnown && !isSignUp && (
           <p className="text-muted text-small">{t('settings.passwordForgotten')}</p>
         )}

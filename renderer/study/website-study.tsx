@@ -2,7 +2,7 @@ import { CircleCheck } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { StudyProgress, Website } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { Badge, Button, Failure, formatDate, SelectField } from '../kit/index.ts';
+import { Badge, Button, Failure, formatDate, Loading, SelectField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { websiteBadge } from '../websites/index.ts';
 import {
@@ -79,7 +79,7 @@ export function WebsiteStudy({ site, isSetup = false, onReady }: WebsiteStudyPro
         </Badge>
       )}
       {isStarting && (
-        <p role="status">{t('websites.WebsiteStudyPreparingStudyAndVerifyingTheWebsite')}</p>
+        <Loading>{t('websites.WebsiteStudyPreparingStudyAndVerifyingTheWebsite')}</Loading>
       )}
       {!progress && (
         <p role="status">
@@ -217,7 +217,7 @@ function Controls({ site, study, progress, run, isSetup, isComplete }: ControlsP
   return (
     <>
       <p className="text-muted">{t('websites.WebsiteStudyStudyYourWebsiteToPrepareIts')}</p>
-      {!isKnown && <p role="status">{t('websites.WebsiteStudyCheckingAvailableResearchModels')}</p>}
+      {!isKnown && <Loading>{t('websites.WebsiteStudyCheckingAvailableResearchModels')}</Loading>}
       {isKnown && !chosen && (
         <>
           <p>{t('websites.WebsiteStudyConnectClaudeCodeOrCodexIn')}</p>

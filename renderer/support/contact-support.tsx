@@ -2,7 +2,7 @@ import { type FormEvent, useRef, useState } from 'react';
 import { supportAttachmentTypes, supportCategories } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { useSupportSubmissions } from '../cloud/index.ts';
-import { Button, Failure, TextareaField, TextField } from '../kit/index.ts';
+import { Button, Failure, PageTop, TextareaField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { DiagnosticsPreview } from './diagnostics-preview.tsx';
 import { DeliveredMessage, RecentSubmissions } from './submissions.tsx';
@@ -18,6 +18,10 @@ export function ContactSupport({ email }: { email: string }) {
   const subject = encodeURIComponent(`Trellane support${request}`);
   return (
     <div className="mx-auto flex max-w-150 flex-col gap-4 p-6">
+      <PageTop
+        title={t('support.ContactSupportHowCanWeHelp')}
+        text={t('support.ContactSupportReportABugShareAnIdea')}
+      />
       <RecentSubmissions submissions={submissions} />
       {delivery.kind === 'queued' || delivery.kind === 'sent' ? (
         <DeliveredMessage
@@ -65,12 +69,6 @@ function SupportForm({
 
   return (
     <form className="flex flex-col gap-4" onSubmit={submit}>
-      <div>
-        <h2 className="font-semibold text-strong text-title">
-          {t('support.ContactSupportHowCanWeHelp')}
-        </h2>
-        <p className="text-muted">{t('support.ContactSupportReportABugShareAnIdea')}</p>
-      </div>
       <fieldset disabled={isFixed} className="flex min-w-0 flex-col gap-4">
         <TextField
           label={t('support.ContactSupportYourEmail')}

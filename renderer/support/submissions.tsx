@@ -59,7 +59,7 @@ export function DeliveredMessage({ delivery, submissions, onWriteAnother }: Deli
     >
       {isSent ? (
         <>
-          <h2 className="font-semibold text-strong text-title">
+          <h2 className="font-semibold text-large text-strong">
             {t('support.ContactSupportSupportReceivedYourMessage')}
           </h2>
           <p className="wrap-anywhere">

@@ -11,6 +11,7 @@ import {
   ConfirmDialog,
   Failure,
   IconButton,
+  PageTop,
   Table,
   TableBody,
   TableCell,
@@ -118,23 +119,24 @@ function TeamPage() {
   );
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
-      <div ref={heading} className="flex flex-wrap items-center gap-3">
-        <div className="me-auto">
-          <h2 className="font-semibold text-strong text-title">
-            {t('common.WorkspacePanelsYourTeam')}
-          </h2>
-          <p className="text-muted">{t('common.WorkspacePanelsManageWhoCanAccessThisWorkspace')}</p>
-        </div>
-        {manages ? (
-          inviteButton
-        ) : (
-          <Tooltip>
-            <TooltipTrigger asChild>
-              <span>{inviteButton}</span>
-            </TooltipTrigger>
-            <TooltipContent>{t('common.WorkspacePanelsInviteOnlyOwnersAndAdmins')}</TooltipContent>
-          </Tooltip>
-        )}
+      <div ref={heading}>
+        <PageTop
+          title={t('common.WorkspacePanelsYourTeam')}
+          text={t('common.WorkspacePanelsManageWhoCanAccessThisWorkspace')}
+        >
+          {manages ? (
+            inviteButton
+          ) : (
+            <Tooltip>
+              <TooltipTrigger asChild>
+                <span>{inviteButton}</span>
+              </TooltipTrigger>
+              <TooltipContent>
+                {t('common.WorkspacePanelsInviteOnlyOwnersAndAdmins')}
+              </TooltipContent>
+            </Tooltip>
+          )}
+        </PageTop>
       </div>
       {!manages && (
         <p className="text-muted">{t('common.WorkspacePanelsInviteOnlyOwnersAndAdmins')}</p>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { preparedWorkspaceRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, TextField } from '../kit/index.ts';
+import { Button, Section, TextField } from '../kit/index.ts';
 import { useDraft } from '../window/index.ts';
 
 const SHORTEST_REASON = 3;
@@ -80,10 +80,11 @@ export function PreparedWorkspaceSupport({
     });
 
   return (
-    <section lang="en" className="flex flex-col items-start gap-3">
-      <h3 className="font-semibold text-strong">
-        {unclaimed ? 'Workspace ownership' : 'Brightfen support'}
-      </h3>
+    <Section
+      lang="en"
+      className="items-start"
+      title={unclaimed ? 'Workspace ownership' : 'Brightfen support'}
+    >
       {unclaimed ? (
         <>
           <p className="text-muted">
@@ -127,7 +128,7 @@ export function PreparedWorkspaceSupport({
       )}
       {activity.length > 0 && (
         <>
-          <h4 className="text-strong">Recent support activity</h4>
+          <h3 className="text-strong">Recent support activity</h3>
           <ul className="text-muted text-small">
             {activity.map(({ id, created_at, action, target_id }) => (
               <li key={id} className="wrap-anywhere">
@@ -146,6 +147,6 @@ export function PreparedWorkspaceSupport({
           onFocus={({ target }) => target.select()}
         />
       )}
-    </section>
+    </Section>
   );
 }

@@ -7,7 +7,15 @@ import {
 } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, ConfirmDialog, Failure, SelectField } from '../kit/index.ts';
+import {
+  Button,
+  ConfirmDialog,
+  Failure,
+  Loading,
+  PageTop,
+  Section,
+  SelectField,
+} from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { useLoad, useOperation, useWorkspace } from '../window/index.ts';
 
@@ -91,26 +99,18 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
       aria-label={t('common.TeamAccessTeamMemberAccess')}
       className="mx-auto flex max-w-240 flex-col gap-3 p-6"
     >
-      <Button variant="ghost" size="sm" className="self-start" disabled={isBusy} onClick={onClose}>
-        {t('common.TeamAccessBackToTeam')}
-      </Button>
-      <div>
-        <h2 className="font-semibold text-strong text-title">
-          {t('common.TeamAccessWebsiteAndHostingAccess')}
-        </h2>
-        {record && (
-          <p className="text-muted">
-            {record.member.email} · {uiLabel(record.member.role)}
-          </p>
-        )}
-      </div>
-      <Failure text={failure}>
-        <Button variant="outline" size="sm" disabled={isBusy} onClick={reload}>
-          {t('common.TeamAccessReloadAccess')}
-        </Button>
-      </Failure>
+      <PageTop
+        parent={
+          <button type="button" disabled={isBusy} onClick={onClose}>
+            {t('common.TeamAccessBackToTeam')}
+          </button>
+        }
+        title={t('common.TeamAccessWebsiteAndHostingAccess')}
+        text={record && `${record.member.email} · ${uiLabel(record.member.role)}`}
+      />
+      <Failure text={failure} retry={reload} retryText={t('common.TeamAccessReloadAccess')} />
       {notice && <p role="status">{notice}</p>}
-      {!record && !failure && <p role="status">{t('common.TeamAccessLoadingAccess')}</p>}
+      {!record && !failure && <Loading>{t('common.TeamAccessLoadingAccess')}</Loading>}
       {record && (
         <>
           <RoleChoice record={record} isBusy={isBusy} onChange={change} />
@@ -190,7 +190,7 @@ function ResourceLevels({ record, isBusy, onChange }: ChoiceProps) {
   const { hostings, sites, member, editable } = record;
   const inLine = (level: AccessLevel) => t(LEVELS[level]).toLowerCase();
   return (
-    <fieldset disabled={isBusy || !editable} className="flex flex-col gap-3">
+    <fieldset disabled={isBusy || !editable} className="flex flex-col gap-6">
       {member.all_sites && editable && (
         <p className="text-muted">
           {t('common.TeamAccessReadOnlyAccessToEveryWebsite')}{' '}
@@ -203,81 +203,83 @@ function ResourceLevels({ record, isBusy, onChange }: ChoiceProps) {
           </Button>
         </p>
       )}
-      <h3 className="text-strong">{t('common.TeamAccessHostings')}</h3>
-      <p className="text-muted text-small">{t('common.TeamAccessAccessToAHostingIncludesAll')}</p>
-      {!hostings.length && <p>{t('common.TeamAccessNoHostingsInThisWorkspace')}</p>}
-      <ul className="action-rows">
-        {hostings.map((hosting) => (
-          <li key={hosting.id}>
-            <div className="min-w-0">
-              <h4 className="text-strong">{hosting.name}</h4>
-              <p className="text-muted text-small">
-                {t(LEVELS[hosting.effective])}
-                {hosting.inherited !== 'none' &&
-                  t('common.TeamAccessTemplate23', { value1: inLine(hosting.inherited) })}
-              </p>
-              <p className="text-muted text-small">
-                {t('common.TeamAccessWebsiteCount', { count: hosting.totalSites })}
-                {(hosting.effective === 'operate' || hosting.direct !== 'none') &&
-                  t('common.TeamAccessNewWebsitesIncludedAutomatically')}
-              </p>
-            </div>
-            <LevelChoice
-              label={t('common.TeamAccessAccessToTemplate24', { value1: hosting.name })}
-              disabled={isBusy || !editable}
-              levels={hosting}
-              isOffered
-              onChange={(access) => onChange({ kind: 'hosting', id: hosting.id, access })}
-            />
-          </li>
-        ))}
-      </ul>
-      <h3 className="text-strong">{t('common.TeamAccessWebsites')}</h3>
-      {!sites.length && <p>{t('common.TeamAccessNoWebsitesInThisWorkspace')}</p>}
-      <ul className="action-rows">
-        {sites.map((site) => (
-          <li key={site.id}>
-            <div className="min-w-0">
-              <h4 className="text-strong">{site.name}</h4>
-              <p className="text-muted text-small">
-                {t(LEVELS[site.effective])}
-                {site.inherited !== 'none' &&
-                  (site.inheritedFrom === 'hosting'
-                    ? t('common.TeamAccessTemplate25', {
-                        value1: inLine(site.inherited),
-                        value2: site.hostingName,
-                      })
-                    : t('common.TeamAccessTemplate23', { value1: inLine(site.inherited) }))}
-              </p>
-              <p className="text-muted text-small">
-                {t(
-                  site.connectionReady
-                    ? 'common.TeamAccessConnectionVerified'
-                    : 'common.TeamAccessConnectionIncompleteOrRevoked',
-                )}
-                {' · '}
-                {t(
-                  site.study_status === 'ready'
-                    ? 'common.TeamAccessWebsiteStudied'
-                    : 'common.TeamAccessWebsiteStudyNeeded',
-                )}
-              </p>
-              {!site.nativeSupported && (
+      <Section title={t('common.TeamAccessHostings')}>
+        <p className="text-muted text-small">{t('common.TeamAccessAccessToAHostingIncludesAll')}</p>
+        {!hostings.length && <p>{t('common.TeamAccessNoHostingsInThisWorkspace')}</p>}
+        <ul className="action-rows">
+          {hostings.map((hosting) => (
+            <li key={hosting.id}>
+              <div className="min-w-0">
+                <h3 className="text-strong">{hosting.name}</h3>
                 <p className="text-muted text-small">
-                  {t('common.TeamAccessAccessToThisWebsiteComesWith')} {site.hostingName}.
+                  {t(LEVELS[hosting.effective])}
+                  {hosting.inherited !== 'none' &&
+                    t('common.TeamAccessTemplate23', { value1: inLine(hosting.inherited) })}
                 </p>
-              )}
-            </div>
-            <LevelChoice
-              label={t('common.TeamAccessDirectAccessToTemplate26', { value1: site.name })}
-              disabled={isBusy || !editable}
-              levels={site}
-              isOffered={site.nativeSupported}
-              onChange={(access) => onChange({ kind: 'site', id: site.id, access })}
-            />
-          </li>
-        ))}
-      </ul>
+                <p className="text-muted text-small">
+                  {t('common.TeamAccessWebsiteCount', { count: hosting.totalSites })}
+                  {(hosting.effective === 'operate' || hosting.direct !== 'none') &&
+                    t('common.TeamAccessNewWebsitesIncludedAutomatically')}
+                </p>
+              </div>
+              <LevelChoice
+                label={t('common.TeamAccessAccessToTemplate24', { value1: hosting.name })}
+                disabled={isBusy || !editable}
+                levels={hosting}
+                isOffered
+                onChange={(access) => onChange({ kind: 'hosting', id: hosting.id, access })}
+              />
+            </li>
+          ))}
+        </ul>
+      </Section>
+      <Section title={t('common.TeamAccessWebsites')}>
+        {!sites.length && <p>{t('common.TeamAccessNoWebsitesInThisWorkspace')}</p>}
+        <ul className="action-rows">
+          {sites.map((site) => (
+            <li key={site.id}>
+              <div className="min-w-0">
+                <h3 className="text-strong">{site.name}</h3>
+                <p className="text-muted text-small">
+                  {t(LEVELS[site.effective])}
+                  {site.inherited !== 'none' &&
+                    (site.inheritedFrom === 'hosting'
+                      ? t('common.TeamAccessTemplate25', {
+                          value1: inLine(site.inherited),
+                          value2: site.hostingName,
+                        })
+                      : t('common.TeamAccessTemplate23', { value1: inLine(site.inherited) }))}
+                </p>
+                <p className="text-muted text-small">
+                  {t(
+                    site.connectionReady
+                      ? 'common.TeamAccessConnectionVerified'
+                      : 'common.TeamAccessConnectionIncompleteOrRevoked',
+                  )}
+                  {' · '}
+                  {t(
+                    site.study_status === 'ready'
+                      ? 'common.TeamAccessWebsiteStudied'
+                      : 'common.TeamAccessWebsiteStudyNeeded',
+                  )}
+                </p>
+                {!site.nativeSupported && (
+                  <p className="text-muted text-small">
+                    {t('common.TeamAccessAccessToThisWebsiteComesWith')} {site.hostingName}.
+                  </p>
+                )}
+              </div>
+              <LevelChoice
+                label={t('common.TeamAccessDirectAccessToTemplate26', { value1: site.name })}
+                disabled={isBusy || !editable}
+                levels={site}
+                isOffered={site.nativeSupported}
+                onChange={(access) => onChange({ kind: 'site', id: site.id, access })}
+              />
+            </li>
+          ))}
+        </ul>
+      </Section>
     </fieldset>
   );
 }

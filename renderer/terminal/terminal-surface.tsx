@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { TerminalProgram, TerminalScope } from '../../shared/bridge/index.ts';
+import { Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import {
   connectTerminal,
@@ -76,11 +77,7 @@ export function TerminalSurface({
           setAttempt((last) => last + 1);
         }}
       />
-      {alert && (
-        <p role="alert" className="border-line border-b px-4 py-2 text-danger text-small">
-          {alert}
-        </p>
-      )}
+      <Failure text={alert} className="m-2" />
       <div className="min-h-0 flex-1 py-2 pl-4" hidden={denied}>
         <div ref={area} className="h-full overflow-hidden bg-bg text-text" />
       </div>

@@ -1,7 +1,15 @@
 import { RefreshCw } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import type { UpdateRequest, UpdateState } from '../../shared/bridge/index.ts';
-import { Button, Failure, formatDateTime, Label, SelectField, Switch } from '../kit/index.ts';
+import {
+  Button,
+  Failure,
+  formatDateTime,
+  Label,
+  Section,
+  SelectField,
+  Switch,
+} from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useOperation } from '../window/index.ts';
 import { channelText, updateErrorText, updateStatusText } from './texts.ts';
@@ -13,8 +21,7 @@ export function UpdatesPanel({ orgId }: { orgId: string }) {
   const t = useT();
   const state = useUpdateState();
   return (
-    <section aria-label={t('settings.UpdatesPanelAppUpdates')} className="flex flex-col gap-3">
-      <h3 className="font-semibold text-strong">{t('settings.UpdatesPanelAppUpdates')}</h3>
+    <Section title={t('settings.UpdatesPanelAppUpdates')}>
       {state ? (
         <KnownState state={state} orgId={orgId} />
       ) : (
@@ -26,7 +33,7 @@ export function UpdatesPanel({ orgId }: { orgId: string }) {
           )}
         </p>
       )}
-    </section>
+    </Section>
   );
 }
 

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { type AnswerOf, contextTemplateRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button } from '../kit/index.ts';
-import { errorText, ownedCopy, useT } from '../language/index.ts';
+import { Button, Failure, Loading } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import { useAi, useLoad, useWindowStore } from '../window/index.ts';
 
 type Status = AnswerOf<typeof contextTemplateRequests.status>;
@@ -92,7 +92,7 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
       )}
       {isRunning && (
         <>
-          <p role="status">{t('websites.WebsiteContextUpgradeYourAIIsReviewingTheTemplate')}</p>
+          <Loading>{t('websites.WebsiteContextUpgradeYourAIIsReviewingTheTemplate')}</Loading>
           <Button
             size="sm"
             variant="outline"
@@ -103,11 +103,7 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
         </>
       )}
       {isDone && <p role="status">{ownedCopy('Website context upgraded.')}</p>}
-      {error && (
-        <p role="alert" className="text-danger">
-          {errorText(error)}
-        </p>
-      )}
+      <Failure text={error} />
     </section>
   );
 }

@@ -3,7 +3,7 @@ import { lazy, Suspense } from 'react';
 import type { TerminalProgram } from '../../shared/bridge/index.ts';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { canWrite } from '../chat/index.tsx';
-import { Empty } from '../kit/index.ts';
+import { Empty, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { ContextSurface } from '../repositories/index.ts';
 import { useAi, usePerson, useWorkspace } from '../window/index.ts';
@@ -106,11 +106,7 @@ export function TabSurface({
 
 function OpeningTerminal() {
   const t = useT();
-  return (
-    <p role="status" className="p-4 text-muted">
-      {t('common.WorkbenchOpeningTerminal')}
-    </p>
-  );
+  return <Loading className="p-4">{t('common.WorkbenchOpeningTerminal')}</Loading>;
 }
 
 function NoWebsite() {

@@ -1,8 +1,8 @@
 import { Check, Copy, X } from 'lucide-react';
 import { useState } from 'react';
 import type { ActionNoticeItem } from '../../../shared/bridge/index.ts';
-import { Button, IconButton } from '../../kit/index.ts';
-import { errorText, uiLabel, useT } from '../../language/index.ts';
+import { Button, Failure, IconButton } from '../../kit/index.ts';
+import { uiLabel, useT } from '../../language/index.ts';
 import { useActionNotices } from './store.ts';
 
 /** The oldest password that waits for this website's person; the next one follows when it is closed. */
@@ -68,11 +68,7 @@ function ActionNotice({ notice, waiting }: ActionNoticeProps) {
         {t('common.ActionNoticeSaveThisTemporaryPasswordNowIt')}
       </p>
       {waiting > 0 && <p>{t('common.pendingPasswords', { count: waiting })}</p>}
-      {error && (
-        <p role="alert" className="text-danger text-small">
-          {errorText(error)}
-        </p>
-      )}
+      <Failure text={error} />
     </section>
   );
 }

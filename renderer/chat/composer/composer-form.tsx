@@ -7,8 +7,8 @@ import {
   useCallback,
   useState,
 } from 'react';
-import { IconButton } from '../../kit/index.ts';
-import { errorText, useT } from '../../language/index.ts';
+import { Failure, IconButton } from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
 import { useComposerSlot } from '../../updates/index.ts';
 import { useStore } from '../../window/index.ts';
 import type { Conversation } from '../conversation.ts';
@@ -108,11 +108,7 @@ export function ComposerForm({
           input.current?.focus();
         }}
       />
-      {error && (
-        <p role="alert" className="px-3.5 pt-2 text-danger text-small">
-          {errorText(error)}
-        </p>
-      )}
+      <Failure text={error} className="mx-3 mt-3" />
       <textarea
         ref={input}
         rows={2}

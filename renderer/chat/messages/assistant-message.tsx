@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react';
 import { memo, useContext, useState } from 'react';
 import { REPLY_CUT } from '../../../shared/cloud/index.ts';
-import { Alert, AlertDescription, Button, IconButton } from '../../kit/index.ts';
+import { Alert, AlertDescription, Button, Failure, IconButton } from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
 import logo from '../../logo.svg';
 import { MarkdownText, useCopyToClipboard } from '../../markdown/index.tsx';
@@ -85,11 +85,7 @@ export const AssistantMessageView = memo(
             <AlertDescription>{errorText(warning)}</AlertDescription>
           </Alert>
         )}
-        {failure && (
-          <p role="alert" className="text-danger">
-            {errorText(failure)}
-          </p>
-        )}
+        <Failure text={failure} />
         {status.kind === 'stopped' && ending && <p className="text-muted">{ownedCopy(ending)}</p>}
         {!isRunning && (
           <div className="message-actions">

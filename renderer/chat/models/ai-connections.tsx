@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { useState } from 'react';
 import type { ProviderId, ProviderStatus } from '../../../shared/bridge/index.ts';
-import { Badge, Button } from '../../kit/index.ts';
+import { Badge, Button, Failure } from '../../kit/index.ts';
 import { errorText, hasPendingSignIn, ownedCopy, useT } from '../../language/index.ts';
 
 type AiConnectionsProps = {
@@ -138,11 +138,7 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
           </Button>
         </div>
       )}
-      {error && (
-        <p role="alert" className="text-danger">
-          {errorText(error)}
-        </p>
-      )}
+      <Failure text={error} />
     </section>
   );
 

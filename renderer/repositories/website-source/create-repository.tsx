@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { gitHubRequests, websiteSourceRequests } from '../../../shared/cloud/index.ts';
 import { GITHUB_APP_PAGE } from '../../../shared/product.ts';
 import { ask } from '../../cloud/index.ts';
-import { Button, TextField } from '../../kit/index.ts';
-import { errorText, ownedCopy, useT } from '../../language/index.ts';
+import { Button, Failure, TextField } from '../../kit/index.ts';
+import { ownedCopy, useT } from '../../language/index.ts';
 import { useDraft } from '../../window/index.ts';
 
 type RepositorySuggestionProps = {
@@ -131,11 +131,7 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
         {t(label)}
       </Button>
       {notice && <p role="status">{notice}</p>}
-      {error && (
-        <p role="alert" className="text-danger">
-          {errorText(error)}
-        </p>
-      )}
+      <Failure text={error} />
       {created?.installUrl && (
         <a href={created.installUrl} target="_blank" rel="noopener noreferrer">
           {t('websites.CreateWebsiteRepositoryAllowRepositoryAccessInGitHub')}

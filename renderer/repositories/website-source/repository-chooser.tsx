@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { type AnswerOf, gitHubRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
-import { Button, Input, Modal } from '../../kit/index.ts';
-import { errorText, useT } from '../../language/index.ts';
+import { Button, Failure, Input, Loading, Modal } from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
 import { useLoad } from '../../window/index.ts';
 import { CreateWebsiteRepository } from './create-repository.tsx';
 
@@ -66,7 +66,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
         onChange={(event) => setFilter(event.target.value)}
       />
       {!answer && !problem && (
-        <p role="status">{t('websites.RepositoryExplorerLoadingRepositories')}</p>
+        <Loading>{t('websites.RepositoryExplorerLoadingRepositories')}</Loading>
       )}
       <fieldset className="flex flex-col gap-1">
         <legend className="sr-only">
@@ -85,11 +85,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
           </label>
         ))}
       </fieldset>
-      {problem && (
-        <p role="alert" className="text-danger">
-          {errorText(problem)}
-        </p>
-      )}
+      <Failure text={problem} />
       <Button
         className="self-start"
         disabled={isBusy || !chosen || chosen === current}

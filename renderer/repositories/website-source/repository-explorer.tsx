@@ -16,7 +16,7 @@ import { GITHUB_APP_PAGE } from '../../../shared/product.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
 import { ask, githubSignInEvent } from '../../cloud/index.ts';
 import { githubConnectionChangedEvent } from '../../github/index.tsx';
-import { Alert, AlertDescription, Button, IconButton, Modal } from '../../kit/index.ts';
+import { Alert, AlertDescription, Button, IconButton, Loading, Modal } from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
 import { appActionEvent, useLoad, useWindowEvent } from '../../window/index.ts';
 import { ProjectTree } from '../index.ts';
@@ -276,11 +276,7 @@ function Explorer(props: RepositoryExplorerProps) {
           <AlertDescription>{errorText(error)}</AlertDescription>
         </Alert>
       )}
-      {isLoading && (
-        <p role="status" className="text-muted">
-          {t('websites.RepositoryExplorerLoadingWebsiteFiles')}
-        </p>
-      )}
+      {isLoading && <Loading>{t('websites.RepositoryExplorerLoadingWebsiteFiles')}</Loading>}
       {isMissing && (
         <div className="flex flex-col items-start gap-2">
           <p className="text-muted">
@@ -324,9 +320,9 @@ function Explorer(props: RepositoryExplorerProps) {
         <>
           {search.note && <p className="text-muted text-small">{t(search.note)}</p>}
           {search.isSearching && (
-            <p role="status" className="text-muted text-small">
+            <Loading className="text-small">
               {t('websites.RepositoryExplorerSearchingFileContents')}
-            </p>
+            </Loading>
           )}
           <ProjectTree
             files={files}
@@ -345,11 +341,7 @@ function Explorer(props: RepositoryExplorerProps) {
           />
         </>
       )}
-      {isBusy && (
-        <p role="status" className="text-muted">
-          {t('websites.RepositoryExplorerLoading')}
-        </p>
-      )}
+      {isBusy && <Loading>{t('websites.RepositoryExplorerLoading')}</Loading>}
       {isChoosing && (
         <RepositoryChooser
           orgId={orgId}

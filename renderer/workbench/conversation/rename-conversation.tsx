@@ -11,11 +11,12 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
+  Failure,
   focusShown,
   Input,
   Label,
 } from '../../kit/index.ts';
-import { errorText, useT } from '../../language/index.ts';
+import { useT } from '../../language/index.ts';
 import { LeftDraft, useDraft, useIsOpen } from '../../window/index.ts';
 
 type RenameConversationProps = {
@@ -122,11 +123,7 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
                 {t('chat.RenameConversationUse1100CharactersOnOne')}
               </p>
             )}
-            {error && (
-              <p role="alert" className="text-danger text-small">
-                {errorText(error)}
-              </p>
-            )}
+            <Failure text={error} />
           </div>
           <DialogFooter>
             {error && (
