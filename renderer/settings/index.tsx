@@ -16,7 +16,7 @@ export function AccountSettings() {
   const { orgId, data } = useWorkspace();
   const { providers, refreshProvider } = useAi();
   return (
-    <div className="mx-auto flex max-w-180 flex-col gap-4 p-6">
+    <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
       <PageTop title={t('settings.AccountSettingsSettings')} />
       <Tabs defaultValue="connections">
         <TabsList variant="line" aria-label={t('settings.AccountSettingsSettingsSections')}>

@@ -17,7 +17,7 @@ export function ContactSupport({ email }: { email: string }) {
   const request = delivery.kind === 'none' ? '' : ` · Request ${delivery.request.requestId}`;
   const subject = encodeURIComponent(`Trellane support${request}`);
   return (
-    <div className="mx-auto flex max-w-150 flex-col gap-4 p-6">
+    <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
       <PageTop
         title={t('support.ContactSupportHowCanWeHelp')}
         text={t('support.ContactSupportReportABugShareAnIdea')}
@@ -68,7 +68,7 @@ function SupportForm({
   }
 
   return (
-    <form className="flex flex-col gap-4" onSubmit={submit}>
+    <form className="flex max-w-150 flex-col gap-4" onSubmit={submit}>
       <fieldset disabled={isFixed} className="flex min-w-0 flex-col gap-4">
         <TextField
           label={t('support.ContactSupportYourEmail')}
