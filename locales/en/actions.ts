@@ -485,7 +485,8 @@ export default {
   // What is live after an attempt that did not come to its end.
   liveNothing: 'The last attempt ended before it changed anything on {website}.',
   livePart: 'Work on {website} stopped before it was finished: {time}. Part of it may be live.',
-  liveAll: 'This work is live on {website}. It has not passed its checks yet.',
+  liveAll:
+    'By its agent’s report this work is live on {website}. It has not passed its checks yet.',
   liveRunning:
     'A website command of that attempt still runs. Nothing else changes the website until it has ended.',
   liveBackup: 'The backup from before it ({time}) lies on the computer {computer}: {folder}',

@@ -38,7 +38,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
           {ownedCopy(procedureName(task))}
         </p>
         <Failure text={task.error} />
-        {live?.state === 'part' && (
+        {live && live.state !== 'nothing' && (
           <div className="text-small text-warn">
             <LiveSentence live={live} />
           </div>
