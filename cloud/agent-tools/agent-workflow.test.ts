@@ -8,6 +8,7 @@ import {
   appOperationRequests,
   attemptRequests,
   chatRequests,
+  type NewMessage,
   problemReportRequests,
   replyRequests,
 } from '../../shared/cloud/index.ts';
@@ -108,6 +109,24 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   expect(await use(chat, 'task', { id })).toMatchObject({ workerActive: true });
   const change = { id, revision: 4, changes: { title: 'Stew' } };
   expect((await use(chat, 'update', change)).error).toContain('worker');
+});
+
+test('what a reply has recorded and not begun waits in Backlog, where a person queues it', async () => {
+  const chat = await newChat(bakery);
+  const create = async () => {
+    const made = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
+    return (made.task as unknown as { id: string }).id;
+  };
+  const [begun, left] = [await create(), await create()];
+  await use(chat, 'progress', { id: begun, revision: 1, status: 'in_progress' });
+  const reply = { role: 'assistant', content: 'Recorded', ...run.selection, status: 'complete' };
+  const body = { id: randomUUID(), ...reply } as NewMessage;
+  await owner.ask(chatRequests.saveMessage, { org, chat, body });
+  expect(await standing(begun)).toMatchObject({ status: 'in_progress' });
+  expect(await standing(left)).toMatchObject({ status: 'backlog', waiting: false });
+  // Asked again, the conversation does it from where it has read it.
+  const now = { id: left, revision: 1, status: 'in_progress' };
+  expect(await use(chat, 'progress', now)).toMatchObject({ task: { status: 'in_progress' } });
 });
 
 /** An Action on which nobody works yet. */

@@ -9,5 +9,5 @@ export {
 } from './app-operations/index.ts';
 export { assertAsked } from './asked.ts';
 export { operation, type Place, projectSite, projectSites } from './operation.ts';
-export { settleChat } from './settle.ts';
+export { putOffUnbegun, settleChat } from './settle.ts';
 export { PROJECT_OPERATIONS, useWorkflowTool } from './tool.ts';

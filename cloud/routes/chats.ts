@@ -7,7 +7,7 @@ import {
   type SavedMessage,
 } from '../../shared/cloud/index.ts';
 import { isValidTitle } from '../../shared/conversation-title.ts';
-import { assertAsked } from '../agent-tools/index.ts';
+import { assertAsked, putOffUnbegun } from '../agent-tools/index.ts';
 import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
 import { checkFigmaLinks, rememberConversation, rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
@@ -180,6 +180,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     if (holder !== parts.chat)
       throw new Refusal(409, 'This message belongs to another conversation.');
     if (site && hasDesigns) await checkFigmaLinks(services, site);
+    if (message.role === 'assistant') await putOffUnbegun(database, parts.chat);
     return { id: message.id };
   }),
 

@@ -292,6 +292,12 @@ test('an agent’s work goes to the first of its runners whose computer is on', 
     'brightfen-task-review',
   ]);
 
+  expect(theirs?.source.instance).toMatchObject({
+    siteId: site,
+    agentId: 'agent-security',
+    revision: 1,
+  });
+
   // Both are on: the first gets it, though the other asks before.
   await claim(owner, laptop);
   const second = await run();

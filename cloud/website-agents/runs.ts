@@ -19,12 +19,12 @@ export async function runAgent(open: Database, siteAgentId: string): Promise<str
     .executeTakeFirst();
   if (!instance) throw notFound('agent');
   const agent = agentById(instance.agent_id);
-  const { parameters, additional_context } = instance;
+  const { site_id: siteId, revision, parameters, additional_context: extraContext } = instance;
   return assess(open, {
     workspaceId: instance.workspace_id,
-    siteId: instance.site_id,
+    siteId,
     title: agent.name,
-    source: agentSource(agent, { parameters, extraContext: additional_context }),
+    source: agentSource(agent, { siteId, agentId: agent.id, revision, parameters, extraContext }),
   });
 }
 

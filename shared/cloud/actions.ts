@@ -70,7 +70,16 @@ const actionSource = z.object({
   skill: z.object({ id: z.string(), ...procedure }).optional(),
   agent: z.object(procedure).optional(),
   /** How the website has adapted the procedure. */
-  instance: z.object({ parameters: z.json(), extraContext: z.string() }).optional(),
+  instance: z
+    .object({
+      parameters: z.json(),
+      extraContext: z.string(),
+      /** Which of a website's agents has found it, as it was set up then. */
+      siteId: z.string().optional(),
+      agentId: z.string().optional(),
+      revision: z.number().optional(),
+    })
+    .optional(),
   relatedSkills: z
     .array(
       z.object({
