@@ -374,3 +374,14 @@ test('a repository out of reach is put right in the conversation, and reported o
   expect(await report('Go on', 'hosting')).toEqual([200, undefined]);
   expect(await report('/report it, please')).toEqual([200, undefined]);
 });
+
+test('only a route that begins on a computer asks for a repository', async () => {
+  await cloud.database.deleteFrom('website_repositories').execute();
+  const look = async (mode: Delivery['mode']) => {
+    const { sender } = await prepared({ ...direct, mode });
+    return owner.send(deliverySetupRequests.preflight, { ...place, body: sender() });
+  };
+  expect(await look('production')).toMatchObject({ status: 200, source: null });
+  await cloud.database.deleteFrom('workflow_setups').execute();
+  expect(await look('local-production')).toMatchObject({ code: 'website_repository_required' });
+});

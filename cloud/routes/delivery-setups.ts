@@ -93,8 +93,9 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
   }),
 
   preflight: inWorkspace('edit', async (request) => {
-    await setupOf(request as Services & typeof request, request.body);
-    return preflight(request as Services, request.parts.site, request.user.id);
+    const { target } = await setupOf(request as Services & typeof request, request.body);
+    const { site: siteId } = request.parts;
+    return preflight(request as Services, { siteId, userId: request.user.id, mode: target.mode });
   }),
 
   recordAssessment: inWorkspace('edit', ({ database, body, ...request }) => {

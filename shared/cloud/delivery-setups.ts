@@ -128,7 +128,8 @@ export const deliverySetupRequests = {
   /** Looks at the live website and at the branch that its code comes from. */
   preflight: request('POST', `${WORKFLOW_SETUP}/preflight`, {
     body: z.strictObject(identity),
-    answer: z.looseObject({ source: z.looseObject({ commit: objectId.nullable() }) }),
+    /** A route that does without a repository may have no source. */
+    answer: z.looseObject({ source: z.looseObject({ commit: objectId.nullable() }).nullable() }),
   }),
   recordAssessment: request('PUT', `${WORKFLOW_SETUP}/record-assessment`, {
     body: z.strictObject({

@@ -141,7 +141,7 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
     const { setup } = await call.context();
     if (!setup.assessment) {
       const { source } = await preflight(call, args.revision);
-      if (source.commit === null)
+      if (source?.commit === null)
         throw new SafeToolError('Import the verified theme source before verifying this workflow.');
     }
     return activate(call, args.revision);
