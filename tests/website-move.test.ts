@@ -34,6 +34,7 @@ const [
   lookAtData = '',
   resetPasswords = '',
   proveClean = '',
+  fetchNoMore = '',
 ] = commandsOf('system-skills/brightfen-migrate-website/recipes/compromised-source.md');
 
 interface Server {
@@ -116,6 +117,10 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     });
     await done(former.run(`cd ${former.folder} && ${close}`));
     expect(await comment('Too+late')).toBe('503');
+    expect(await former.run(`cd ${former.folder} && wp cron event run --due-now`)).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('run on the new server'),
+    });
     expect(await done(next.run(last))).toContain(`https://${REAL_WEBSITE} is on this server`);
     await done(next.run(`cd ${next.folder} && ${mark}`));
     expect(await former.run(askForMark)).not.toMatchObject({ output: 'new server' });
@@ -123,7 +128,9 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     expect(await former.run(askForMark)).toMatchObject({ output: 'new server' });
     await done(next.run(`rm ${next.folder}/moved.txt`));
     await done(former.run(takeKeyAway));
-    expect(await next.run(copying)).toMatchObject({ code: 255 });
+    expect(await former.run('grep trellane-move ~/.ssh/authorized_keys')).toMatchObject({
+      code: 1,
+    });
   }
 
   test('takes along what was written meanwhile, there and back', async () => {
@@ -152,6 +159,14 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       .poll(() => comment('Written+there'), { timeout: 30_000, interval: 3000 })
       .toBe('302');
     await done(second.run(`cd ${second.folder} && echo new > wp-content/new.txt`));
+    for (const purpose of ['rehearse', 'switch'])
+      expect(await second.run(withValues(there, { purpose }))).toMatchObject({
+        code: 1,
+        errors: expect.stringContaining('would delete what people wrote here since'),
+      });
+    expect(await comments(second)).toBe('Written before\nWritten there');
+    const kept = 'gzip -dc $(ls trellane-move/replaced/*/database.sql.gz | tail -n 1)';
+    expect(await done(second.run(kept))).toContain('Plum cake is back');
     const back = withValues(copy, await prepare(second, first));
     await done(first.run(back));
     await change(second, first, back);
@@ -168,7 +183,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const refused = (reason: string) => ({ code: 1, errors: expect.stringContaining(reason) });
     await done(second.run(`${nameDatabase}; echo another > trellane-move/target`));
     expect(await second.run(other)).toMatchObject(refused('belongs to another move'));
-    await done(second.run('rm trellane-move/target'));
+    await done(second.run('rm trellane-move/target trellane-move/switched'));
     expect(await second.run(other)).toMatchObject(refused('holds something else'));
 
     const used = withValues(other, { to: '~/another/public_html' });
@@ -181,9 +196,16 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
   });
 
   test('leaves behind what was broken into', async () => {
-    const evil = `mkdir -p wp-content/uploads; echo '// evil' | tee -a wp-includes/post.php > wp-content/uploads/bread.php
-      echo bread > wp-content/uploads/bread.txt; wp option update footer '<script src="//evil.example"></script>'`;
-    await done(first.run(evil));
+    const evil = `mkdir -p wp-content/uploads/old; cd wp-content/uploads
+      echo '// evil' | tee -a ../../wp-includes/post.php >bread.php
+      for name in bread.PHP bread.Phtml bread.php.jpg old/.htaccess page.HTML; do cp bread.php $name; done
+      touch bread.txt our.photo.JPG old/menu.pdf
+      wp option update footer '<script src="//evil.example"></script>'
+      wp user create 'eva hart' eva@evil.example --role=editor --user_pass=known
+      wp eval 'get_role("editor")->add_cap("manage_options");
+        update_user_meta(get_user_by("login", "robin")->ID, "_application_passwords", array("known"));'
+      echo 'define( "WP_DEBUG", false );' >>../../wp-config.php`;
+    await done(first.run(`(${evil}) 2>/dev/null`));
     expect(await first.run(proveClean)).toMatchObject({
       code: 1,
       errors: expect.stringContaining("doesn't verify against checksum: wp-includes/post.php"),
@@ -192,12 +214,20 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const folder = `~/${REAL_WEBSITE}/public_html`;
     const clean = { ...second, folder };
     const within = (commands: string) => second.run(`cd ${folder} && ${commands}`);
+    await done(second.run('rm -r trellane-move'));
     const values = await prepare(first, clean);
     await done(second.run(`${nameDatabase}; mkdir -p ${folder}`));
     await toDatabase('DROP DATABASE moving_in; CREATE DATABASE moving_in');
     const version = await done(first.run('wp core version'));
-    await done(second.run(withValues(setUpClean, { to: folder, version })));
-    await done(second.run(withValues(fetchData, values)));
+    const setUp = await done(second.run(withValues(setUpClean, { to: folder, version })));
+    const password = await done(second.run('sed -n 3p trellane-move/database'));
+    expect(password).not.toBe('');
+    expect(setUp).not.toContain(password);
+    // Its PHP complains of the doubled constant, and none of that gets into the data.
+    expect(await second.run(withValues(fetchData, values))).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('6 files'),
+    });
     await done(within(installPlugins));
     const theme = join(
       website.server.servers[SECOND]?.home ?? '',
@@ -206,10 +236,18 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     );
     cpSync('shared/example-theme', join(theme, 'harbor'), { recursive: true });
 
-    expect(await done(within(lookAtData))).toMatch(/\nhome: "https:[\s\S]*\noption_name\nfooter/);
-    expect(await done(within(resetPasswords))).toContain('Reset password for robin.');
+    const found = await done(within(lookAtData));
+    expect(found).toMatch(/eva hart <eva@evil.example> since .*: manage_options/);
+    expect(found).toMatch(/\nhome: "https:[\s\S]*\noption_name\nfooter/);
+    expect(await done(within(resetPasswords))).toMatch(/for robin\.[\s\S]*for eva hart\./);
+    const known = `wp db query 'SELECT COUNT(*) FROM wp_usermeta WHERE meta_key = "_application_passwords"' --skip-column-names`;
+    expect(await done(within(known))).toBe('0');
     expect(await done(within(proveClean))).toContain('verifies against checksums');
-    expect(await done(within('ls wp-content/uploads/bread*'))).toBe('wp-content/uploads/bread.txt');
+    expect(await done(within('cd wp-content/uploads && find . -type f | sort'))).toBe(
+      './bread.txt\n./old/menu.pdf\n./our.photo.JPG',
+    );
+    await done(within(fetchNoMore));
+    expect(await second.run(withValues(fetchData, values))).toMatchObject({ code: 1 });
     lead(SECOND);
     expect(await done(first.run(`curl -s https://${REAL_WEBSITE}`))).toContain('Fresh bread');
   }, 120_000);

@@ -118,7 +118,14 @@ if (
       join(scripts, 'wp.php'),
       ...process.argv.slice(2),
     ],
-    { stdio: 'inherit' },
+    {
+      stdio: 'inherit',
+      // The host's settings come first, and whoever runs the command may add to them.
+      env: {
+        ...process.env,
+        PHP_INI_SCAN_DIR: `:${join(scripts, 'settings')}${process.env.PHP_INI_SCAN_DIR ?? ''}`,
+      },
+    },
   );
   process.exit(signal ? 1 : status);
 }
