@@ -1,7 +1,10 @@
+import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { readToolDefinitions } from '../cloud/actions/read-tools.ts';
+import { operationCatalog } from '../cloud/agent-tools/index.ts';
+import { APP_OPERATIONS } from '../cloud/routes/app-operations.ts';
 import { bundle } from '../content/index.ts';
 import { english } from '../locales/index.ts';
 import {
@@ -25,7 +28,7 @@ const nobody = {
 
 const setups = createWorkflowSetups(anything);
 
-/** Every tool that the app offers, with the words of its `operation`. */
+/** Every tool that the app offers, with the schema of its input. */
 const tools = new Map(
   [
     trellaneTools(anything),
@@ -38,7 +41,7 @@ const tools = new Map(
     setups.localRuntimeTools(anything),
     createWebsiteClones(anything).tools(anything, anything, anything),
   ].flatMap(({ definitions }) =>
-    definitions.map(({ name, inputSchema }) => [name, operationsOf(inputSchema)] as const),
+    definitions.map(({ name, inputSchema }) => [name, inputSchema] as const),
   ),
 );
 
@@ -118,6 +121,19 @@ const OTHER_TEXTS: Record<string, string[]> = {
   ],
 };
 
+/** What an answer holds, and the documents name beside the tool that gives it. */
+const ANSWERED = [
+  ...['id', 'websiteId', 'explorationChatId', 'startsAfterThisResponse'],
+  ...['available', 'delivery', 'ready'],
+];
+
+/** A command of WP-CLI with what follows it; others may stand within that. */
+const WP =
+  /(?<=^\s*|[`"(|&;{!]\s*|\b(?:then|do|else|if) )wp ([a-z][a-z-]*(?: [a-z][a-z-]*)*)(?=([^\n|;&]*))/gm;
+const FOR_EVERY_COMMAND = ['skip-plugins', 'skip-themes', 'path', 'user', 'url'];
+/** They hand their options on to the database, or have one for every field. */
+const TAKE_ANY_OPTION = ['cli info', 'db query', 'db check', 'post list', 'comment list'];
+
 const documents = bundle.files.filter(({ path }) => path.endsWith('.md'));
 const installed = new Set(bundle.files.map(({ path }) => path));
 
@@ -159,7 +175,7 @@ describe('the documents for agents', () => {
   });
 
   test('name only tools and operations that exist', () => {
-    const wordsOf = (tool: string) => tools.get(tool) ?? [];
+    const wordsOf = (tool: string) => operationsOf(tools.get(tool));
     const unknown = documents.flatMap(({ path, text }) =>
       [
         ...[...text.matchAll(/\b(?:trellane|connector|context)_[a-z_]+\b/g)].filter(
@@ -172,6 +188,81 @@ describe('the documents for agents', () => {
           ([, tool = '', word = '']) => wordsOf(tool).length && !wordsOf(tool).includes(word),
         ),
       ].map(([use]) => `${path}: ${use}`),
+    );
+    expect(unknown).toEqual([]);
+  });
+
+  test('name only arguments that a tool takes', () => {
+    const inputs = new Map([
+      ...tools,
+      ...operationCatalog(APP_OPERATIONS).map(({ name, input }) => [name, input] as const),
+    ]);
+    const unknown = documents.flatMap(({ path, text }) =>
+      text
+        .replace(/```.*?```/gs, '')
+        .split(/(?<=[.:|])\s|\n/)
+        .flatMap((sentence) => {
+          const words = [...sentence.matchAll(/`([a-z][\w.]*)`/g)].map(([, word = '']) => word);
+          const named = words.filter((word) => inputs.has(word));
+          const taking = [...named, 'trellane_app_operation'];
+          const known = new Set(taking.flatMap((name) => [name, ...wordsIn(inputs.get(name))]));
+          const others = words.filter((word) => /^[a-z][a-zA-Z]*$/.test(word) && !known.has(word));
+          return named.length ? others.filter((word) => !ANSWERED.includes(word)) : [];
+        })
+        .map((word) => `${path}: ${word}`),
+    );
+    expect(unknown).toEqual([]);
+  });
+
+  test('hold only commands that a shell can read, with options that WP-CLI has', () => {
+    const blocks = documents.flatMap(({ path, text }) =>
+      [...text.matchAll(/^( *)```(?:bash|sh)\n(.*?)```/gms)].map(
+        ([, indent = '', commands = '']) => ({
+          path,
+          commands: commands.replaceAll(new RegExp(`^${indent}`, 'gm'), ''),
+        }),
+      ),
+    );
+    expect(blocks.length).toBeGreaterThan(30);
+    const unreadable = blocks.flatMap(({ path, commands }) => {
+      const inner = [...commands.matchAll(/<<"END".*?\n(.*?)\nEND$/gms)].map(([, text]) => text);
+      const isBash = /^(?:bash|.*"(?:ba)?sh -s").*<<"END"/m.test(commands);
+      return [commands, ...(isBash ? inner : [])].flatMap((input) => {
+        const { stderr } = spawnSync('bash', ['-n'], { input, encoding: 'utf8' });
+        return stderr ? [`${path}: ${stderr}`] : [];
+      });
+    });
+    expect(unreadable).toEqual([]);
+
+    const { stdout } = spawnSync('php', ['stand-ins/website-server/php/wp.php', 'help'], {
+      encoding: 'utf8',
+    });
+    if (!stdout) return console.warn('PHP is missing: the documents’ WP-CLI was NOT compared.');
+    const known = new Map(
+      stdout.split('\n').map((line) => {
+        const [, name = ''] = /^wp ([a-z -]+[a-z])/.exec(line) ?? [];
+        return [name, [...line.matchAll(/\[--([\w-]+)\]/g)].map(([, option]) => option)] as const;
+      }),
+    );
+    const code = documents.flatMap(({ path, text }) =>
+      [...text.matchAll(/```(?:bash|sh)\n.*?```|`wp [^`\n]+`/gs)].map(([found]) => ({
+        path,
+        found,
+      })),
+    );
+    const unknown = code.flatMap(({ path, found }) =>
+      [...found.matchAll(WP)].flatMap(([, words = '', rest = '']) => {
+        const name = [3, 2, 1]
+          .map((count) => words.split(' ').slice(0, count).join(' '))
+          .find((part) => known.has(part) || TAKE_ANY_OPTION.includes(part));
+        if (!name) return [`${path}: ${words}`];
+        if (TAKE_ANY_OPTION.includes(name)) return [];
+        const [own = ''] = rest.replace(/\$\([^)]*\)/g, '').split(')');
+        const taken = [...FOR_EVERY_COMMAND, ...(known.get(name) ?? [])];
+        return [...own.matchAll(/ --([a-z][\w-]*)/g)].flatMap(([option, plain = '']) =>
+          taken.includes(plain) ? [] : [`${path}: ${name}${option}`],
+        );
+      }),
     );
     expect(unknown).toEqual([]);
   });
@@ -241,6 +332,15 @@ describe('the starting context of a website', () => {
 /** As a template's text reads with any value in it. */
 function withoutValues(source: string): string {
   return source.replace(/\$\{[^}]*\}/g, '…');
+}
+
+/** Every word of a schema: the names of its fields and what they may hold. */
+function wordsIn(schema: unknown): string[] {
+  if (typeof schema === 'string') return [schema];
+  if (Array.isArray(schema)) return schema.flatMap(wordsIn);
+  return isObject(schema)
+    ? Object.entries(schema).flatMap(([name, part]) => [name, ...wordsIn(part)])
+    : [];
 }
 
 function operationsOf(schema: unknown): string[] {

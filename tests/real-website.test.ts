@@ -9,7 +9,7 @@ import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
 
-const projectGuidePath = 'system-skills/brightfen-project/SKILL.md';
+const projectGuidePath = 'system-skills/brightfen-project/update.md';
 const projectGuide = bundle.files.find(({ path }) => path === projectGuidePath)?.text ?? '';
 const [update = ''] = commandsOf(projectGuidePath);
 const themeGuidePath = 'system-skills/brightfen-git/providers/github/new-repository-from-theme.md';
@@ -111,13 +111,21 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     const crash = 'wp-content/mu-plugins/crash.php';
     await run(`mkdir -p wp-content/mu-plugins; echo '<?php crash();' > ${crash}`);
     expect((await run('wp option get home')).code).not.toBe(0);
+    // This server shows what PHP says, also of a constant that stands twice in the settings.
+    await run(
+      `cp -p wp-config.php ../settings; echo 'define( "WP_DEBUG", false );' >>wp-config.php`,
+    );
+    expect((await run('wp db prefix')).output).toContain('already defined');
     const wordpress = (await run('pwd')).output;
     const result = await run(backUp.replace('wordpress=~/public_html', `wordpress="${wordpress}"`));
-    await run(`rm ${crash}`);
+    await run(`rm ${crash}; mv ../settings wp-config.php`);
     expect(result).toMatchObject({
       code: 0,
       output: expect.stringContaining('Copy made and verified'),
     });
+    expect((await run('gzip -dc ~/db-backups/*-db-*.sql.gz')).output).not.toContain(
+      'already defined',
+    );
   });
 
   test('has a login to one database, which is its own', async () => {

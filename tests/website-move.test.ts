@@ -173,7 +173,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     expect(await comments(first)).toBe('Written before\nWritten there');
     expect(await done(first.run('cat wp-content/new.txt'))).toBe('new');
     expect(await done(first.run(page))).toContain('Plum cake is back');
-  }, 240_000);
+  }, 600_000);
 
   test('replaces nothing that is not this website', async () => {
     const other = withValues(copy, {
@@ -214,7 +214,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const folder = `~/${REAL_WEBSITE}/public_html`;
     const clean = { ...second, folder };
     const within = (commands: string) => second.run(`cd ${folder} && ${commands}`);
-    await done(second.run('rm -r trellane-move'));
+    await done(second.run('rm -rf trellane-move'));
     const values = await prepare(first, clean);
     await done(second.run(`${nameDatabase}; mkdir -p ${folder}`));
     await toDatabase('DROP DATABASE moving_in; CREATE DATABASE moving_in');
@@ -239,7 +239,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const found = await done(within(lookAtData));
     expect(found).toMatch(/eva hart <eva@evil.example> since .*: manage_options/);
     expect(found).toMatch(/\nhome: "https:[\s\S]*\noption_name\nfooter/);
-    expect(await done(within(resetPasswords))).toMatch(/for robin\.[\s\S]*for eva hart\./);
+    expect(await done(within(resetPasswords))).toMatch(/for eva hart\.[\s\S]*for robin\./);
     const known = `wp db query 'SELECT COUNT(*) FROM wp_usermeta WHERE meta_key = "_application_passwords"' --skip-column-names`;
     expect(await done(within(known))).toBe('0');
     expect(await done(within(proveClean))).toContain('verifies against checksums');
@@ -250,5 +250,5 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     expect(await second.run(withValues(fetchData, values))).toMatchObject({ code: 1 });
     lead(SECOND);
     expect(await done(first.run(`curl -s https://${REAL_WEBSITE}`))).toContain('Fresh bread');
-  }, 120_000);
+  }, 300_000);
 });

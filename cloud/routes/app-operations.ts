@@ -88,7 +88,7 @@ const SKILL_OPERATIONS = {
   }),
 };
 
-const OPERATIONS: Readonly<Record<string, AppOperation>> = {
+export const APP_OPERATIONS: Readonly<Record<string, AppOperation>> = {
   ...SERVICE_OPERATIONS,
   ...HOSTING_OPERATIONS,
   ...HOSTING_TOOL_OPERATIONS,
@@ -98,7 +98,7 @@ const OPERATIONS: Readonly<Record<string, AppOperation>> = {
 };
 
 export const appOperationRoutes: Routes<typeof appOperationRequests> = {
-  list: signedIn(async () => ({ operations: operationCatalog(OPERATIONS) })),
+  list: signedIn(async () => ({ operations: operationCatalog(APP_OPERATIONS) })),
 
   run: inWorkspace('see', async (request) => {
     const { database, user, access, body } = request;
@@ -111,7 +111,7 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
       .executeTakeFirstOrThrow();
     const place = { chatId: sourceChatId, siteId: site_id };
     const asked = { services: request, user, access, requestId, ...place };
-    const found = Object.hasOwn(OPERATIONS, operation) ? OPERATIONS[operation] : undefined;
+    const found = Object.hasOwn(APP_OPERATIONS, operation) ? APP_OPERATIONS[operation] : undefined;
     return runAppOperation(found, asked, sent);
   }),
 };
