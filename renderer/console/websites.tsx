@@ -46,7 +46,7 @@ export function Websites() {
         title={t('common.WorkspacePanelsYourWebsites')}
         text={t('common.WorkspacePanelsManageTheWebsitesYourTeamLooks')}
       >
-        {data.sites.length > 0 && addButton}
+        {(data.sites.length > 0 || data.awaits_access) && addButton}
       </PageTop>
       {data.awaits_access && <AwaitsAccess />}
       {data.sites.length > 0 && (

@@ -56,7 +56,7 @@ function HostingList() {
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
       <PageTop title={t('common.navigationHostings')}>
-        {data.hosting.length > 0 && addButton}
+        {(data.hosting.length > 0 || data.awaits_access) && addButton}
       </PageTop>
       <ul aria-label={t('common.WorkspacePanelsHostingAccounts')} className="action-rows">
         {data.hosting.map((hosting) => (
