@@ -3,7 +3,14 @@ import { type FormEvent, useEffect, useEffectEvent, useId, useRef, useState } fr
 import { type AnswerOf, hostingToolRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, formatDateTime, TextField, useKeptFocus } from '../kit/index.ts';
+import {
+  Button,
+  Failure,
+  formatDateTime,
+  LongText,
+  TextField,
+  useKeptFocus,
+} from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { recentProviderActions } from './provider-actions.ts';
 
@@ -54,9 +61,9 @@ export function ProviderConnection({ place }: { place: Place }) {
               <p className="wrap-anywhere">
                 {t('common.ProviderMcpConnectionAChatAsksToRun')} <strong>{tool}</strong>
               </p>
-              <pre className="wrap-anywhere max-h-60 overflow-auto whitespace-pre-wrap rounded-md bg-side p-3">
+              <LongText className="wrap-anywhere max-h-60 overflow-auto whitespace-pre-wrap rounded-md bg-side p-3">
                 {sent && JSON.stringify(sent, null, 2)}
-              </pre>
+              </LongText>
               <div className="flex gap-2">
                 <Button
                   disabled={busy !== ''}

@@ -20,6 +20,7 @@ export { enableAgain, firstShown, focusShown, useKeptFocus } from './focus.ts';
 export { FormDialog } from './form-dialog.tsx';
 export { keyboardScroller } from './keyboard-scroller.ts';
 export { Loading } from './loading.tsx';
+export { LongText } from './long-text.tsx';
 export * from './menu.tsx';
 export * from './notices.tsx';
 export { PageTop } from './page-top.tsx';

@@ -1,14 +1,6 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import {
-  Alert,
-  AlertDescription,
-  Button,
-  Failure,
-  Loading,
-  Modal,
-  Textarea,
-} from '../kit/index.ts';
+import { Alert, AlertDescription, Button, Failure, Loading, LongText, Modal, Textarea } from '../kit/index.ts';
 import { errorText, getLocale, useT } from '../language/index.ts';
 import { useDraft, useLoad } from '../window/index.ts';
 import {
@@ -284,7 +276,7 @@ function FileBody({ file, text, current, onOpen }: FileBodyProps) {
         ).map(([label, content]) => (
           <section key={label} className="min-w-0">
             <h3 className="font-semibold text-strong">{t(label)}</h3>
-            <pre className="file-text">{content}</pre>
+            <LongText className="file-text">{content}</LongText>
           </section>
         ))}
       </div>
@@ -292,7 +284,7 @@ function FileBody({ file, text, current, onOpen }: FileBodyProps) {
   return /\.md$/i.test(file.path) ? (
     <ContextMarkdown content={text} path={file.path} onOpen={onOpen} />
   ) : (
-    <pre className="file-text">{text}</pre>
+    <LongText className="file-text">{text}</LongText>
   );
 }
 

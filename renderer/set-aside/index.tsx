@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
 import type { SetAsideText } from '../../shared/bridge/index.ts';
-import { Button, Failure, IconButton, Modal } from '../kit/index.ts';
+import { Button, Failure, IconButton, LongText, Modal } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useLoad } from '../window/index.ts';
 import { useSetAside } from './store.ts';
@@ -91,9 +91,9 @@ function SetAsideFile({ id, path, onClose }: SetAsideFileProps) {
       <Failure text={read.error} />
       {read.text === null && <p className="text-muted">{t('common.setAsideNoText')}</p>}
       {read.text && (
-        <pre className="overflow-auto whitespace-pre-wrap rounded-md bg-side p-3 font-mono text-small">
+        <LongText className="overflow-auto whitespace-pre-wrap rounded-md bg-side p-3 font-mono text-small">
           {read.text}
-        </pre>
+        </LongText>
       )}
     </Modal>
   );

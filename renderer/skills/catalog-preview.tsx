@@ -1,5 +1,5 @@
 import type { CatalogSkill } from '../../shared/cloud/index.ts';
-import { Button, Failure, PageTop, Section } from '../kit/index.ts';
+import { Button, Failure, LongText, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
 type CatalogPreviewProps = {
@@ -34,7 +34,7 @@ export function CatalogPreview(props: CatalogPreviewProps) {
       <div className="skill-columns">
         <div>
           <Section title={t('actions.SkillLibraryInstructions')}>
-            <pre className="skill-text">{skill.instructions}</pre>
+            <LongText className="skill-text">{skill.instructions}</LongText>
           </Section>
           <Section title={t('actions.SkillLibraryExpectedOutput')}>
             <p>{t('actions.SkillLibraryEvidenceBackedProposedTasksForA')}</p>

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { SkillPageView, SkillRelease, WorkflowSkill } from '../../shared/cloud/index.ts';
-import { Button, Failure, formatDate, formatDateTime, Section } from '../kit/index.ts';
+import { Button, Failure, formatDate, formatDateTime, LongText, Section } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
 
@@ -53,7 +53,9 @@ export function SkillContents({ view, children }: SkillContentsProps) {
           )}
         </Section>
         <Section title={`${file} · v${shown.version}`}>
-          <pre className="skill-text">{text || t('actions.SkillPageThisFileIsNotPresentIn')}</pre>
+          <LongText className="skill-text">
+            {text || t('actions.SkillPageThisFileIsNotPresentIn')}
+          </LongText>
         </Section>
         <Section title={t('actions.SkillPageRecentTasksAndRuns')}>
           <ul className="action-rows">

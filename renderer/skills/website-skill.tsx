@@ -16,6 +16,7 @@ import {
   DialogFooter,
   Failure,
   Label,
+  LongText,
   Modal,
   SelectField,
   Switch,
@@ -271,11 +272,11 @@ function VersionComparison({ from, to, releases, instructions }: VersionComparis
       </summary>
       <p>{snapshotOf(to)?.change_note}</p>
       <h4 className="font-semibold text-strong">{text('actions.SkillPageAssignedInstructions')}</h4>
-      <pre className="skill-text">
+      <LongText className="skill-text">
         {snapshotOf(from)?.instructions ?? text('actions.SkillPagePreviousInstructionsUnavailable')}
-      </pre>
+      </LongText>
       <h4 className="font-semibold text-strong">{text('actions.SkillPageSelectedInstructions')}</h4>
-      <pre className="skill-text">{instructions}</pre>
+      <LongText className="skill-text">{instructions}</LongText>
     </details>
   );
 }

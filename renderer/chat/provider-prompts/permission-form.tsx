@@ -1,7 +1,7 @@
 import { useId, useState } from 'react';
 import type { Asker, PermissionChoiceId, ProviderPermission } from '../../../shared/runs/index.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
-import { Button, Modal } from '../../kit/index.ts';
+import { Button, LongText, Modal } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { AskerLine } from './asker-line.tsx';
 import { useAnswer } from './respond.ts';
@@ -70,13 +70,13 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
               isOpen ? 'chat.ProviderPermissionHideDetails' : 'chat.ProviderPermissionShowDetails',
             )}
           </Button>
-          <pre
+          <LongText
             id={details}
             hidden={!isOpen}
             className="max-h-60 overflow-auto rounded-md bg-side p-3"
           >
             {detail}
-          </pre>
+          </LongText>
         </>
       )}
       {choices.some((choice) => choice.id === 'allow-session') && (
