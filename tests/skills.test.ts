@@ -138,7 +138,7 @@ test('an Action is scheduled, run at once, paused and resumed', async () => {
   await button('Save schedule').click();
   await page.getByText(/^Schedule saved. Next run: /).waitFor();
   await button('Run now').click();
-  await button('Last run: queued').waitFor();
+  await button('Last run: Queued').waitFor();
   await button('Pause').click();
   await page.getByText(/^Planned run: /).waitFor();
   await example.cloud.database.updateTable('tasks').set({ status: 'in_progress' }).execute();

@@ -394,7 +394,7 @@ export default {
   ScheduledAgents71: 'Next run',
   ScheduledAgents72: 'Latest run:',
   ScheduledAgentsFallback: 'Fallback {number}',
-  ScheduledAgentsSkillCount: '{count} skills',
+  ScheduledAgentsSkillCount: { one: '{count} skill', other: '{count} skills' },
   ScheduledAgentsFallbackCount: 'Fallbacks: {count}',
   projectSchedules1: 'Schedules',
   projectSchedules2: 'Schedule skill',

@@ -384,4 +384,5 @@ export default {
   backupComputer: 'It is on the computer {name}.',
   backupFolder: 'Its folder is {folder}.',
   backupLacks: 'The backup holds nothing of what these links lead to: {names}.',
+  sourceDeletion: 'Source deletion requires a separate reviewed deployment procedure.',
 } as const;

@@ -408,7 +408,12 @@ export default {
   ScheduledAgents71: 'Наступний запуск',
   ScheduledAgents72: 'Останній запуск:',
   ScheduledAgentsFallback: 'Резервний виконавець {number}',
-  ScheduledAgentsSkillCount: 'Навичок: {count}',
+  ScheduledAgentsSkillCount: {
+    one: '{count} навичка',
+    few: '{count} навички',
+    many: '{count} навичок',
+    other: '{count} навички',
+  },
   ScheduledAgentsFallbackCount: 'Резервних виконавців: {count}',
   projectSchedules1: 'Розклад',
   projectSchedules2: 'Запланувати навичку',

@@ -1030,7 +1030,7 @@ export default {
   matchingMessage: 'Знайдене збережене повідомлення',
   isDownloading: 'завантажується.',
   suggestedSuffix: ' · рекомендовано',
-  manageMember: 'Керувати доступом для {email}',
+  manageMember: 'Доступ для {email}',
   removeMember: 'Видалити {email}',
   unnamedComputer: 'Комп’ютер {id}',
   websiteEnvironment: 'Середовище {name}',

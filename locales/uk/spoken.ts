@@ -5,7 +5,7 @@ export default {
   connectionCheckpoints: 'Етапи підключення',
   openConnectionChat: 'Відкрити чат підключення',
   openingConnectionChat: 'Відкриваємо чат підключення…',
-  openSecureSettings: 'Відкрити безпечні налаштування підключення',
+  openSecureSettings: 'Налаштування підключення',
   openConnectionDetails: 'Відкрити дані підключення',
   stopBrowserConnection: 'Зупинити підключення браузера',
   cloudwaysAuthorized: 'Доступ до API Cloudways надано.',
@@ -389,4 +389,5 @@ export default {
   backupComputer: 'Вона на комп’ютері {name}.',
   backupFolder: 'Її папка: {folder}.',
   backupLacks: 'У резервній копії немає того, на що вказують ці посилання: {names}.',
+  sourceDeletion: 'Видалення файлів коду потребує окремого перевіреного розгортання.',
 } satisfies Translation<typeof en>;

@@ -7,7 +7,15 @@ import {
   type ListedAction,
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
-import { Alert, AlertDescription, Loading, Tabs, TabsList, TabsTrigger } from '../kit/index.ts';
+import {
+  Alert,
+  AlertDescription,
+  Loading,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { useAi, useWindowState, useWorkspace } from '../window/index.ts';
 import { RowGroups } from './row-groups.tsx';
@@ -82,30 +90,32 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
             </TabsTrigger>
           ))}
         </TabsList>
-      </Tabs>
-      {!value && !error && <Loading>{t('actions.TaskListLoadingTasks')}</Loading>}
-      <RowGroups items={rows} label={t('actions.TaskListTasks')}>
-        {(task, index) => (
-          <TaskRow
-            key={task.id}
-            task={task}
-            {...(filter === 'queued' && { place: index + 1 })}
-            ofSite={siteId !== undefined}
-            disabled={isBusy || isWindowBusy || error !== undefined}
-            onOpen={() => onTask(task.id)}
-            onDecide={(...decision) => decide(task, ...decision)}
-          />
-        )}
-      </RowGroups>
-      {value && !rows.length && (
-        <p className="text-muted">
-          {t(
-            shown.length
-              ? 'actions.TaskListNoTasksWithThisStatus'
-              : 'actions.TaskListRunASkillToCreateYour',
+        <TabsContent value={filter}>
+          {!value && !error && <Loading>{t('actions.TaskListLoadingTasks')}</Loading>}
+          <RowGroups items={rows} label={t('actions.TaskListTasks')}>
+            {(task, index) => (
+              <TaskRow
+                key={task.id}
+                task={task}
+                {...(filter === 'queued' && { place: index + 1 })}
+                ofSite={siteId !== undefined}
+                disabled={isBusy || isWindowBusy || error !== undefined}
+                onOpen={() => onTask(task.id)}
+                onDecide={(...decision) => decide(task, ...decision)}
+              />
+            )}
+          </RowGroups>
+          {value && !rows.length && (
+            <p className="text-muted">
+              {t(
+                shown.length
+                  ? 'actions.TaskListNoTasksWithThisStatus'
+                  : 'actions.TaskListRunASkillToCreateYour',
+              )}
+            </p>
           )}
-        </p>
-      )}
+        </TabsContent>
+      </Tabs>
     </section>
   );
 }

@@ -51,7 +51,9 @@ export function SetupProgress(props: SetupProgressProps) {
         <ol className="flex flex-wrap gap-1">
           {steps.map((step, index) => {
             const isDone = progress[step];
-            const label = t(`onboarding.${step}_label`);
+            const label = t(
+              step === 'copy' ? 'onboarding.onThisComputer' : `onboarding.${step}_label`,
+            );
             const state = t(isDone ? 'onboarding.complete' : 'onboarding.incomplete');
             return (
               <li key={step}>
@@ -65,7 +67,7 @@ export function SetupProgress(props: SetupProgressProps) {
                   onClick={() => onVisit?.(step)}
                 >
                   {isDone ? <Check className="size-4 text-ok" /> : <span>{index + 1}</span>}
-                  {step === 'copy' ? t('onboarding.onThisComputer') : label}
+                  {label}
                 </Button>
               </li>
             );

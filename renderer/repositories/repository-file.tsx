@@ -1,6 +1,15 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Alert, AlertDescription, Button, Failure, Loading, LongText, Modal, Textarea } from '../kit/index.ts';
+import {
+  Alert,
+  AlertDescription,
+  Button,
+  Failure,
+  Loading,
+  LongText,
+  Modal,
+  Textarea,
+} from '../kit/index.ts';
 import { errorText, getLocale, useT } from '../language/index.ts';
 import { useDraft, useLoad } from '../window/index.ts';
 import {

@@ -16,7 +16,15 @@ import { GITHUB_APP_PAGE } from '../../../shared/product.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
 import { ask, githubSignInEvent } from '../../cloud/index.ts';
 import { githubConnectionChangedEvent } from '../../github/index.tsx';
-import { Alert, AlertDescription, Button, IconButton, Loading, LongText, Modal } from '../../kit/index.ts';
+import {
+  Alert,
+  AlertDescription,
+  Button,
+  IconButton,
+  Loading,
+  LongText,
+  Modal,
+} from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
 import { appActionEvent, useLoad, useWindowEvent } from '../../window/index.ts';
 import { ProjectTree } from '../index.ts';

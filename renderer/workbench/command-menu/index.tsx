@@ -134,7 +134,7 @@ export function CommandMenu(props: CommandMenuProps) {
           ref={field}
           className="command-query"
           role="combobox"
-          aria-expanded
+          aria-expanded={results.length > 0}
           aria-controls={listId}
           aria-activedescendant={results[highlight] && `${listId}-${highlight}`}
           aria-label={t('common.CommandMenuSearchTrellane')}
@@ -147,23 +147,25 @@ export function CommandMenu(props: CommandMenuProps) {
           onKeyDown={onKeyDown}
         />
         <SearchScope data={data} scope={scope} onScope={changeScope} />
-        <div
-          id={listId}
-          role="listbox"
-          aria-label={t('common.CommandMenuSearchResults')}
-          className="command-results"
-        >
-          {results.map((result, index) => (
-            <ResultOption
-              key={result.id}
-              id={`${listId}-${index}`}
-              result={result}
-              query={query.trim()}
-              isHighlighted={index === highlight}
-              onHighlight={() => setHighlight(index)}
-              onChoose={() => choose(result)}
-            />
-          ))}
+        <div className="command-results">
+          <div
+            id={listId}
+            role="listbox"
+            aria-label={t('common.CommandMenuSearchResults')}
+            hidden={results.length === 0}
+          >
+            {results.map((result, index) => (
+              <ResultOption
+                key={result.id}
+                id={`${listId}-${index}`}
+                result={result}
+                query={query.trim()}
+                isHighlighted={index === highlight}
+                onHighlight={() => setHighlight(index)}
+                onChoose={() => choose(result)}
+              />
+            ))}
+          </div>
           {results.length === 0 && !search.searching && !search.error && (
             <p className="p-4 text-center text-muted">{t('common.CommandMenuNoResultsFound')}</p>
           )}
