@@ -1,8 +1,6 @@
 /** What a team that runs Trellane for itself changes before it releases its own build. */
 export const PRODUCTION_ORIGIN = 'https://cloud.trellane.example';
 export const PRODUCT_PAGE = 'https://trellane.example';
-/** Where a person chooses which repositories the service may reach. */
-export const GITHUB_APP_PAGE = 'https://github.com/apps/trellane/installations/new';
 /** How to install Local, which runs WordPress on a person’s own computer. */
 export const LOCAL_GUIDE = 'https://trellane.example/help/install-local';
 export const SUPPORT_ADDRESS = 'support@trellane.example';

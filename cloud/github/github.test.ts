@@ -40,14 +40,14 @@ async function connect(person: Person) {
 test('the page behind “Connect” connects the account of the person who opened it, once', async () => {
   const person = await cloud.person('ana@example.com');
   const connection = () => person.ask(accountRequests.gitHubConnection, {});
-  expect(await connection()).toEqual({ connected: false, login: '' });
+  expect(await connection()).toMatchObject({ connected: false, login: '', gitHub: null });
 
   const { url, allow } = await connect(person);
   expect(await (await fetch(url)).text()).toContain('<b>ana@example.com</b>');
   expect((await allow('"><script>')).status).toBe(400);
-  expect(await connection()).toEqual({ connected: false, login: '' });
+  expect(await connection()).toMatchObject({ connected: false, login: '', gitHub: null });
   expect((await allow('Ana-Codes')).status).toBe(200);
-  expect(await connection()).toEqual({ connected: true, login: 'Ana-Codes' });
+  expect(await connection()).toMatchObject({ connected: true, login: 'Ana-Codes' });
   expect((await allow('somebody-else')).status).toBe(404);
   expect((await fetch(url)).status).toBe(404);
 });

@@ -41,6 +41,7 @@ export function createGitHub({ app, ...options }: Options): {
     if (!own) throw new Refusal(403, NO_ACCESS);
     return own;
   };
+  const pagesOf = ({ github_id }: RepositoryPlace) => (github_id && own) || kept;
   return {
     github: {
       ...kept,
@@ -48,7 +49,8 @@ export function createGitHub({ app, ...options }: Options): {
       reach: async (userId, repository) => wayOf(repository).reach(userId, repository),
       open: (repository) => wayOf(repository).open(repository),
       pass: async (request, repository, path) => wayOf(repository).pass(request, repository, path),
-      accessPage: (repository) => wayOf(repository).accessPage(repository),
+      address: (repository) => pagesOf(repository).address(repository),
+      accessPage: (repository) => pagesOf(repository).accessPage(repository),
       ...(own && {
         find: async (userId, named) =>
           (await own.find(userId, named)) ?? (await kept.find(userId, named)),

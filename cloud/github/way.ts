@@ -47,6 +47,8 @@ export interface Way {
   open(repository: RepositoryPlace): Repository;
   /** Answers Git's own protocol, to be read only. `path` is what Git asks for below the repository's address. */
   pass(request: Request, repository: RepositoryPlace, path: string): Promise<Response>;
+  /** Where people get it without Trellane. */
+  address(repository: RepositoryPlace): string;
   /** Where its owner says who else may read or write there. */
   accessPage(repository: RepositoryPlace): string;
 }

@@ -31,12 +31,11 @@ const MOST_TEXT = 1024 * 1024;
 const STARTERS = /^(readme(\.\w+)?|license(\.\w+)?|\.gitignore)$/i;
 
 export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
-  binding: inWorkspace('see', async ({ database, parts }) => {
+  binding: inWorkspace('see', async ({ database, github, parts }) => {
     const bound = await boundRepository(database, parts.site);
-    return {
-      repository: bound ? fullName(bound) : null,
-      branch: bound?.branch ?? null,
-    };
+    if (!bound) return { repository: null, branch: null };
+    const { branch, github_id: id } = bound;
+    return { repository: fullName(bound), branch, id, address: github.address(bound) };
   }),
 
   bind: inWorkspace('edit', async ({ parts, user, body, ...store }) => {

@@ -1062,6 +1062,8 @@ export default {
     'The invitation link will stop working. You can invite this person again later.',
   WorkspacePanelsKeepInvitation: 'Keep invitation',
   WorkspacePanelsCancelInvitationConfirm: 'Cancel invitation',
+  repositoriesKeptHere:
+    'This Trellane service has no GitHub App, so it keeps the repositories itself. They are not on github.com.',
   footnotes: 'Footnotes',
   footnoteBack: 'Back to the text of note {number}',
   label_declining: 'Declining',

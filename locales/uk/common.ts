@@ -1105,6 +1105,8 @@ export default {
     'Посилання на запрошення перестане працювати. Ви зможете запросити цю людину знову пізніше.',
   WorkspacePanelsKeepInvitation: 'Залишити запрошення',
   WorkspacePanelsCancelInvitationConfirm: 'Скасувати запрошення',
+  repositoriesKeptHere:
+    'Ця служба Trellane не має застосунку GitHub, тож зберігає репозиторії сама. На github.com їх немає.',
   footnotes: 'Примітки',
   footnoteBack: 'Назад до тексту примітки {number}',
   label_declining: 'Відхиляється',

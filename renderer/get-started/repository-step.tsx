@@ -1,7 +1,6 @@
 import { Check } from 'lucide-react';
 import { useState } from 'react';
-import { GITHUB_APP_PAGE } from '../../shared/product.ts';
-import { useAccountConnections } from '../github/index.tsx';
+import { KeptHere, useAccountConnections } from '../github/index.tsx';
 import { BusyText, Button, classes, Failure, Loading, TextField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import {
@@ -12,7 +11,6 @@ import {
 import { useOperation, useWorkspace } from '../window/index.ts';
 import type { WebsiteRepository } from './use-repository.ts';
 
-const NEW_REPOSITORY_PAGE = 'https://github.com/new';
 const AMBIGUOUS = 'Several repositories look related to this website, so nothing was preselected.';
 const MOST_SHOWN = 50;
 
@@ -27,7 +25,8 @@ interface RepositoryStepProps {
 export function RepositoryStep({ siteId, repository, suggested }: RepositoryStepProps) {
   const t = useT();
   const { orgId } = useWorkspace();
-  const login = useAccountConnections().connection?.login ?? '';
+  const { connection } = useAccountConnections();
+  const { login = '', gitHub } = connection ?? {};
   const { isBusy, failure, operate } = useOperation();
   const { listed, hint, bound, isLoading, refresh } = repository;
   const [query, setQuery] = useState('');
@@ -55,7 +54,7 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
   const accessPage =
     installation && !others.length
       ? installation.configureUrl
-      : (listed?.installUrl ?? GITHUB_APP_PAGE);
+      : (listed?.installUrl ?? connection?.accessPage);
   const isLocked = isBusy || isLoading;
 
   const use = (name: string) =>
@@ -161,13 +160,18 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
           }}
         />
       )}
+      <KeptHere />
       <div className="flex flex-wrap gap-x-4">
-        <Button variant="link" size="sm" onClick={() => repository.openGitHub(accessPage)}>
-          {t('onboarding.OnboardingGitHubManageRepositoryAccess')}
-        </Button>
-        <Button variant="link" size="sm" onClick={() => repository.openGitHub(NEW_REPOSITORY_PAGE)}>
-          {t('onboarding.OnboardingGitHubCreateInGitHub')}
-        </Button>
+        {accessPage && (
+          <Button variant="link" size="sm" onClick={() => repository.openGitHub(accessPage)}>
+            {t('onboarding.OnboardingGitHubManageRepositoryAccess')}
+          </Button>
+        )}
+        {gitHub && (
+          <Button variant="link" size="sm" onClick={() => repository.openGitHub(`${gitHub}/new`)}>
+            {t('onboarding.OnboardingGitHubCreateInGitHub')}
+          </Button>
+        )}
         <Button variant="link" size="sm" disabled={isLocked} onClick={refresh}>
           <BusyText
             busy={isLoading}

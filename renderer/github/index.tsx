@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
 import { accountRequests, type GitHubConnection } from '../../shared/cloud/index.ts';
 import { accountApi, githubSignInEvent } from '../cloud/index.ts';
+import { useT } from '../language/index.ts';
 
 /** Raised on the window by every screen that has read the connection anew. */
 export const githubConnectionChangedEvent = 'trellane:github-connection-changed';
@@ -43,7 +44,10 @@ export function AccountConnectionsProvider({ children }: { children: ReactNode }
     }
     const signedOut = () => {
       generation++;
-      setState({ connection: { connected: false, login: '' }, failed: false });
+      setState(({ connection }) => ({
+        connection: { ...connection, connected: false, login: '' },
+        failed: false,
+      }));
     };
     read();
     window.addEventListener('focus', read);
@@ -72,5 +76,14 @@ export function useAccountConnections() {
   const value = useContext(AccountConnections);
   if (!value) throw new Error('AccountConnectionsProvider is required');
   return value;
+}
+/** Says where the repositories are, to whoever would look for them at GitHub. */
+export function KeptHere() {
+  const t = useT();
+  const { connection } = useAccountConnections();
+  // A service that doesn't say where GitHub is has not been asked yet.
+  return connection?.gitHub === null ? (
+    <p className="text-muted">{t('common.repositoriesKeptHere')}</p>
+  ) : null;
 }
 export { RepositoryRequests } from './repository-requests.tsx';

@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { accountRequests, type GitHubConnection } from '../../shared/cloud/index.ts';
-import { GITHUB_APP_PAGE } from '../../shared/product.ts';
 import { accountApi, ask, githubSignInEvent } from '../cloud/index.ts';
-import { githubConnectionChangedEvent } from '../github/index.tsx';
+import { githubConnectionChangedEvent, KeptHere } from '../github/index.tsx';
 import { Badge, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
@@ -68,6 +67,7 @@ export function GitHubConnectionPanel() {
     }
   }
 
+  const accessPage = connection?.accessPage;
   return (
     <section aria-label={t('common.GitHubConnectionGitHubConnection')} className="settings-row">
       <div className="flex min-w-0 flex-1 flex-col">
@@ -80,6 +80,7 @@ export function GitHubConnectionPanel() {
         {connection?.connected && connection.login && (
           <span className="text-muted text-small">@{connection.login}</span>
         )}
+        <KeptHere />
         {!connection && !error && (
           <span role="status" className="text-muted text-small">
             {t('common.GitHubConnectionLoadingConnection')}
@@ -87,8 +88,8 @@ export function GitHubConnectionPanel() {
         )}
         <Failure text={error} />
       </div>
-      {connection?.connected && (
-        <Button variant="outline" onClick={() => openOutside(GITHUB_APP_PAGE)}>
+      {connection?.connected && accessPage && (
+        <Button variant="outline" onClick={() => openOutside(accessPage)}>
           {t('common.GitHubConnectionManageRepositoryAccess')}
         </Button>
       )}

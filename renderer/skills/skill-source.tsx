@@ -6,6 +6,7 @@ import {
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
+import { KeptHere, useAccountConnections } from '../github/index.tsx';
 import {
   Button,
   Failure,
@@ -112,6 +113,7 @@ type ConnectedProps = {
 function Connected({ source, version, disabled, onSync }: ConnectedProps) {
   const { repository, branch, path, error, synced_version, checked_at, head, auto_sync } = source;
   const switchId = useId();
+  const gitHub = useAccountConnections().connection?.gitHub;
   const address = ['tree', branch, ...path.split('/')].map(encodeURIComponent).join('/');
   const status = error
     ? 'Sync needs attention'
@@ -121,9 +123,13 @@ function Connected({ source, version, disabled, onSync }: ConnectedProps) {
   return (
     <>
       <p>
-        <a href={`https://github.com/${repository}/${address}`} target="_blank" rel="noreferrer">
-          {repository}
-        </a>{' '}
+        {gitHub ? (
+          <a href={`${gitHub}/${repository}/${address}`} target="_blank" rel="noreferrer">
+            {repository}
+          </a>
+        ) : (
+          repository
+        )}{' '}
         · {branch}
       </p>
       <code>{path}</code>
@@ -194,6 +200,7 @@ function ConnectForm(props: ConnectFormProps) {
         onConnect(form, draft.discard);
       }}
     >
+      <KeptHere />
       <SelectField
         label={ownedCopy('Repository')}
         options={repositories.map(({ name }) => ({ value: name, label: name }))}

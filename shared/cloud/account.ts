@@ -7,7 +7,14 @@ export type User = z.infer<typeof user>;
 export const releaseRing = z.enum(['team', 'clients', 'stable']);
 
 const consent = z.object({ consent: z.boolean().nullable() });
-const gitHubConnection = z.object({ connected: z.boolean(), login: z.string() });
+const gitHubConnection = z.object({
+  connected: z.boolean(),
+  login: z.string(),
+  /** Where the person says which repositories Trellane may use. */
+  accessPage: z.url().optional(),
+  /** Where GitHub is. A service without a GitHub App has none, and keeps the repositories itself. */
+  gitHub: z.url().nullish(),
+});
 export type GitHubConnection = z.infer<typeof gitHubConnection>;
 
 export const accountRequests = {

@@ -24,7 +24,14 @@ const MOST_SEED_BYTES = 16 * 1024 * 1024;
 
 export const websiteSourceRequests = {
   binding: request('GET', place, {
-    answer: z.object({ repository: repositoryName.nullable(), branch: z.string().nullable() }),
+    answer: z.object({
+      repository: repositoryName.nullable(),
+      branch: z.string().nullable(),
+      /** GitHub's own, which outlasts a new name. */
+      id: z.string().nullish(),
+      /** Where people get it without Trellane. */
+      address: z.url().nullish(),
+    }),
   }),
   bind: request('POST', place, {
     body: z.strictObject({

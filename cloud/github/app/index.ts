@@ -1,5 +1,6 @@
 import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
+import { fullName } from '../names.ts';
 import { repositoryIn } from '../repository.ts';
 import type { ReachedRepository, RepositoryPlace, Way } from '../way.ts';
 import { connectionOf, type GitHubStore, inNameOf } from './accounts.ts';
@@ -59,6 +60,9 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
       return {
         connected: Boolean(connection?.tokens && store.secrets.open(connection.tokens)),
         login: connection?.login ?? '',
+        gitHub: client.web,
+        // What is known of the connection can be told without GitHub.
+        accessPage: await installPage().catch(() => undefined),
       };
     },
 
@@ -159,6 +163,7 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
       return new Response(answer.body, { headers: { 'Content-Type': type } });
     },
 
+    address: (repository) => `${client.web}/${fullName(repository)}`,
     accessPage: ({ owner, name }) => `${client.web}/${owner}/${name}/settings/access`,
   };
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Hono } from 'hono';
+import { fullName } from '../names.ts';
 import { repositoryIn } from '../repository.ts';
 import type { Way } from '../way.ts';
 import { accessPageOf, listPageOf, repositoryAccessPages } from './access-pages.ts';
@@ -19,7 +20,7 @@ export function keptRepositories(keeping: Keeping): Way {
       .where('id', '=', userId)
       .executeTakeFirst();
     const login = person?.github_login ?? '';
-    return { connected: login !== '', login };
+    return { connected: login !== '', login, accessPage: listPageOf(origin), gitHub: null };
   };
   return {
     connect: (userId) => beginConnection(keeping, userId),
@@ -41,6 +42,7 @@ export function keptRepositories(keeping: Keeping): Way {
         GIT_PROJECT_ROOT: folder,
         PATH_INFO: `/${folderOf(repository)}/${path}`,
       }),
+    address: (repository) => `${origin}/github/${fullName(repository)}`,
     accessPage: (repository) => accessPageOf(origin, repository),
   };
 }

@@ -13,6 +13,8 @@ const websiteSourceBinding = z.strictObject({
   /** Of the working copy. */
   path: z.string().min(1).max(4096),
   repository: z.string().regex(/^[\w.-]+\/[\w.-]+$/),
+  /** GitHub's own id, which outlasts a new name. */
+  repositoryId: z.string().optional(),
   remote: z.url(),
   /** The person's own folder was attached, and nothing was downloaded. */
   adopted: z.literal(true).optional(),
@@ -34,14 +36,24 @@ export async function saveBindings(file: string, list: readonly WebsiteSourceBin
   await atomicFile(file, `${JSON.stringify(list, null, 2)}\n`);
 }
 
+/** What a website's repository is at the moment. */
+export interface CurrentRepository {
+  repository: string;
+  repositoryId: string | undefined;
+  /** Where people get it without Trellane. */
+  address: string | undefined;
+}
+
 /** Why a bound folder is the website's copy no more; nothing while it is. */
 export async function problemOf(
   binding: WebsiteSourceBinding,
-  repository: string,
+  now: CurrentRepository,
 ): Promise<string | undefined> {
   const { path } = binding;
-  if (binding.repository !== repository)
-    return 'The website now uses another repository. Get its files again.';
+  const isSame = now.repositoryId
+    ? binding.repositoryId === now.repositoryId
+    : !binding.repositoryId && binding.repository === now.repository;
+  if (!isSame) return 'The website now uses another repository. Get its files again.';
   const folder = await lstat(path).catch(() => undefined);
   if (!folder) return 'The folder was moved or deleted. Get the files again.';
   if (!folder.isDirectory()) return 'The folder is no longer a plain folder. Get the files again.';
@@ -51,7 +63,7 @@ export async function problemOf(
   if (!git?.isDirectory())
     return 'The folder is no longer a Git working copy. Get the files again.';
   const origin = await originOf(path);
-  const ways = [binding.remote, ...(binding.adopted ? ownAddresses(repository, binding) : [])];
+  const ways = [binding.remote, ...(binding.adopted ? ownAddresses(binding, now) : [])];
   if (!origin || !ways.some((way) => way.toLowerCase() === withoutUser(origin).toLowerCase()))
     return 'The folder points at another repository. Get the files again.';
 }
@@ -65,10 +77,21 @@ async function originOf(dir: string): Promise<string | undefined> {
 const withoutUser = (address: string) => address.replace(/^(https?:\/\/)[^/@]*@/i, '$1');
 
 /** By which a person clones the repository themselves: from GitHub, or from the service while it keeps them itself. */
-const ownAddresses = (repository: string, { remote }: WebsiteSourceBinding) =>
-  [
-    new URL(`/github/${repository}`, remote).href,
-    `https://github.com/${repository}`,
-    `ssh://git@github.com/${repository}`,
-    `git@github.com:${repository}`,
-  ].flatMap((address) => [address, `${address}.git`]);
+const ownAddresses = (
+  { remote, repository: before }: WebsiteSourceBinding,
+  now: CurrentRepository,
+) => {
+  const { hostname } = new URL(now.address ?? 'https://github.com');
+  // GitHub lets a clone go on under the name that it was made with.
+  return [before, now.repository]
+    .flatMap((repository) => [
+      new URL(`/github/${repository}`, remote).href,
+      ...(now.address ? [new URL(`/${repository}`, now.address).href] : []),
+      ...['github.com', hostname].flatMap((host) => [
+        `https://${host}/${repository}`,
+        `ssh://git@${host}/${repository}`,
+        `git@${host}:${repository}`,
+      ]),
+    ])
+    .flatMap((address) => [address, `${address}.git`]);
+};

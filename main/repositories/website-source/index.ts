@@ -10,7 +10,13 @@ import {
   WebsiteRepositoryRequired,
 } from '../../base/errors/index.ts';
 import { exclusiveQueue } from '../../base/files/index.ts';
-import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
+import {
+  type CurrentRepository,
+  problemOf,
+  readBindings,
+  saveBindings,
+  type WebsiteSourceBinding,
+} from './bindings.ts';
 import {
   type CheckoutOptions,
   fetchNewest,
@@ -46,15 +52,19 @@ interface Site {
   orgId: string;
   siteId: string;
 }
-interface Access {
+interface Access extends CurrentRepository {
   /** When the cloud said so. */
   at: number;
   person: Session;
-  repository: string;
   branch: string | null;
 }
 
-const bindingAnswer = z.object({ repository: z.string().nullish(), branch: z.string().nullish() });
+const bindingAnswer = z.object({
+  repository: z.string().nullish(),
+  branch: z.string().nullish(),
+  id: z.string().nullish(),
+  address: z.string().nullish(),
+});
 const treeAnswer = z.object({
   revision: objectId,
   repository: z.string().optional(),
@@ -88,9 +98,16 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     const recent = known.get(key);
     if (recent && Date.now() - recent.at < ACCESS_MILLISECONDS) return recent;
     const answer = await read(person, endpointOf(site), signal);
-    const { repository, branch } = bindingAnswer.parse(answer);
+    const { repository, branch, id, address } = bindingAnswer.parse(answer);
     if (!repository) throw new WebsiteRepositoryRequired();
-    const access = { at: Date.now(), person, repository, branch: branch ?? null };
+    const access = {
+      at: Date.now(),
+      person,
+      repository,
+      branch: branch ?? null,
+      repositoryId: id ?? undefined,
+      address: address ?? undefined,
+    };
     known.set(key, access);
     return access;
   }
@@ -106,7 +123,7 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     const problem =
       bound &&
       (bound.remote === remoteOf(site, access.person)
-        ? await problemOf(bound, access.repository)
+        ? await problemOf(bound, access)
         : 'The folder belongs to another Trellane address.');
     return { ...access, bound, problem };
   }
@@ -218,7 +235,8 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       });
       check();
       known.delete(keyOf(site, person));
-      const { repository, branch } = await authorize(site, signal);
+      const now = await authorize(site, signal);
+      const { repository, branch } = now;
       check();
       if (
         repository !== present.repository ||
@@ -233,10 +251,11 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
         ...site,
         path: made.path,
         repository,
+        repositoryId: now.repositoryId,
         remote: remoteOf(site, person),
         boundAt: new Date().toISOString(),
       };
-      const problem = await problemOf(binding, repository);
+      const problem = await problemOf(binding, now);
       if (problem) throw new Error(problem);
       const others = (await readBindings(file)).filter((other) => !isOf(site, person)(other));
       check();
@@ -260,12 +279,14 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
   ) {
     return inTurn(async () => {
       known.clear();
-      const { person, repository } = await authorize(site, signal);
+      const now = await authorize(site, signal);
+      const { person, repository } = now;
       const candidate: WebsiteSourceBinding = {
         userId: person.userId,
         ...site,
         path: folder,
         repository,
+        repositoryId: now.repositoryId,
         remote: remoteOf(site, person),
         adopted: true,
         boundAt: new Date().toISOString(),
@@ -274,7 +295,7 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
         signal.throwIfAborted();
         if (!isAbsolute(folder) || resolve(folder) !== folder || person.signal.aborted)
           throw new SafeToolError('The local source or signed-in account changed.');
-        const problem = await problemOf(candidate, repository);
+        const problem = await problemOf(candidate, now);
         if (problem) throw new SafeToolError(problem);
         if (!(await headOf(folder)).revision)
           throw new SafeToolError(
@@ -314,14 +335,15 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     };
     const bindingNow = async () => {
       known.clear();
-      const { bound, problem, repository } = await copy(site, signal);
+      const { bound, problem, ...now } = await copy(site, signal);
       check();
       if (problem) throw new SafeToolError(problem);
       if (!bound) throw new SafeToolError(MISSING);
-      return { bound, repository };
+      return { ...now, bound };
     };
     return inTurn(async () => {
-      const { bound, repository } = await bindingNow();
+      const before = await bindingNow();
+      const { bound, repository } = before;
       if (!folder || folder.length > 4096 || !isAbsolute(folder))
         throw new SafeToolError('Choose the full path of the copied source folder.');
       const path = resolve(folder);
@@ -329,7 +351,7 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       if (isInside(bound.path, path) || isInside(path, bound.path))
         throw new SafeToolError('The source and destination must be separate folders.');
       const candidate = { ...bound, path, boundAt: new Date().toISOString() };
-      const problem = await problemOf(candidate, repository);
+      const problem = await problemOf(candidate, before);
       if (problem) throw new SafeToolError(problem);
       const prints = async () => [
         await sourceFingerprint(bound.path, signal),

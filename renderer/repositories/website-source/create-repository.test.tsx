@@ -32,7 +32,8 @@ test('a repository that Trellane can’t reach is given access, or up for anothe
   ask.mockResolvedValueOnce({ bound: false, repository: 'studio/theme' });
   await press();
   expect(button.textContent).toBe('Check repository access');
-  ask.mockResolvedValueOnce({ repositories: [] });
+  const installUrl = 'https://github.com/apps/app/installations/new';
+  ask.mockResolvedValueOnce({ repositories: [], installUrl });
   await press();
   expect(document.querySelector('a')?.href).toContain('/installations/new');
 

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { gitHubRequests, websiteSourceRequests } from '../../../shared/cloud/index.ts';
-import { GITHUB_APP_PAGE } from '../../../shared/product.ts';
 import { ask } from '../../cloud/index.ts';
 import { Button, Failure, TextField } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
@@ -70,9 +69,9 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
     );
   }
   async function checkAccess(repository: string) {
-    const { repositories } = await ask(gitHubRequests.repositories, { org: orgId });
+    const { repositories, installUrl } = await ask(gitHubRequests.repositories, { org: orgId });
     if (!repositories.some((known) => known.name === repository)) {
-      setCreated({ installUrl: GITHUB_APP_PAGE, ...created, repository });
+      setCreated({ ...(installUrl && { installUrl }), ...created, repository });
       setNotice(t('websites.CreateWebsiteRepositoryRepositoryCreatedAllowTrellaneAccessIn'));
       return;
     }

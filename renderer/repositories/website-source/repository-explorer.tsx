@@ -12,10 +12,9 @@ import {
   gitHubRequests,
   websiteSourceRequests,
 } from '../../../shared/cloud/index.ts';
-import { GITHUB_APP_PAGE } from '../../../shared/product.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
 import { ask, githubSignInEvent } from '../../cloud/index.ts';
-import { githubConnectionChangedEvent } from '../../github/index.tsx';
+import { githubConnectionChangedEvent, KeptHere } from '../../github/index.tsx';
 import {
   Alert,
   AlertDescription,
@@ -319,9 +318,12 @@ function Explorer(props: RepositoryExplorerProps) {
               {t('websites.RepositoryExplorerThenChooseARepositoryBelow')}
             </p>
           )}
-          <a href={GITHUB_APP_PAGE} target="_blank" rel="noopener noreferrer">
-            {t('websites.RepositoryExplorerChooseRepositoriesForTrellaneInGitHub')}
-          </a>
+          <KeptHere />
+          {gitHub.account?.gitHub && gitHub.account.accessPage && (
+            <a href={gitHub.account.accessPage} target="_blank" rel="noopener noreferrer">
+              {t('websites.RepositoryExplorerChooseRepositoriesForTrellaneInGitHub')}
+            </a>
+          )}
         </div>
       )}
       {tree && (
@@ -407,7 +409,9 @@ function useGitHubAccount(orgId: string, refreshKey: unknown, onReconnected: () 
   useWindowEvent('focus', retry);
   useWindowEvent(githubConnectionChangedEvent, retry);
   // The service has just refused for want of it.
-  useWindowEvent(githubSignInEvent, () => setAccount({ connected: false, login: '' }));
+  useWindowEvent(githubSignInEvent, () =>
+    setAccount((known) => ({ ...known, connected: false, login: '' })),
+  );
   return { account, error, retry };
 }
 
