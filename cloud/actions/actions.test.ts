@@ -350,27 +350,38 @@ test('what was declined or put in the backlog no longer says why it had stopped'
   expect((await read()).error).toBeUndefined();
 });
 
-test('an Action goes to the computer that has its AI, and gets another AI where none has it', async () => {
-  const [theirs, other] = [{ codex: ['m'] }, { codex: [], 'claude-code': ['sonnet'] }];
-  const asks = async (deviceId: string, models: KnownModels) => {
-    const body = { deviceId, deviceName: 'Laptop', capabilities: [], models };
-    return (await owner.ask(attemptRequests.claim, { org, body })).task;
-  };
-  const selection = { provider: 'claude-code', model: 'sonnet' } as const;
-  await asks(desk, theirs);
-  await asks(laptop, other);
-  await decide('approve', { selection });
-  expect(await asks(laptop, other)).toBeNull();
-  const taken = await asks(desk, theirs);
-  expect(taken).toMatchObject({ selection: { provider: 'codex' } });
-  await fail(taken?.attempt ?? '');
+test.each([
+  ['was disconnected there', false],
+  ['has long been away with its computer', true],
+])(
+  'an Action goes to the computer that has its AI, and gets another AI once that one %s',
+  async (_, isGone) => {
+    const [theirs, other] = [{ codex: ['m'] }, { codex: [], 'claude-code': ['sonnet'] }];
+    const asks = async (deviceId: string, models: KnownModels) => {
+      const body = { deviceId, deviceName: 'Laptop', capabilities: [], models };
+      return (await owner.ask(attemptRequests.claim, { org, body })).task;
+    };
+    const selection = { provider: 'claude-code', model: 'sonnet' } as const;
+    await asks(desk, theirs);
+    await asks(laptop, other);
+    await decide('approve', { selection });
+    expect(await asks(laptop, other)).toBeNull();
+    const taken = await asks(desk, theirs);
+    expect(taken).toMatchObject({ selection: { provider: 'codex' } });
+    await fail(taken?.attempt ?? '');
 
-  // It was disconnected there.
-  await asks(desk, other);
-  await decide('retry', { selection });
-  expect(await asks(laptop, other)).toMatchObject({ selection });
-  await cloud.database.deleteFrom('runner_devices').execute();
-});
+    if (isGone)
+      await cloud.database
+        .updateTable('runner_devices')
+        .set({ seen_at: new Date('2020-01-01') })
+        .where('device_id', '=', desk)
+        .execute();
+    else await asks(desk, other);
+    await decide('retry', { selection });
+    expect(await asks(laptop, other)).toMatchObject({ selection });
+    await cloud.database.deleteFrom('runner_devices').execute();
+  },
+);
 
 test('an Action says for whose computer it waits', async () => {
   await claim();

@@ -9,6 +9,7 @@ import type { AiSelection } from '../../shared/runs/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import { LONGEST_ABSENCE } from './abandoned.ts';
 import { changesTo } from './approval.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { firstPhase, sourcePathsOf } from './route.ts';
@@ -105,7 +106,7 @@ const isUnderWay = ({ phase, queued_at, outcome, delivery }: Task) =>
 /** Why an earlier attempt has stopped is no news any more. */
 const PUT_ASIDE = { waiting: false, error: null } as const;
 
-/** The person’s chosen AI, where none of their computers has the one that the Action was given. */
+/** The person’s chosen AI, where none of the computers that they use has the one that the Action was given. */
 async function usableAi(
   open: Database,
   { workspace_id, selection }: Task,
@@ -113,8 +114,12 @@ async function usableAi(
   chosen: AiSelection | undefined,
 ): Promise<Pick<Task, 'selection'> | undefined> {
   if (!chosen) return;
-  const own = (await computersOf(open, workspace_id)).filter(({ user_id }) => user_id === userId);
-  const isThere = selection && own.some((computer) => hasModel(computer, selection));
+  const since = Date.now() - LONGEST_ABSENCE;
+  const own = (await computersOf(open, workspace_id)).filter(
+    ({ user_id, seen_at }) => user_id === userId && +seen_at > since,
+  );
+  const isThere =
+    selection && (!own.length || own.some((computer) => hasModel(computer, selection)));
   return isThere ? undefined : { selection: chosen };
 }
 
