@@ -144,6 +144,11 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
 
     const rehearsal = 'ls new-website/public_html/wp-content/mu-plugins/rehearsal.php';
     await done(second.run(rehearsal));
+    const jobs = `cd ${second.folder} && wp cron event run --due-now`;
+    expect(await second.run(jobs)).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('run on the former server'),
+    });
     const address = await done(second.run("sed -n 's/.* at //p' web-server.txt"));
     const look = lookAtNewServer.replace('203.0.113.20:443', address);
     expect(await done(second.run(look))).toMatch(/Harbor Bakery[\s\S]*\n200 /);
@@ -246,7 +251,9 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     expect(await done(within('cd wp-content/uploads && find . -type f | sort'))).toBe(
       './bread.txt\n./old/menu.pdf\n./our.photo.JPG',
     );
+    expect(await within('wp cron event run --due-now')).toMatchObject({ code: 1 });
     await done(within(fetchNoMore));
+    expect(await within('wp cron event run --due-now')).toMatchObject({ code: 0 });
     expect(await second.run(withValues(fetchData, values))).toMatchObject({ code: 1 });
     lead(SECOND);
     expect(await done(first.run(`curl -s https://${REAL_WEBSITE}`))).toContain('Fresh bread');
