@@ -9,7 +9,7 @@ export {
   sessionEndedEvent,
 } from './api.ts';
 export { isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
-export { keepAnswer, keptAnswer } from './kept-answers.ts';
+export { answerAfter, keepAnswer, keptAnswer } from './kept-answers.ts';
 export { retryRequest } from './retry-request.ts';
 export { thisDevice } from './this-device.ts';
 export { asActionsChange, type Remote, taskChangedEvent, useRemote } from './use-remote.ts';

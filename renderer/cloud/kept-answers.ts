@@ -18,3 +18,7 @@ export function forgetRefused(path: string, failure: unknown): boolean {
   if (isRefused) answers.delete(path);
   return isRefused;
 }
+
+/** What was answered before, as far as it may still be shown after the failure. */
+export const answerAfter = (path: string, failure: unknown) =>
+  forgetRefused(path, failure) ? undefined : answers.get(path);

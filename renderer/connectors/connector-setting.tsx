@@ -44,7 +44,7 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
     <section aria-label={name} className="flex flex-col gap-3 rounded-lg border border-line p-4">
       <header className="flex items-center gap-2">
         {info && <info.icon size={18} aria-hidden />}
-        <h4 className="text-strong">{name}</h4>
+        <h3 className="text-strong">{name}</h3>
         <span className="text-muted">{connectorSummary(entry)}</span>
       </header>
       {binding?.attention && (

@@ -150,7 +150,9 @@ export function ContentsquareDetails({ connection }: { connection: PersonalConne
       </div>
       {projects && (
         <section aria-label={t('connections.ContentsquareDetailsContentsquareProjects')}>
-          <h3 className="text-strong">{t('connections.ContentsquareDetailsYourProjects')}</h3>
+          <h2 className="font-semibold text-strong">
+            {t('connections.ContentsquareDetailsYourProjects')}
+          </h2>
           <p className="wrap-anywhere whitespace-pre-wrap">{projects}</p>
         </section>
       )}

@@ -22,7 +22,7 @@ export function FigmaReferences({ org, site, isAlone = false }: FigmaReferencesP
   const editable = summary?.canEdit === true && !summary.disabled;
   if (isAlone && !failure && (!summary || (!summary.canEdit && !summary.total))) return null;
 
-  const Heading = isAlone ? 'h4' : 'h5';
+  const Heading = isAlone ? 'h3' : 'h4';
   const Logo = isAlone ? connectorInfo('figma')?.icon : undefined;
   const { capture } = summary ?? {};
   return (
@@ -38,11 +38,11 @@ export function FigmaReferences({ org, site, isAlone = false }: FigmaReferencesP
         </span>
       </header>
       <p className="text-muted">{t('connections.siteConnectorsFigmaIntro')}</p>
-      <Failure text={failure}>
-        <Button variant="link" onClick={list.readAgain}>
-          {t('connections.siteConnectorsTryAgain')}
-        </Button>
-      </Failure>
+      <Failure
+        text={failure}
+        retry={list.readAgain}
+        retryText={t('connections.siteConnectorsTryAgain')}
+      />
       {!summary && !failure && <Loading>{t('connections.siteConnectorsFigmaLoading')}</Loading>}
       {summary && !summary.canEdit && !summary.disabled && (
         <p>{t('connections.siteConnectorsServerReferenceEdit')}</p>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { connectorRequests, type SiteConnectorsView } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, Loading } from '../kit/index.ts';
+import { Button, Failure, Loading, Section } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useLoad, useNavigation } from '../window/index.ts';
 import { ConnectorSetting } from './connector-setting.tsx';
@@ -30,11 +30,11 @@ export function WebsiteConnectors({ orgId, siteId }: { orgId: string; siteId: st
 
   if (!view)
     return failure ? (
-      <Failure text={failure}>
-        <Button variant="outline" size="sm" onClick={readAgain}>
-          {t('connections.siteConnectorsTryAgain')}
-        </Button>
-      </Failure>
+      <Failure
+        text={failure}
+        retry={readAgain}
+        retryText={t('connections.siteConnectorsTryAgain')}
+      />
     ) : (
       <Loading>{t('connections.siteConnectorsLoading')}</Loading>
     );
@@ -44,8 +44,7 @@ export function WebsiteConnectors({ orgId, siteId }: { orgId: string; siteId: st
       ? t('connections.siteConnectorsEmpty')
       : !view.canEdit && t('connections.siteConnectorsReadOnly');
   return (
-    <section className="flex flex-col gap-4">
-      <h3 className="text-large text-strong">{t('connections.ConnectorsPanelConnectors')}</h3>
+    <Section title={t('connections.ConnectorsPanelConnectors')}>
       <p className="text-muted">{t('connections.siteConnectorsIntro')}</p>
       {notice && <p role="status">{errorText(notice)}</p>}
       {hint && <p>{hint}</p>}
@@ -67,6 +66,6 @@ export function WebsiteConnectors({ orgId, siteId }: { orgId: string; siteId: st
       <Button variant="link" className="self-start" onClick={() => navigate('connectors')}>
         {t('connections.siteConnectorsManageAccounts')}
       </Button>
-    </section>
+    </Section>
   );
 }

@@ -1,3 +1,4 @@
+import { Section } from '../kit/index.ts';
 /** What Trellane reads of a service, before somebody connects it. */
 export const WhatIsRead = ({
   heading,
@@ -8,8 +9,7 @@ export const WhatIsRead = ({
   items: readonly string[];
   limits: readonly string[];
 }) => (
-  <section className="flex flex-col gap-2">
-    <h3 className="text-strong">{heading}</h3>
+  <Section title={heading}>
     <ul className="list-disc ps-5">
       {items.map((item) => (
         <li key={item}>{item}</li>
@@ -20,5 +20,5 @@ export const WhatIsRead = ({
         {limit}
       </p>
     ))}
-  </section>
+  </Section>
 );

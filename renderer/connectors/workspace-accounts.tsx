@@ -6,7 +6,7 @@ import {
   type WorkspaceAccountCatalogue,
 } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Badge, Button, Failure, formatDate } from '../kit/index.ts';
+import { Badge, Button, Failure, formatDate, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useIsOpen, useOperation, useWorkspace } from '../window/index.ts';
 import { accountAuthorizationUrl, attemptMessage, openAuthorization } from './authorization.ts';
@@ -108,17 +108,17 @@ export function WorkspaceAccounts({ connector, canManage, onChanged }: Workspace
 
   const mayConnect = available && !isBusy && !pending;
   return (
-    <section className="flex flex-col gap-3">
-      <div className="flex items-center gap-3">
-        <h3 ref={heading} tabIndex={-1} className="me-auto text-strong">
-          {t('connections.accountsHeading')}
-        </h3>
-        {canManage && (
+    <Section
+      title={t('connections.accountsHeading')}
+      titleRef={heading}
+      actions={
+        canManage && (
           <Button disabled={!mayConnect} onClick={() => signIn()}>
             {t('connections.accountsAdd')}
           </Button>
-        )}
-      </div>
+        )
+      }
+    >
       <p className="text-muted">{t('connections.accountsSharing')}</p>
       {!canManage && <p className="text-muted">{t('connections.accountsManagersOnly')}</p>}
       {pending && (
@@ -198,6 +198,6 @@ export function WorkspaceAccounts({ connector, canManage, onChanged }: Workspace
           onGone={() => heading.current?.focus()}
         />
       )}
-    </section>
+    </Section>
   );
 }

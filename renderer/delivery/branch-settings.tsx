@@ -42,7 +42,7 @@ export function BranchSettings({
   useWindowEvent(BRANCHES_CHANGED, (changed: { orgId: string; source: string }) => {
     if (changed.orgId === orgId && changed.source !== source) reload();
   });
-  if (!value) return <Failure text={error} />;
+  if (!value) return <Failure text={error} retry={reload} />;
   const name = value.repository ?? repository;
   const summary = [
     name

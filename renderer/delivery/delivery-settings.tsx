@@ -1,6 +1,6 @@
 import { useId } from 'react';
 import { stagingRoute } from '../../shared/cloud/index.ts';
-import { Failure, TextareaField } from '../kit/index.ts';
+import { Failure, Section, TextareaField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { LeftDraft, useWorkspace } from '../window/index.ts';
 import { BranchSettings } from './branch-settings.tsx';
@@ -27,10 +27,7 @@ export function DeliverySettings({
   const { siteId, picked, suggestion, control, route, mayManage } = delivery;
   const staging = data.sites.find(({ id }) => id === picked.stagingSiteId);
   return (
-    <section aria-labelledby={heading} className="flex flex-col gap-4">
-      <h3 id={heading} className="font-semibold text-strong">
-        {t('actions.DeliverySettingsWorkflow')}
-      </h3>
+    <Section title={<span id={heading}>{t('actions.DeliverySettingsWorkflow')}</span>}>
       <Failure text={delivery.error} />
       {!control.isPending && (
         <fieldset
@@ -93,7 +90,7 @@ export function DeliverySettings({
         isDisabled={!mayManage || repository === null}
         showsConversation={showsConversation}
       />
-    </section>
+    </Section>
   );
 }
 

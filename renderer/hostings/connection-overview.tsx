@@ -1,5 +1,6 @@
 import type { Hosting } from '../../shared/cloud/index.ts';
 import { HostingConnector } from '../guided-connections/index.ts';
+import { Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { ConnectionChat } from './connection-chat.tsx';
 import { isSiteGround, siteGroundChecks } from './kinds.ts';
@@ -24,18 +25,17 @@ export function ConnectionOverview(props: ConnectionOverviewProps) {
   return (
     <>
       {(sitegroundAccess || isVerified) && (
-        <div>
-          <h3 className="text-strong">
-            {t(
-              isConnected
-                ? 'websites.HostingConnectionHostingConnected'
-                : 'websites.HostingConnectionServerSetupIncomplete',
-            )}
-          </h3>
+        <Section
+          title={t(
+            isConnected
+              ? 'websites.HostingConnectionHostingConnected'
+              : 'websites.HostingConnectionServerSetupIncomplete',
+          )}
+        >
           <p className="text-muted">
             {t('websites.HostingConnectionPassiveConnectionBrowserSetupOngoingWebsite')}
           </p>
-        </div>
+        </Section>
       )}
       {window.trellane && !isEmbedded ? (
         <ConnectionChat hosting={hosting} isWanted={isWanted} isShown={isShown} />

@@ -147,7 +147,13 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
         </TabsContent>
         {/* What was typed and opened in a tab is still there when the person comes back to it. */}
         <div hidden={tab === 'websites'} className="flex flex-col gap-4 pt-4">
-          <Failure text={error} />
+          <Failure
+            text={error}
+            {...(!context && {
+              retry: () => run('Loading connection', async () => reload().then(() => ({}))),
+              retryText: t('websites.HostingConnectionRetryLoading'),
+            })}
+          />
           {context ? (
             <>
               {isLed && (
@@ -216,17 +222,8 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
                 </Button>
               </footer>
             </>
-          ) : error ? (
-            <Button
-              variant="outline"
-              className="self-start"
-              disabled={busy !== ''}
-              onClick={() => run('Loading connection', async () => reload().then(() => ({})))}
-            >
-              {t('websites.HostingConnectionRetryLoading')}
-            </Button>
           ) : (
-            <Loading>{t('websites.HostingConnectionLoadingConnection')}</Loading>
+            !error && <Loading>{t('websites.HostingConnectionLoadingConnection')}</Loading>
           )}
         </div>
       </Tabs>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { type Hosting, websiteRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { connectAdmWebsite, connectionActive, useHostingRun } from '../guided-connections/index.ts';
-import { Button, Failure, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
+import { Button, Failure, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { websiteHealth } from '../websites/index.ts';
 import {
@@ -86,21 +86,12 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
 
   const isKnown = websites.length > 0 || hosting.connection.ssh?.fingerprint !== undefined;
   return (
-    <section
+    <Section
       aria-label={t('websites.HostingInventoryHostingInventory')}
       aria-busy={isBusy || isRunning || isExploring(hosting)}
-      className="flex flex-col gap-3"
-    >
-      <CustomServerDiscovery hosting={hosting} isBusy={own.isBusy} onBusy={setDiscovering} />
-      <div className="flex flex-wrap items-center gap-3">
-        <h3 className="text-strong">{t('websites.HostingInventoryWebsites')}</h3>
-        <p className="me-auto text-muted text-small">
-          {t('websites.HostingInventoryWebsiteCount', {
-            count: websites.length,
-            saved: websites.filter((website) => healthOf(website)?.savedAccess).length,
-          })}
-        </p>
-        {isAdmAuthorized(hosting) ? (
+      title={t('websites.HostingInventoryWebsites')}
+      actions={
+        isAdmAuthorized(hosting) ? (
           <RefreshWebsites hosting={hosting} own={own} isBusy={isBusy} onNotice={setNotice} />
         ) : (
           <Button
@@ -115,44 +106,44 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
                 : 'websites.HostingInventoryConnectHosting',
             )}
           </Button>
-        )}
-      </div>
+        )
+      }
+    >
+      <CustomServerDiscovery hosting={hosting} isBusy={own.isBusy} onBusy={setDiscovering} />
+      {websites.length > 0 && (
+        <p className="text-muted text-small">
+          {t('websites.HostingInventoryWebsiteCount', {
+            count: websites.length,
+            saved: websites.filter((website) => healthOf(website)?.savedAccess).length,
+          })}
+        </p>
+      )}
       <Failure text={own.failure} />
       {notice && <p role="status">{notice}</p>}
-      <Tabs defaultValue="websites">
-        <TabsList variant="line" aria-label={t('websites.HostingInventoryHostingInventoryType')}>
-          <TabsTrigger value="websites">{t('websites.HostingInventoryWebsites')}</TabsTrigger>
-          <TabsTrigger value="domains">{t('websites.HostingInventoryDomains')}</TabsTrigger>
-        </TabsList>
-        <TabsContent value="websites" className="flex flex-col gap-3 pt-3">
-          <InventoryWebsites
-            hosting={hosting}
-            accounts={accounts}
-            row={(website) => (
-              <InventoryRow
-                key={website.id}
-                website={website}
-                health={healthOf(website)}
-                isBusy={isBusy || isRunning || isExploring(hosting)}
-                isConnecting={
-                  connecting === website.id ||
-                  (isRunning &&
-                    run?.targetDomain !== undefined &&
-                    run.targetDomain === website.browserTarget)
-                }
-                onOpen={open}
-                onConnect={connect}
-                onSetUp={onConnection}
-              />
-            )}
+      <InventoryWebsites
+        hosting={hosting}
+        accounts={accounts}
+        row={(website) => (
+          <InventoryRow
+            key={website.id}
+            website={website}
+            health={healthOf(website)}
+            isBusy={isBusy || isRunning || isExploring(hosting)}
+            isConnecting={
+              connecting === website.id ||
+              (isRunning &&
+                run?.targetDomain !== undefined &&
+                run.targetDomain === website.browserTarget)
+            }
+            onOpen={open}
+            onConnect={connect}
+            onSetUp={onConnection}
           />
-        </TabsContent>
-        <TabsContent value="domains" className="pt-3">
-          <p className="text-muted">
-            {t('websites.HostingInventoryDomainInventoryIsNotAvailableFrom')}
-          </p>
-        </TabsContent>
-      </Tabs>
-    </section>
+        )}
+      />
+      <p className="text-muted text-small">
+        {t('websites.HostingInventoryDomainInventoryIsNotAvailableFrom')}
+      </p>
+    </Section>
   );
 }

@@ -55,7 +55,7 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
       )}
       {accounts.map(({ id, name: account, servers }) => (
         <div key={id} className="w-full">
-          {accounts.length > 1 && <h4 className="text-strong">{account}</h4>}
+          {accounts.length > 1 && <h2 className="text-strong">{account}</h2>}
           <ul className="action-rows">
             {servers.map((server) => {
               const access = server.legacy ? hosting.connection.ssh : own[server.id];

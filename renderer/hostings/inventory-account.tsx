@@ -25,7 +25,7 @@ export function InventoryAccountList(props: InventoryAccountProps) {
       <header className="flex items-center gap-3">
         <div className="wrap-anywhere me-auto min-w-0">
           {isAlone ? (
-            <h4 className="text-strong">{name}</h4>
+            <h3 className="text-strong">{name}</h3>
           ) : (
             <Button
               variant="link"

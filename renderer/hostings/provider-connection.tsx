@@ -1,5 +1,5 @@
 import { Check, LoaderCircle } from 'lucide-react';
-import { type FormEvent, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type AnswerOf, hostingToolRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { ask } from '../cloud/index.ts';
@@ -8,6 +8,7 @@ import {
   Failure,
   formatDateTime,
   LongText,
+  Section,
   TextField,
   useKeptFocus,
 } from '../kit/index.ts';
@@ -24,7 +25,6 @@ type Status = AnswerOf<typeof hostingToolRequests.status>;
 export function ProviderConnection({ place }: { place: Place }) {
   const t = useT();
   const { status, busy, error, run } = useProviderConnection(place);
-  const heading = useId();
   const [token, setToken] = useState('');
   if (!status?.offered || (status.kind === 'api' && !status.connected)) return null;
   const { connected, requests } = status;
@@ -40,17 +40,16 @@ export function ProviderConnection({ place }: { place: Place }) {
   }
 
   return (
-    <section aria-labelledby={heading} className="flex flex-col gap-3">
-      <div className="flex items-center gap-3">
-        <h3 id={heading} className="text-strong">
-          {t('common.ProviderMcpConnectionProviderConnection')}
-        </h3>
-        {connected && (
+    <Section
+      title={t('common.ProviderMcpConnectionProviderConnection')}
+      actions={
+        connected && (
           <span className="flex items-center gap-1 text-muted">
             <Check className="size-4 text-ok" /> {t('common.ProviderMcpConnectionConnected')}
           </span>
-        )}
-      </div>
+        )
+      }
+    >
       {waiting.length > 0 && (
         <ul
           aria-label={t('common.ProviderMcpConnectionRequestsWaitingForYou')}
@@ -163,7 +162,7 @@ export function ProviderConnection({ place }: { place: Place }) {
         </p>
       )}
       <Failure text={error} />
-    </section>
+    </Section>
   );
 }
 

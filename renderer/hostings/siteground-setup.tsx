@@ -2,7 +2,7 @@ import { Check } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { hostingRequests, SITEGROUND_PORT } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, TextField } from '../kit/index.ts';
+import { Button, Section, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft } from '../window/index.ts';
 import { copyPublicKey } from './copy-public-key.ts';
@@ -19,14 +19,14 @@ export function SiteGroundSetup(props: StepProps) {
   const isTrusted = ssh?.fingerprint !== undefined;
   const fingerprint = ssh?.fingerprint ?? ssh?.pendingFingerprint;
   return (
-    <div className="flex flex-col items-start gap-4">
-      <h3 className="text-strong">
-        {t(
-          isTrusted
-            ? 'websites.SiteGroundSetupConnectionDetails'
-            : 'websites.SiteGroundSetupManualConnection',
-        )}
-      </h3>
+    <Section
+      className="items-start"
+      title={t(
+        isTrusted
+          ? 'websites.SiteGroundSetupConnectionDetails'
+          : 'websites.SiteGroundSetupManualConnection',
+      )}
+    >
       <p className="text-muted">
         {t(
           isTrusted
@@ -80,7 +80,7 @@ export function SiteGroundSetup(props: StepProps) {
           <dd>{ssh.username}</dd>
         </dl>
       )}
-    </div>
+    </Section>
   );
 }
 

@@ -1,4 +1,11 @@
-import { type ComponentProps, createContext, type ReactNode, useContext, useId } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  type ReactNode,
+  type Ref,
+  useContext,
+  useId,
+} from 'react';
 import { part } from './part.ts';
 
 /** That of the next section. What is a part of a page by itself, such as a pane or a dialog, begins at 3. */
@@ -6,12 +13,14 @@ export const HeadingLevel = createContext<2 | 3 | 4>(2);
 
 type SectionProps = Omit<ComponentProps<'section'>, 'title'> & {
   title: ReactNode;
+  /** For a heading that may get the focus. */
+  titleRef?: Ref<HTMLHeadingElement>;
   /** What can be done with all of it, beside its heading. */
   actions?: ReactNode;
 };
 
 /** A part of a page with its heading. One within another takes the next level. */
-export function Section({ title, actions, className, children, ...props }: SectionProps) {
+export function Section({ title, titleRef, actions, className, children, ...props }: SectionProps) {
   const heading = useId();
   const level = useContext(HeadingLevel);
   const Heading = `h${level}` as const;
@@ -22,7 +31,9 @@ export function Section({ title, actions, className, children, ...props }: Secti
       {...props}
     >
       <div className="kit-section-top">
-        <Heading id={heading}>{title}</Heading>
+        <Heading id={heading} {...(titleRef && { ref: titleRef, tabIndex: -1 })}>
+          {title}
+        </Heading>
         {actions}
       </div>
       <HeadingLevel value={level === 2 ? 3 : 4}>{children}</HeadingLevel>

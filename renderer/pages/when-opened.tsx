@@ -1,7 +1,6 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { notReached } from '../../shared/errors/index.ts';
-import { Button, Failure } from '../kit/index.ts';
-import { t } from '../language/index.ts';
+import { Failure } from '../kit/index.ts';
 
 type Load = () => Promise<ComponentType>;
 
@@ -38,10 +37,6 @@ function WhenOpened({ load }: { load: Load }) {
 /** Only a new page asks for the code again. */
 const Unreached = () => (
   <div className="p-6">
-    <Failure text={notReached}>
-      <Button variant="outline" size="sm" onClick={() => window.location.reload()}>
-        {t('common.AppTryAgain')}
-      </Button>
-    </Failure>
+    <Failure text={notReached} retry={() => window.location.reload()} />
   </div>
 );

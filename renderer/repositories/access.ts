@@ -12,7 +12,7 @@ import {
   repositoryAddress,
   type workspaceRepositoryRequests,
 } from '../../shared/cloud/index.ts';
-import { api, ask, keepAnswer, keptAnswer } from '../cloud/index.ts';
+import { answerAfter, api, ask, keepAnswer, keptAnswer } from '../cloud/index.ts';
 import { skillsChangedEvent, useWindowEvent } from '../window/index.ts';
 
 export type { RepositoryScope };
@@ -154,6 +154,11 @@ export function useRepository(
       keepAnswer(place, next);
       setState({ key, ...next });
     };
+    /** What was read before stays. */
+    const fail = (failure: unknown, otherwise = '') => {
+      const error = (failure as Error).message || otherwise;
+      if (isShown) setState({ key, ...(answerAfter(place, failure) as object), error });
+    };
     const at = commit ? `?commit=${commit}` : '';
     async function poll(action: 'sync' | 'status') {
       try {
@@ -168,15 +173,11 @@ export function useRepository(
         known = head;
         timer = window.setTimeout(poll, status.state === 'syncing' ? 1000 : 5000, 'status');
       } catch (failure) {
-        store({ error: (failure as Error).message || 'Local repository needs attention.' });
+        fail(failure, 'Local repository needs attention.');
       }
     }
     if (isLocal()) poll('sync');
-    else
-      repositoryRead<RepositorySnapshot>(stable, at).then(
-        (value) => store({ value }),
-        (failure: Error) => store({ error: failure.message }),
-      );
+    else repositoryRead<RepositorySnapshot>(stable, at).then((value) => store({ value }), fail);
     return () => {
       isShown = false;
       clearTimeout(timer);

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { CloudDocument, Website } from '../../shared/cloud/index.ts';
-import { Button, Loading, Modal } from '../kit/index.ts';
+import { Button, Loading, Modal, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useLoad, useWorkspace } from '../window/index.ts';
 import { localDocuments, type RepositoryScope, useRepositoryChange } from './access.ts';
@@ -67,15 +67,10 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
     return <OwnedRepositoryFile scope={scope} path={documentPath} onOpen={onOpen} />;
   return (
     <article className="flex max-w-240 flex-col gap-3 p-6">
-      <header className="flex flex-wrap items-center gap-2">
-        <div className="min-w-0 flex-1">
-          <p className="truncate text-muted text-small">
-            {t('common.InspectorProjectContext')} {document?.path ?? documentPath}
-          </p>
-          <h2 className="font-semibold text-strong text-title">
-            {document?.title ?? t('common.InspectorWebsiteDocument')}
-          </h2>
-        </div>
+      <PageTop
+        title={document?.title ?? t('common.InspectorWebsiteDocument')}
+        text={`${t('common.InspectorProjectContext')} ${document?.path ?? documentPath}`}
+      >
         {document && (
           <>
             <Button
@@ -93,7 +88,7 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
             </Button>
           </>
         )}
-      </header>
+      </PageTop>
       {document ? (
         <ContextMarkdown content={document.content} path={document.path} onOpen={onOpen} />
       ) : (
@@ -133,12 +128,10 @@ function Facts({ site, embedded = false }: Pick<ContextSurfaceProps, 'site' | 'e
       aria-label={embedded ? t('common.InspectorWebsiteFacts') : undefined}
     >
       {!embedded && (
-        <header>
-          <p className="text-muted text-small">{t('common.InspectorWebsiteContext')}</p>
-          <h2 className="font-semibold text-strong text-title">
-            {site?.name ?? t('common.InspectorGeneralWorkspace')}
-          </h2>
-        </header>
+        <PageTop
+          title={site?.name ?? t('common.InspectorGeneralWorkspace')}
+          text={t('common.InspectorWebsiteContext')}
+        />
       )}
       {site ? (
         <dl className="website-facts">

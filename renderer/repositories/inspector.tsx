@@ -1,7 +1,7 @@
 import { RefreshCw } from 'lucide-react';
 import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import type { CloudDocument, Website } from '../../shared/cloud/index.ts';
-import { keepAnswer, keptAnswer } from '../cloud/index.ts';
+import { answerAfter, keepAnswer, keptAnswer, transientApiError } from '../cloud/index.ts';
 import {
   Button,
   classes,
@@ -108,7 +108,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
           />
         </div>
         <TabsContent value="context">
-          <Failure text={documents.error} className="mx-4" />
+          <Failure text={documents.error} retry={reload} className="mx-4" />
           <OwnedRepositoryTree
             scope={context}
             query={query}
@@ -210,11 +210,15 @@ function useDocuments(orgId: string, siteId: string | null, key: string) {
   const [state, setState] = useState<{ place: string } & Documents>();
   useLoad(async (isWanted) => {
     if (!siteId) return;
-    const next = await localDocuments(orgId, siteId).then(
+    const next: Documents = await localDocuments(orgId, siteId).then(
       (value) => ({ value }),
-      () => ({ value: [], error: CANT_LOAD }),
+      // What was read before stays.
+      (failure) => ({
+        ...(answerAfter(place, failure) as Documents),
+        error: transientApiError(failure) ? failure.message : CANT_LOAD,
+      }),
     );
-    keepAnswer(place, next);
+    if (!next.error) keepAnswer(place, next);
     if (isWanted()) setState({ place, ...next });
   }, key);
   // Those of another website must not show; after a refresh the former ones stay until the new ones are there.

@@ -1,16 +1,7 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import {
-  Alert,
-  AlertDescription,
-  Button,
-  Failure,
-  Loading,
-  LongText,
-  Modal,
-  Textarea,
-} from '../kit/index.ts';
-import { errorText, getLocale, useT } from '../language/index.ts';
+import { Button, Failure, Loading, LongText, Modal, Textarea } from '../kit/index.ts';
+import { getLocale, useT } from '../language/index.ts';
 import { useDraft, useLoad } from '../window/index.ts';
 import {
   encodeRepositoryBytes,
@@ -222,11 +213,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
         </>
       )}
       {isLoading && <Loading>{t('websites.OwnedRepositoryLoadingFile')}</Loading>}
-      {error && dialog !== 'restore' && (
-        <Alert variant="destructive">
-          <AlertDescription>{errorText(error)}</AlertDescription>
-        </Alert>
-      )}
+      <Failure text={dialog !== 'restore' && error} />
       {notice && <p role="status">{notice}</p>}
       {dialog === 'history' && (
         <Modal

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { type AnswerOf, contextTemplateRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, Loading } from '../kit/index.ts';
+import { Button, Failure, Loading, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useAi, useLoad, useWindowStore } from '../window/index.ts';
 
@@ -60,14 +60,11 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
   const mayUpgrade = status?.available && status.canUpgrade && !isRunning;
   const isReady = selection !== undefined && window.trellane !== undefined;
   return (
-    <section
-      aria-label={t('websites.WebsiteContextUpgradeContextVersion')}
+    <Section
+      title={t('websites.WebsiteContextUpgradeContextVersion')}
       aria-busy={isRunning}
       className="source-card"
     >
-      <h3 className="font-semibold text-strong">
-        {t('websites.WebsiteContextUpgradeContextVersion')}
-      </h3>
       {status && (
         <p>
           {status.appliedVersion
@@ -104,6 +101,6 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
       )}
       {isDone && <p role="status">{ownedCopy('Website context upgraded.')}</p>}
       <Failure text={error} />
-    </section>
+    </Section>
   );
 }

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { hasOwnServerAccess, type Website } from '../../shared/cloud/index.ts';
 import { WebsiteConnectors } from '../connectors/index.tsx';
-import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
+import { Button, PageTop, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { ContextSurface, RepositoryExplorer } from '../repositories/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
@@ -36,11 +36,11 @@ export function WebsiteSettings() {
   const site = data.sites.find(({ id }) => id === selectedSiteId);
   if (site) return <SettingsOf key={`${orgId} ${site.id}`} site={site} />;
   return (
-    <div className="p-6">
-      <h2 className="font-semibold text-strong text-title">
-        {t('websites.WebsiteSettingsChooseAWebsite')}
-      </h2>
-      <p className="text-muted">{t('websites.WebsiteSettingsOpenItsSettingsFromTheWebsite')}</p>
+    <div className="mx-auto max-w-240 p-6">
+      <PageTop
+        title={t('websites.WebsiteSettingsChooseAWebsite')}
+        text={t('websites.WebsiteSettingsOpenItsSettingsFromTheWebsite')}
+      />
     </div>
   );
 }
@@ -112,14 +112,12 @@ function SettingsOf({ site }: { site: Website }) {
 
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
-      <header>
-        <h2 className="font-semibold text-strong text-title">{site.name}</h2>
-        {site.status === 'disabled' && (
-          <p role="status" className="text-warn">
-            {t('websites.WebsiteSettingsWebsiteDisabledRestoreItUnderConnections')}
-          </p>
-        )}
-      </header>
+      <PageTop title={site.name} text={t('common.WorkbenchWebsiteSettings')} />
+      {site.status === 'disabled' && (
+        <p role="status" className="text-warn">
+          {t('websites.WebsiteSettingsWebsiteDisabledRestoreItUnderConnections')}
+        </p>
+      )}
       <Tabs value={section} onValueChange={(next) => navigate('website-settings', next)}>
         <TabsList variant="line" aria-label={t('websites.WebsiteSettingsWebsiteSettingsSections')}>
           {Object.entries(SECTIONS).map(([id, label]) =>

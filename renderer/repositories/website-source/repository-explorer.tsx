@@ -13,17 +13,9 @@ import {
   websiteSourceRequests,
 } from '../../../shared/cloud/index.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
-import { ask, githubSignInEvent } from '../../cloud/index.ts';
+import { answerAfter, ask, githubSignInEvent, keepAnswer, keptAnswer } from '../../cloud/index.ts';
 import { githubConnectionChangedEvent, KeptHere } from '../../github/index.tsx';
-import {
-  Alert,
-  AlertDescription,
-  Button,
-  IconButton,
-  Loading,
-  LongText,
-  Modal,
-} from '../../kit/index.ts';
+import { Button, Failure, IconButton, Loading, LongText, Modal } from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
 import { appActionEvent, useLoad, useWindowEvent } from '../../window/index.ts';
 import { ProjectTree } from '../index.ts';
@@ -47,10 +39,11 @@ type RepositoryExplorerProps = {
   onGitHubSettings?: () => void;
 };
 
-type Loaded = {
-  key: string;
+type Source = {
   status?: WebsiteSourceStatus;
   tree?: SourceTree;
+  /** It is known that the website has no repository. */
+  isUnbound?: boolean;
   /** What may be the repository of a website that has none. */
   hint?: Suggestion;
 };
@@ -69,7 +62,10 @@ function Explorer(props: RepositoryExplorerProps) {
   const source = websiteSource(orgId, siteId);
   const isCompact = onRepositorySettings !== undefined;
   const [refresh, setRefresh] = useState(0);
-  const [loaded, setLoaded] = useState<Loaded>();
+  const place = `source of ${orgId} ${siteId}`;
+  /** As it was read last, which stays until it is known anew; nothing before. */
+  const [known, setKnown] = useState(keptAnswer(place) as Source | undefined);
+  const [readError, setReadError] = useState('');
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
   const [isChoosing, setChoosing] = useState(false);
@@ -86,21 +82,29 @@ function Explorer(props: RepositoryExplorerProps) {
   const key = [orgId, siteId, refresh, refreshKey].join(':');
 
   useLoad(async (isWanted) => {
-    const store = (next: Omit<Loaded, 'key'>) => isWanted() && setLoaded({ key, ...next });
+    function store(next: Source) {
+      if (!isWanted()) return;
+      keepAnswer(place, next);
+      setKnown(next);
+      setReadError('');
+    }
     try {
       const status = source.isLocal ? await source.status() : undefined;
       const tree = status?.bound === false ? undefined : await source.tree();
       store({ ...(status && { status }), ...(tree && { tree }) });
-      if (isWanted()) setError('');
     } catch (failure) {
       const sentence = errorText(failure) || 'Could not load the repository.';
-      const isUnbound = sentence === ownedCopy(NEEDS_REPOSITORY);
-      store({});
-      if (isWanted()) setError(isUnbound ? '' : sentence);
-      if (!isUnbound) return;
-      const place = { org: orgId, site: siteId };
-      const hint = await ask(websiteSourceRequests.suggestion, place).catch(() => undefined);
-      if (hint) store({ hint });
+      if (sentence !== ownedCopy(NEEDS_REPOSITORY)) {
+        if (!isWanted()) return;
+        setKnown(answerAfter(place, failure) as Source | undefined);
+        setReadError(sentence);
+        return;
+      }
+      store({ isUnbound: true });
+      const hint = await ask(websiteSourceRequests.suggestion, { org: orgId, site: siteId }).catch(
+        () => undefined,
+      );
+      if (hint) store({ isUnbound: true, hint });
     }
   }, key);
   useWindowEvent(appActionEvent, (action: { kind: string; orgId: string; siteId: string }) => {
@@ -111,12 +115,12 @@ function Explorer(props: RepositoryExplorerProps) {
     if (changed.orgId === orgId && changed.siteId === siteId) reload();
   });
 
-  const now = loaded?.key === key ? loaded : undefined;
-  const isLoading = !now;
-  const { status, hint } = now ?? {};
+  const isLoading = !known && !readError;
+  const { status, hint, isUnbound = false } = known ?? {};
   const isMissing = status?.bound === false;
-  const tree = gitHub.account?.connected === false ? undefined : now?.tree;
-  const repository = now?.tree?.repository ?? (isMissing ? status.repository : undefined);
+  const isDisconnected = gitHub.account?.connected === false;
+  const tree = isDisconnected ? undefined : known?.tree;
+  const repository = known?.tree?.repository ?? (isMissing ? status.repository : undefined);
   const search = useSourceSearch(source, query, tree && key);
 
   /** One thing at a time, each with a sentence for its own failure. */
@@ -180,12 +184,7 @@ function Explorer(props: RepositoryExplorerProps) {
       {isCompact ? (
         <header className="flex items-center gap-2">
           <span className="flex-1 truncate text-muted">
-            {repository ??
-              t(
-                isLoading
-                  ? 'websites.RepositoryExplorerLoading'
-                  : 'websites.RepositoryExplorerNoRepositoryChosen',
-              )}
+            {repository ?? (isUnbound && t('websites.RepositoryExplorerNoRepositoryChosen'))}
           </span>
           <IconButton
             label={t('websites.RepositoryExplorerRepositorySettings')}
@@ -196,35 +195,32 @@ function Explorer(props: RepositoryExplorerProps) {
         </header>
       ) : (
         <div className="source-cards">
-          <Card label={t('websites.RepositoryExplorerRepository')}>
-            <p className="truncate text-strong">
-              {repository ??
-                t(
-                  isLoading
-                    ? 'websites.RepositoryExplorerLoading'
-                    : 'websites.RepositoryExplorerNotChosen',
-                )}
-            </p>
-            {tree ? (
-              <p className="text-muted">
-                {tree.branch} · {tree.revision.slice(0, 8)}
+          {known && (
+            <Card label={t('websites.RepositoryExplorerRepository')}>
+              <p className="truncate text-strong">
+                {repository ?? t('websites.RepositoryExplorerNotChosen')}
               </p>
-            ) : (
-              isMissing && <p className="text-muted">{status.branch}</p>
-            )}
-            <Button
-              variant="outline"
-              size="sm"
-              disabled={isBusy || isLoading || !gitHub.account?.connected}
-              onClick={choose}
-            >
-              {t(
-                repository
-                  ? 'websites.RepositoryExplorerChangeRepository'
-                  : 'websites.RepositoryExplorerChooseRepository',
+              {tree ? (
+                <p className="text-muted">
+                  {tree.branch} · {tree.revision.slice(0, 8)}
+                </p>
+              ) : (
+                isMissing && <p className="text-muted">{status.branch}</p>
               )}
-            </Button>
-          </Card>
+              <Button
+                variant="outline"
+                size="sm"
+                disabled={isBusy || !gitHub.account?.connected}
+                onClick={choose}
+              >
+                {t(
+                  repository
+                    ? 'websites.RepositoryExplorerChangeRepository'
+                    : 'websites.RepositoryExplorerChooseRepository',
+                )}
+              </Button>
+            </Card>
+          )}
           {status?.bound && (
             <Card label={t('websites.RepositoryExplorerOnThisComputer')}>
               <p className="break-all">{status.path}</p>
@@ -270,19 +266,13 @@ function Explorer(props: RepositoryExplorerProps) {
           )}
         </div>
       )}
-      {gitHub.error && (
-        <p role="alert" className="text-danger">
-          {errorText(gitHub.error)}{' '}
-          <Button variant="link" size="sm" onClick={gitHub.retry}>
-            {t('websites.RepositoryExplorerRetryGitHubStatus')}
-          </Button>
-        </p>
-      )}
-      {error && (
-        <Alert variant="destructive">
-          <AlertDescription>{errorText(error)}</AlertDescription>
-        </Alert>
-      )}
+      <Failure text={readError} retry={reload} />
+      <Failure
+        text={gitHub.error}
+        retry={gitHub.retry}
+        retryText={t('websites.RepositoryExplorerRetryGitHubStatus')}
+      />
+      <Failure text={error} />
       {isLoading && <Loading>{t('websites.RepositoryExplorerLoadingWebsiteFiles')}</Loading>}
       {isMissing && (
         <div className="flex flex-col items-start gap-2">
@@ -303,9 +293,9 @@ function Explorer(props: RepositoryExplorerProps) {
           )}
         </p>
       )}
-      {!isCompact && !tree && !isLoading && !isMissing && (
+      {(isDisconnected || (isUnbound && !isCompact)) && (
         <div className="flex flex-col items-start gap-2">
-          {gitHub.account?.connected === false && (
+          {isDisconnected && (
             <Button variant="outline" disabled={isBusy} onClick={connect}>
               {t('websites.RepositoryExplorerConnectGitHub')}
             </Button>
@@ -318,8 +308,8 @@ function Explorer(props: RepositoryExplorerProps) {
               {t('websites.RepositoryExplorerThenChooseARepositoryBelow')}
             </p>
           )}
-          <KeptHere />
-          {gitHub.account?.gitHub && gitHub.account.accessPage && (
+          {!isCompact && <KeptHere />}
+          {!isCompact && gitHub.account?.gitHub && gitHub.account.accessPage && (
             <a href={gitHub.account.accessPage} target="_blank" rel="noopener noreferrer">
               {t('websites.RepositoryExplorerChooseRepositoriesForTrellaneInGitHub')}
             </a>
@@ -382,7 +372,7 @@ function Explorer(props: RepositoryExplorerProps) {
 
 const Card = ({ label, children }: { label: string; children: ReactNode }) => (
   <section className="source-card" aria-label={label}>
-    <h3 className="text-muted text-small">{label}</h3>
+    <h2 className="text-muted text-small">{label}</h2>
     {children}
   </section>
 );

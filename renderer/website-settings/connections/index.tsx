@@ -3,7 +3,7 @@ import { actionRequests, type Website } from '../../../shared/cloud/index.ts';
 import { providerOf } from '../../../shared/hosting-providers.ts';
 import { asActionsChange, useRemote } from '../../cloud/index.ts';
 import { stagingWebsite } from '../../delivery/index.ts';
-import { Button, Failure } from '../../kit/index.ts';
+import { Button, Failure, Loading, Section } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../../window/index.ts';
 import { WebsiteEnvironment } from './environment.tsx';
@@ -20,7 +20,7 @@ export function WebsiteConnections({ site, onSetUpStaging }: WebsiteConnectionsP
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { navigate } = useNavigation();
-  const { role, isKnown, error, partners } = usePartners(site);
+  const { role, isKnown, error, reload, partners } = usePartners(site);
   const mayChange = !data.shared && (data.role === 'owner' || data.role === 'admin');
   const mayManage = !data.shared && data.role !== 'reviewer';
   const isStaging = role === 'staging';
@@ -28,16 +28,16 @@ export function WebsiteConnections({ site, onSetUpStaging }: WebsiteConnectionsP
     partners.map((partner) => (
       <Partner key={partner.id} site={partner} role={isStaging ? 'production' : 'staging'} />
     ))
-  ) : (
+  ) : isKnown ? (
     <p role="note" className="text-muted">
       {t(
-        !isKnown
-          ? 'websites.WebsiteConnectionsLoading'
-          : isStaging
-            ? 'websites.WebsiteConnectionsNoProductionWebsiteUsesThisStaging'
-            : 'websites.WebsiteConnectionsNoStagingWebsiteConnected',
+        isStaging
+          ? 'websites.WebsiteConnectionsNoProductionWebsiteUsesThisStaging'
+          : 'websites.WebsiteConnectionsNoStagingWebsiteConnected',
       )}
     </p>
+  ) : (
+    !error && <Loading>{t('websites.WebsiteConnectionsLoading')}</Loading>
   );
   const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
   const isChecked =
@@ -53,27 +53,34 @@ export function WebsiteConnections({ site, onSetUpStaging }: WebsiteConnectionsP
   return (
     <section
       aria-label={t('websites.WebsiteConnectionsConnections')}
-      className="flex flex-col gap-4"
+      className="flex flex-col gap-6"
     >
-      <h3 className="font-semibold text-strong">{t('websites.WebsiteConnectionsProduction')}</h3>
-      {isStaging ? others : own}
-      <h3 className="font-semibold text-strong">{t('websites.WebsiteConnectionsStaging')}</h3>
-      {!isStaging && mayManage && (
-        <Button
-          variant="outline"
-          className="self-start"
-          disabled={!isKnown || error !== undefined}
-          onClick={onSetUpStaging}
-        >
-          {t(
-            partners.length
-              ? 'websites.WebsiteConnectionsChangeStaging'
-              : 'websites.WebsiteConnectionsSetUpStaging',
-          )}
-        </Button>
-      )}
-      {isStaging ? own : others}
-      <Failure text={error} />
+      <Failure text={error} retry={reload} />
+      <Section title={t('websites.WebsiteConnectionsProduction')}>
+        {isStaging ? others : own}
+      </Section>
+      <Section
+        title={t('websites.WebsiteConnectionsStaging')}
+        actions={
+          !isStaging &&
+          mayManage && (
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={!isKnown || error !== undefined}
+              onClick={onSetUpStaging}
+            >
+              {t(
+                partners.length
+                  ? 'websites.WebsiteConnectionsChangeStaging'
+                  : 'websites.WebsiteConnectionsSetUpStaging',
+              )}
+            </Button>
+          )
+        }
+      >
+        {isStaging ? own : others}
+      </Section>
       {mayChange && (
         <WebsiteAccess key={site.id} site={site} onRemoved={() => navigate('websites')} />
       )}
@@ -111,7 +118,11 @@ function usePartners(site: Website) {
   )?.environment;
   const isStaging = attachedTo !== null || environment === 'staging';
   const query = isStaging ? {} : { siteId: site.id };
-  const { value, error } = useRemote(actionRequests.list, { org: orgId, query }, asActionsChange);
+  const { value, error, reload } = useRemote(
+    actionRequests.list,
+    { org: orgId, query },
+    asActionsChange,
+  );
   const settings = value?.settings ?? [];
   const siteOf = (id: string | null | undefined) => data.sites.filter((other) => other.id === id);
   const named = settings.find(({ site_id }) => site_id === site.id)?.delivery.stagingSiteId;
@@ -122,8 +133,9 @@ function usePartners(site: Website) {
     .flatMap(({ site_id }) => siteOf(site_id));
   return {
     role: isStaging ? ('staging' as const) : ('production' as const),
-    isKnown: value !== undefined || error !== undefined,
+    isKnown: value !== undefined,
     error,
+    reload,
     partners: isStaging ? (production.length ? production : users) : staging ? [staging] : [],
   };
 }
