@@ -6,6 +6,7 @@ import type { Access } from '../rights/index.ts';
 import { OutsideFailure, readerOf } from './access.ts';
 import { connectable, SHARED_SERVICES } from './outside-services.ts';
 import { beginAttempt } from './sign-in.ts';
+import { statusOf } from './workspace-accounts.ts';
 
 interface Person {
   userId: string;
@@ -21,17 +22,18 @@ const PATIENCE = 15_000;
 
 /** How a person's own connection to a service stands in a workspace. */
 export async function ownConnection(
-  { database, outsideClients }: Services,
+  services: Services,
   person: Person,
   provider: Provider,
 ): Promise<Sendable<PersonalConnectionStatus>> {
+  const { database, outsideClients } = services;
   if (!connectable(outsideClients, provider)) return { provider, status: 'unavailable' };
   const account = await ownAccount(database, person, provider);
   if (!account) return { provider, status: 'disconnected' };
   const { tokens, label, checked_at } = account;
   return {
     provider,
-    status: tokens ? 'connected' : 'reconnect',
+    status: statusOf(services, tokens),
     account: label,
     ...(checked_at && { checkedAt: checked_at }),
   };

@@ -17,18 +17,20 @@ import { mayChoose, siteDisabled, siteToChooseFor } from './who-chooses.ts';
 import { accountOf, statusOf } from './workspace-accounts.ts';
 
 type Binding = Row<'connector_bindings'>;
+type Stored = Pick<Services, 'database' | 'secrets'>;
 
 /** How a website's connectors stand. Every reply waits for it, so it comes from the database alone. */
 export async function websiteConnectors(
-  database: Database,
+  services: Stored,
   access: Access,
   siteId: string,
 ): Promise<SiteConnectorsView> {
+  const { database } = services;
   const site = await visibleSite(database, access, siteId);
   return {
     canEdit: await mayChoose(database, access, site),
     disabled: site.status === 'disabled',
-    connectors: await entries(database, access.workspaceId, siteId),
+    connectors: await entries(services, access.workspaceId, siteId),
     figmaReferences: await toldReferences(database, siteId),
   };
 }
@@ -44,10 +46,11 @@ export async function accountToChooseFrom(
 }
 
 async function entries(
-  database: Database,
+  services: Stored,
   workspaceId: string,
   siteId: string,
 ): Promise<SiteConnectorEntry[]> {
+  const { database } = services;
   const accounts = await database
     .selectFrom('shared_accounts')
     .select(['id', 'provider', 'label', 'tokens'])
@@ -73,7 +76,7 @@ async function entries(
   return Object.entries(SHARED_SERVICES).flatMap(([provider, { resources }]) => {
     const own = accounts
       .filter((account) => account.provider === provider)
-      .map(({ id, label, tokens }) => ({ id, label, status: statusOf(tokens) }) as const);
+      .map(({ id, label, tokens }) => ({ id, label, status: statusOf(services, tokens) }) as const);
     const binding = bindings.find((saved) => saved.provider === provider);
     if (!own.length && !binding) return [];
     const usable = own.filter(({ status }) => status === 'connected');
@@ -159,7 +162,8 @@ export async function saveConnectorSettings(
         .returning('site_id')
         .executeTakeFirst();
       if (!stored) throw settingsChanged();
-      const entry = (await entries(open, access.workspaceId, siteId)).find(
+      const within = { ...services, database: open };
+      const entry = (await entries(within, access.workspaceId, siteId)).find(
         (candidate) => candidate.provider === provider,
       );
       if (!entry) throw unknownConnector();

@@ -10,9 +10,10 @@ const accountGone = () =>
 
 /** The accounts that the workspace's websites share. Who is no member uses none of them. */
 export async function accountCatalogue(
-  { database, outsideClients }: Services,
+  services: Services,
   access: Access,
 ): Promise<Sendable<WorkspaceAccountCatalogue>> {
+  const { database, outsideClients } = services;
   if (access.shared) return { canManage: false, connectors: [] };
   const accounts = await database
     .selectFrom('shared_accounts')
@@ -30,7 +31,7 @@ export async function accountCatalogue(
         .map(({ id, label, tokens, connected_at, revision }) => ({
           id,
           label,
-          status: statusOf(tokens),
+          status: statusOf(services, tokens),
           connectedAt: connected_at,
           revision,
         })),
@@ -38,7 +39,9 @@ export async function accountCatalogue(
   };
 }
 
-export const statusOf = (tokens: string | null) => (tokens ? 'connected' : 'reconnect');
+/** Tokens whose key is lost are worth as little as none. */
+export const statusOf = ({ secrets }: Pick<Services, 'secrets'>, tokens: string | null) =>
+  tokens && secrets.open(tokens) ? 'connected' : 'reconnect';
 
 /** By their names as far as the person may know of them, and how many others there are. */
 export async function websitesOfAccount(database: Database, access: Access, accountId: string) {

@@ -87,8 +87,8 @@ export const connectorRoutes: Routes<typeof connectorRequests> = {
     return {};
   }),
 
-  ofWebsite: inWorkspace('see', ({ database, parts, access }) =>
-    websiteConnectors(database, access, parts.site),
+  ofWebsite: inWorkspace('see', ({ parts, access, ...services }) =>
+    websiteConnectors(services, access, parts.site),
   ),
   resources: inWorkspace('work', async ({ access, parts, ...services }) =>
     resourcesOf(services, await accountToChooseFrom(services.database, access, parts)),
