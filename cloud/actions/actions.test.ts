@@ -390,6 +390,8 @@ test('an Action says for whose computer it waits', async () => {
     (await caller.ask(actionRequests.read, { org, task })).waitsFor;
   const robin = { person: 'Robin Vale', computer: 'Laptop' };
   expect(await waitsFor(owner)).toEqual({ ...robin, isOwn: true });
+  const models = JSON.stringify({ codex: [] });
+  await cloud.database.updateTable('runner_devices').set({ models }).execute();
   expect(await waitsFor(viewer)).toEqual({ ...robin, isOwn: false });
   await claim();
   expect(await waitsFor(owner)).toBeUndefined();

@@ -80,13 +80,11 @@ export async function waitsFor(
     .select('name')
     .where('id', '=', user_id)
     .executeTakeFirstOrThrow();
-  const [computer] = (await computersOf(database, workspace_id))
-    .filter(
-      (one) =>
-        one.user_id === user_id &&
-        (device_id ? one.device_id === device_id : !selection || hasModel(one, selection)),
-    )
+  const theirs = (await computersOf(database, workspace_id))
+    .filter((one) => one.user_id === user_id && (!device_id || one.device_id === device_id))
     .sort((one, other) => +other.seen_at - +one.seen_at);
+  // Where none has it, one of them takes the Action up and says so.
+  const computer = theirs.find((one) => !selection || hasModel(one, selection)) ?? theirs[0];
   return {
     person: person.name,
     isOwn: user_id === viewerId,
