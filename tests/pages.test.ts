@@ -25,9 +25,12 @@ test('the settings of another website show nothing of the former one, and begin 
   await openTab('Connections');
   const other = page.getByRole('button', { name: 'Open Pinewood Dental staging settings' });
   await other.scrollIntoViewIfNeeded();
-  const top = () => page.locator('.management-page > div').evaluate((it) => it.scrollTop);
+  const top = () => page.locator('.page-scroller').evaluate((it) => it.scrollTop);
   expect(await top()).toBeGreaterThan(0);
   await other.click();
-  await page.getByRole('heading', { name: 'Pinewood Dental staging', level: 2 }).waitFor();
+  await page
+    .getByRole('main')
+    .getByRole('heading', { name: 'Pinewood Dental staging', exact: true })
+    .waitFor();
   expect(await top()).toBe(0);
 });
