@@ -31,6 +31,10 @@ const tabs = (page: Page) => page.locator('main').getByRole('tab');
 const tabNames = (page: Page) => tabs(page).allTextContents();
 const choose = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click();
+async function chooseWorkspace(page: Page, name: string) {
+  await choose(page, 'Choose workspace');
+  await page.getByRole('menuitem', { name }).click();
+}
 
 test('a person finds everything where they left it', async () => {
   const { page } = await opened();
@@ -290,11 +294,7 @@ test('an owner chooses which versions the workspace gets, and sees where the nex
 
 test('a workspace that answers late does not cover the one chosen since', async () => {
   const { page } = await opened();
-  const chooseWorkspace = async (name: string) => {
-    await choose(page, 'Choose workspace');
-    await page.getByRole('menuitem', { name }).click();
-  };
-  await chooseWorkspace('Create workspace');
+  await chooseWorkspace(page, 'Create workspace');
   await page.getByLabel('Workspace name').fill('Second studio');
   await page.keyboard.press('Enter');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
@@ -307,9 +307,9 @@ test('a workspace that answers late does not cover the one chosen since', async 
     return { kind: 'late', milliseconds: 1500 };
   };
   const late = page.waitForRequest((request) => request.url().endsWith('/snapshot'));
-  await chooseWorkspace('Vale Studio');
+  await chooseWorkspace(page, 'Vale Studio');
   await page.getByText('Opening workspace…').waitFor();
-  await chooseWorkspace('Second studio');
+  await chooseWorkspace(page, 'Second studio');
   await page.getByText('Opening workspace…').waitFor({ state: 'detached' });
   // It arrives, or is no longer waited for.
   await (await late).response();
@@ -318,6 +318,31 @@ test('a workspace that answers late does not cover the one chosen since', async 
   expect(await page.getByRole('button', { name: 'Choose workspace' }).textContent()).toContain(
     'Second studio',
   );
+});
+
+test('a first message that is saved only after a change of workspace is found in its tab', async () => {
+  const { page } = await opened();
+  await page.request.post(`${example.cloud.origin}/api/workspaces`, {
+    data: { name: 'Elsewhere' },
+    headers: { origin: example.cloud.origin },
+  });
+  await page.reload();
+  let save = () => {};
+  const saved = new Promise<void>((resolve) => {
+    save = resolve;
+  });
+  await page.route('**/chats', async (route) => {
+    await saved;
+    await route.continue();
+  });
+  await page.getByLabel('Message Trellane').fill('Is the shop open?');
+  await page.keyboard.press('Enter');
+  await chooseWorkspace(page, 'Elsewhere');
+  await page.getByRole('heading', { name: 'Connect your accounts' }).waitFor();
+  await chooseWorkspace(page, 'Vale Studio');
+  await choose(page, 'General workspace');
+  save();
+  await page.getByRole('tab', { name: 'Is the shop open?' }).waitFor();
 });
 
 test('a workspace that could not be opened at once is not created again', async () => {
