@@ -41,6 +41,8 @@ const PATIENCE = 120;
 /** Takes the place of a step that can't be done again. */
 const MENDS: Record<string, string> = { 'local-retry-database': 'local-prepare-database' };
 const COPY = /[a-z0-9-]+-trellane-[0-9a-f]{12}/g;
+/** As the question names them, with their names in Local behind. */
+const REUSABLE = /[a-z0-9-]+-trellane-[0-9a-f]{12}(?= \(Local name (?![^)]*not to be reused))/g;
 
 /** Goes through the steps of the guide, and does what the notes of the answers say. */
 export async function prepareLocalWebsite(turn: Turn, setup: Setup): Promise<LocalWebsite> {
@@ -69,9 +71,9 @@ export async function prepareLocalWebsite(turn: Turn, setup: Setup): Promise<Loc
     site = answer.site ?? site;
     if (answer.state !== 'created') {
       const said = answer.error ?? answer.note ?? 'Local did not answer.';
-      const copies = said.match(COPY) ?? [];
-      if (copies.length && said.includes('Ask the person')) {
-        const answers = [...copies.slice(0, 3), 'new'];
+      if (said.match(COPY) && said.includes('Ask the person')) {
+        const copies = said.match(REUSABLE)?.slice(0, 3) ?? [];
+        const answers = copies.length ? [...copies, 'new'] : ['new', 'Not now'];
         await turn.callAppTool('trellane_ask', { question: 'Which local copy?', answers });
         return { problem: 'I wait for your choice of the local copy.' };
       }
