@@ -39,7 +39,9 @@ export async function workOnAction(
     else if (word !== 'edit' || !reviewed)
       await follow({ ...turn, say, step: inWorkingCopy(turn, action) }, instruction);
   }
-  let question = said ? undefined : WITHOUT_ORDER;
+  // What runs on the website needs no preparation of its source.
+  const isLater = action.phase === 'prepare' && commandsIn(message).length > 0;
+  let question = said || isLater ? undefined : WITHOUT_ORDER;
   if (action.phase === 'execute' && !reviewed)
     for (const command of commandsIn(message)) {
       const output = await onWebsite(turn, asInstructed(turn, command));
