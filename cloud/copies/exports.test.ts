@@ -60,10 +60,11 @@ test('a link that no backup can follow is accepted once, and forgotten with the 
 test('an export that another instance begins stays while old ones are removed', async () => {
   const { database } = cloud;
   const { person, site } = await makeWebsite('owner@studio.example');
-  const id = randomUUID();
+  const [id, restored] = [randomUUID(), randomUUID()];
+  const complete = { site_id: site.id, user_id: person.user.id, binding: '' };
   await database
     .insertInto('website_exports')
-    .values({ id, site_id: site.id, user_id: person.user.id, binding: '', state: 'complete' })
+    .values([id, restored].map((one) => ({ id: one, ...complete, state: 'complete' as const })))
     .execute();
 
   const folder = mkdtempSync(join(tmpdir(), 'exports-'));
@@ -84,4 +85,7 @@ test('an export that another instance begins stays while old ones are removed', 
   });
   exports.tidy();
   await expect.poll(() => readdirSync(folder)).toEqual(['begun']);
+  // The next request for what was not restored with the service has it made anew.
+  const state = database.selectFrom('website_exports').select('state').where('id', '=', restored);
+  expect(await state.executeTakeFirst()).toEqual({ state: 'interrupted' });
 });

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
@@ -295,6 +296,11 @@ export class WebsiteExports {
       }
       // One that a former service has begun is made anew when somebody asks for it.
       if (state === 'running' && !this.#running.has(id)) continue;
+      // So is one that a restored service has no files of.
+      if (state === 'complete' && !existsSync(this.#folderOf(id))) {
+        await this.#change(id, { state: 'interrupted', manifest: null });
+        continue;
+      }
       const place = await servers.placeFor(user_id, workspace_id, site_id);
       const isAllowed =
         typeof place !== 'string' &&
