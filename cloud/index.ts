@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { SUPPORT_ADDRESS } from '../shared/product.ts';
 import { printMail, sendmail } from './base/mail.ts';
 import {
+  connectExampleGitHub,
   connectExampleServers,
   EXAMPLE_ACCOUNT,
   EXAMPLE_CLIENT,
@@ -126,6 +127,8 @@ async function prepareFirstUse(cloud: NewService): Promise<void> {
       writeFileSync(passwordFile, password, { mode: 0o600 });
       await seedExample(database, signIn, password);
     }
+    if (env.TRELLANE_EXAMPLE_GITHUB)
+      await connectExampleGitHub(cloud, readFileSync(env.TRELLANE_EXAMPLE_GITHUB, 'utf8'));
     await placeExampleRepositories(cloud);
     await placeOlderContext({ database, gitFolder });
     await placeExampleSkill({ ...cloud, gitFolder });

@@ -20,7 +20,8 @@ import {
 } from '../main/repositories/website-source/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { accountRequests, gitHubRequests, websiteSourceRequests } from '../shared/cloud/index.ts';
-import { startGitHub } from '../stand-ins/services/github/index.ts';
+import { freePort } from '../stand-ins/free-port.ts';
+import { startGitHub } from '../stand-ins/services/index.ts';
 import { connectGitHub, createVisitor } from './support/github.ts';
 
 let gitHub: Awaited<ReturnType<typeof startGitHub>>;
@@ -29,8 +30,12 @@ let robin: Pick<Person, 'ask' | 'send' | 'cookie'>;
 let place: { org: string; site: string };
 
 beforeAll(async () => {
-  gitHub = await startGitHub({ folder: mkdtempSync(join(tmpdir(), 'github-')) });
-  cloud = await startTestCloud({ gitHubApp: gitHub.settings });
+  const port = await freePort();
+  gitHub = await startGitHub({
+    folder: mkdtempSync(join(tmpdir(), 'github-')),
+    returnsTo: `http://localhost:${port}/github/connected`,
+  });
+  cloud = await startTestCloud({ port, gitHubApp: gitHub.settings });
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
   robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const site = await cloud.database

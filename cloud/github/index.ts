@@ -1,4 +1,4 @@
-export type { GitHubAppSettings } from './app/index.ts';
+export { type GitHubAccount, type GitHubAppSettings, saveAccount } from './app/index.ts';
 export { branchesOf, saveBranches } from './branches.ts';
 export { createGitHub } from './github.ts';
 export { type Keeping, missingFolders } from './kept/index.ts';

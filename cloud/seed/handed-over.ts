@@ -46,9 +46,15 @@ export async function placeHandedOverWebsite(
       // Its name tells it from the same one among those of whoever has prepared it.
       website.map((site) => ({ ...site, name: 'Harbor Bakery shop' })),
     );
+    const known = await open
+      .selectFrom('website_repositories')
+      .select('github_id')
+      .where('owner', '=', REPOSITORY.owner)
+      .where('name', '=', REPOSITORY.name)
+      .executeTakeFirst();
     await open
       .insertInto('website_repositories')
-      .values({ site_id: sites.get(HOST) ?? '', ...REPOSITORY })
+      .values({ site_id: sites.get(HOST) ?? '', github_id: null, ...known, ...REPOSITORY })
       .execute();
     await open
       .insertInto('prepared_workspaces')

@@ -9,7 +9,11 @@ import { EXAMPLE_OWNER } from './repositories.ts';
 import { daysAgo, seedHostings, seedWebsites } from './websites.ts';
 
 export { EXAMPLE_CLIENT, placeHandedOverWebsite } from './handed-over.ts';
-export { placeExampleRepositories, placeOlderContext } from './repositories.ts';
+export {
+  connectExampleGitHub,
+  placeExampleRepositories,
+  placeOlderContext,
+} from './repositories.ts';
 export { connectExampleServers } from './server.ts';
 export { placeExampleSkill } from './skills.ts';
 

@@ -1,4 +1,11 @@
-import { bindReached, type Change, type Repository, type Store } from '../github/index.ts';
+import {
+  bindReached,
+  type Change,
+  type GitHubAccount,
+  type Repository,
+  type Store,
+  saveAccount,
+} from '../github/index.ts';
 import { openRepository, type RepositoryStore } from '../repositories/index.ts';
 
 /** The theme as it is on the example websites, by its paths. */
@@ -39,6 +46,21 @@ const historyOf = (website: string): { message: string; daysAgo: number; files: 
   },
   { message: 'Add colours and the notice', daysAgo: 20, files: THEME },
 ];
+
+/** Connects the example's person with their account at the GitHub that came with it, unless they have done so. */
+export async function connectExampleGitHub(
+  store: Parameters<typeof saveAccount>[0],
+  account: string,
+): Promise<void> {
+  const person = await store.database
+    .selectFrom('users')
+    .leftJoin('github_connections', 'user_id', 'users.id')
+    .select('users.id')
+    .where('github_login', '=', EXAMPLE_OWNER)
+    .where('tokens', 'is', null)
+    .executeTakeFirst();
+  if (person) await saveAccount(store, person.id, JSON.parse(account) as GitHubAccount);
+}
 
 /** Gives the example's GitHub account the repositories of two websites, unless one has its own already. */
 export async function placeExampleRepositories({ database, github }: Store): Promise<void> {

@@ -13,6 +13,7 @@ import { refuseTools, serveTools } from './tools.ts';
 
 export { SERVICE_ACCOUNTS } from './accounts.ts';
 export { EXAMPLE_DESIGN } from './figma.ts';
+export { startGitHub } from './github/index.ts';
 
 const GOOGLE_SCOPE = 'https://www.googleapis.com/auth/';
 const HOSTS = [

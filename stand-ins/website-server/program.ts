@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { REAL_WEBSITE } from '../../shared/example-websites.ts';
 import { browserSwitches } from '../browser-switches.ts';
 import { startHostingProviders } from '../hosting-providers/index.ts';
-import { startOutsideServices } from '../services/index.ts';
+import { startGitHub, startOutsideServices } from '../services/index.ts';
 import { installedWordPress, startExampleServers } from './index.ts';
 
 // `npm start` runs the example servers with this program: FOLDER PROJECT CLOUD. It says how they are reached as soon as
@@ -14,6 +14,7 @@ import { installedWordPress, startExampleServers } from './index.ts';
 /** The same at every start, so that the browser of `npm run browser` goes on finding them. */
 const SERVICES_PORT = 4311;
 const PROVIDERS_PORT = 4312;
+const GITHUB_PORT = 4313;
 
 const [folder = '', project = '', cloud = ''] = process.argv.slice(2);
 
@@ -27,6 +28,11 @@ const services = await startOutsideServices({
   folder: join(folder, 'services'),
   returnsTo: `${cloud}/connector-sign-in`,
   port: SERVICES_PORT,
+});
+const gitHub = await startGitHub({
+  folder: join(folder, 'github'),
+  returnsTo: `${cloud}/github/connected`,
+  port: GITHUB_PORT,
 });
 const providers = await startHostingProviders({
   folder: join(folder, 'hosting-providers'),
@@ -49,21 +55,29 @@ const told = {
   /** Where the example websites and their servers really are. */
   addresses: [...new Set(Object.values(example.names))],
   authority: tell('authorities.pem', Buffer.concat(authorities)),
-  clients: Object.fromEntries(
-    Object.entries(services.clients).flatMap(([service, { id, secret }]) => {
-      const name = `TRELLANE_${service.toUpperCase()}_CLIENT`;
-      return [
-        [`${name}_ID`, id],
-        [`${name}_SECRET`, secret],
-      ];
-    }),
-  ),
+  clients: {
+    ...Object.fromEntries(
+      Object.entries(services.clients).flatMap(([service, { id, secret }]) => {
+        const name = `TRELLANE_${service.toUpperCase()}_CLIENT`;
+        return [
+          [`${name}_ID`, id],
+          [`${name}_SECRET`, secret],
+        ];
+      }),
+    ),
+    TRELLANE_GITHUB_ADDRESS: gitHub.settings.address,
+    TRELLANE_GITHUB_APP_ID: gitHub.settings.id,
+    TRELLANE_GITHUB_PRIVATE_KEY: gitHub.settings.privateKey,
+    TRELLANE_GITHUB_CLIENT_ID: gitHub.settings.clientId,
+    TRELLANE_GITHUB_CLIENT_SECRET: gitHub.settings.clientSecret,
+    TRELLANE_EXAMPLE_GITHUB: tell('github-account.json', JSON.stringify(gitHub.exampleAccount())),
+  },
 };
 process.stdout.write(`${JSON.stringify(told)}\n`);
 
 const end = () =>
-  void Promise.all([example.close(), services.close(), providers.close()]).finally(() =>
-    process.exit(),
+  void Promise.all([example.close(), services.close(), gitHub.close(), providers.close()]).finally(
+    () => process.exit(),
   );
 process.once('SIGTERM', end);
 process.once('SIGINT', () => {});

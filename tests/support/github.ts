@@ -27,9 +27,17 @@ export function createVisitor() {
 export async function connectGitHub(person: Pick<Person, 'ask'>, login: string) {
   const visit = createVisitor();
   const { url } = await person.ask(accountRequests.connectGitHub, {});
+  return { ...(await connectAt(visit, url, login)), visit };
+}
+
+export async function connectAt(
+  visit: ReturnType<typeof createVisitor>,
+  url: string,
+  login: string,
+) {
   const there = await visit(url);
   const question = await visit(there.address, { login });
   const [, key = ''] = /name="key" value="(\w+)"/.exec(question.text) ?? [];
   const end = await visit(question.address.replace(/\?.*/, ''), { key });
-  return { question: question.text, end: end.text, visit, url };
+  return { question: question.text, end: end.text };
 }

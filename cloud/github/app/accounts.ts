@@ -1,6 +1,6 @@
 import { inTurn } from '../../base/one-at-a-time.ts';
 import type { Secrets } from '../../base/secrets.ts';
-import type { Database } from '../../database/index.ts';
+import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import {
   busy,
@@ -18,7 +18,7 @@ export interface GitHubStore {
 }
 
 /** What a person's account gives us access with. A refresh token works once. */
-export interface Tokens {
+interface Tokens {
   access: string;
   refresh?: string | undefined;
   endsAt?: number | undefined;
@@ -43,6 +43,29 @@ export const tokensOf = ({ token, refreshToken, expiresAt }: Authentication): To
   refresh: refreshToken,
   endsAt: expiresAt ? Date.parse(expiresAt) : undefined,
 });
+
+/** An account at GitHub whose person has let the App in. */
+export interface GitHubAccount {
+  id: string;
+  login: string;
+  tokens: Tokens;
+}
+
+/** The account by which a person works at GitHub from now on. */
+export const saveAccount = (
+  { database, secrets }: Pick<GitHubStore, 'database' | 'secrets'>,
+  userId: string,
+  { id, login, tokens }: GitHubAccount,
+) =>
+  transaction(database, async (open) => {
+    const row = { account_id: id, login, tokens: secrets.seal(JSON.stringify(tokens)) };
+    await open
+      .insertInto('github_connections')
+      .values({ user_id: userId, ...row })
+      .onConflict((known) => known.column('user_id').doUpdateSet(row))
+      .execute();
+    await open.updateTable('users').set({ github_login: login }).where('id', '=', userId).execute();
+  });
 
 export const connectionOf = ({ database }: Pick<GitHubStore, 'database'>, userId: string) =>
   database

@@ -2,9 +2,8 @@ import { randomBytes } from 'node:crypto';
 import type { Hono } from 'hono';
 import { html } from 'hono/html';
 import { hashOf } from '../../../shared/hash.ts';
-import { transaction } from '../../database/index.ts';
 import { plainPage, protectedPage } from '../../http/plain-page.ts';
-import { type GitHubStore, tokensOf } from './accounts.ts';
+import { type GitHubAccount, type GitHubStore, saveAccount, tokensOf } from './accounts.ts';
 import { unlessMissing } from './client.ts';
 
 /** Where GitHub sends people back to. */
@@ -75,40 +74,22 @@ export const returnPage =
       const attempt = await waiting(String(key));
       const text = attempt?.account && secrets.open(attempt.account);
       if (!text) return context.html(expired(), 404);
-      const { id, login, tokens } = JSON.parse(text) as Account;
-      const row = { account_id: id, login, tokens: secrets.seal(JSON.stringify(tokens)) };
-      await transaction(database, async (open) => {
-        await open
-          .insertInto('github_connections')
-          .values({ user_id: attempt.user_id, ...row })
-          .onConflict((known) => known.column('user_id').doUpdateSet(row))
-          .execute();
-        await open
-          .updateTable('users')
-          .set({ github_login: login })
-          .where('id', '=', attempt.user_id)
-          .execute();
-        await open
-          .deleteFrom('github_authorizations')
-          .where('state_hash', '=', attempt.state_hash)
-          .execute();
-      });
-      return context.html(connected(login));
+      const account = JSON.parse(text) as GitHubAccount;
+      await saveAccount(store, attempt.user_id, account);
+      await database
+        .deleteFrom('github_authorizations')
+        .where('state_hash', '=', attempt.state_hash)
+        .execute();
+      return context.html(connected(account.login));
     });
   };
-
-interface Account {
-  id: string;
-  login: string;
-  tokens: ReturnType<typeof tokensOf>;
-}
 
 /** Nothing where GitHub does not take the code, which may be old or made up. */
 async function accountBehind(
   { client }: GitHubStore,
   origin: string,
   code: string,
-): Promise<Account | undefined> {
+): Promise<GitHubAccount | undefined> {
   const redirectUrl = origin + RETURN_PAGE;
   const { authentication } = await client.sign
     .createToken({ code, redirectUrl })

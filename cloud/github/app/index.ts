@@ -9,6 +9,7 @@ import { authorizationOf, createCache } from './cache.ts';
 import { busy, isStatus, unlessMissing } from './client.ts';
 import { createWhereabouts, type Whereabouts } from './whereabouts.ts';
 
+export { type GitHubAccount, saveAccount } from './accounts.ts';
 export { returnPage } from './authorize.ts';
 export { type GitHubAppSettings, gitHubClient } from './client.ts';
 

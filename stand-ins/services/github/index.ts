@@ -10,6 +10,8 @@ import { createWorld } from './world.ts';
 interface GitHubOptions {
   /** Everything that the server keeps. */
   folder: string;
+  /** The page to which it sends people back. */
+  returnsTo: string;
   /** 0 takes a free one. */
   port?: number;
 }
@@ -18,7 +20,7 @@ interface GitHubOptions {
  * Plays GitHub: its pages, the part of its REST interface that the service asks, and Git over HTTP. It has an App, a
  * person who has let it in everywhere, another who has not, and an organisation.
  */
-export async function startGitHub({ folder, port = 0 }: GitHubOptions) {
+export async function startGitHub({ folder, returnsTo, port = 0 }: GitHubOptions) {
   const server = createServer();
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
@@ -28,7 +30,7 @@ export async function startGitHub({ folder, port = 0 }: GitHubOptions) {
   const world = createWorld(folder, web);
   const app = new Hono();
   addApi(app, world);
-  addPages(app, world);
+  addPages(app, world, returnsTo);
   const answer = getRequestListener(app.fetch);
   server.on('request', (request, response) => {
     if (!answerGit(world, request, response)) void answer(request, response);
@@ -38,6 +40,12 @@ export async function startGitHub({ folder, port = 0 }: GitHubOptions) {
     /** By what the service knows this GitHub. */
     settings: { id: String(id), privateKey, clientId, clientSecret, address: web },
     world,
+    /** Whose repositories the example brings, as if they had connected their account. */
+    exampleAccount() {
+      const { id, login } = world.accountOf('robin-vale');
+      const { token, refresh, endsAt } = world.letIn(login);
+      return { id: String(id), login, tokens: { access: token, refresh, endsAt } };
+    },
     async close() {
       server.closeAllConnections();
       await new Promise((resolve) => server.close(resolve));

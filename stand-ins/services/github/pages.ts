@@ -2,17 +2,18 @@ import { randomBytes } from 'node:crypto';
 import type { Context, Hono } from 'hono';
 import { deleteCookie, getCookie, setCookie } from 'hono/cookie';
 import { html } from 'hono/html';
+import { page } from './page.ts';
+import { addRepositoryPages } from './repository-pages.ts';
 import type { GitHubWorld } from './world.ts';
 
-const EIGHT_HOURS = 8 * 3600;
 const SESSION = 'github_session';
 
 /** GitHub's pages for people: signing in, letting the App in, and choosing what it may use. */
-export function addPages(app: Hono, world: GitHubWorld) {
+export function addPages(app: Hono, world: GitHubWorld, returnsTo: string) {
   const { web, records, save } = world;
   const people = records.accounts.filter(({ members }) => !members);
   /** What a code stands for. Each works once. */
-  const codes = new Map<string, { login: string; returnsTo: string }>();
+  const codes = new Map<string, string>();
   const sessions = new Map<string, string>();
   const visitor = (context: Context) => sessions.get(getCookie(context, SESSION) ?? '');
 
@@ -23,14 +24,17 @@ export function addPages(app: Hono, world: GitHubWorld) {
   }
 
   const letIn = (context: Context, login: string) => {
-    const { redirect_uri: returnsTo = '', state = '' } = context.req.query();
+    const { state = '' } = context.req.query();
     const code = randomBytes(10).toString('hex');
-    codes.set(code, { login, returnsTo });
+    codes.set(code, login);
     return context.redirect(`${returnsTo}?${new URLSearchParams({ code, state })}`);
   };
 
   app.get('/login/oauth/authorize', (context) => {
-    if (context.req.query('client_id') !== records.app.clientId) return context.notFound();
+    const { client_id: clientId, redirect_uri: asked } = context.req.query();
+    if (clientId !== records.app.clientId) return context.notFound();
+    if (asked !== returnsTo)
+      return context.text('The redirect_uri is not associated with this application.', 400);
     const login = visitor(context);
     // Whoever has let an App in before is not asked again.
     if (login && records.authorized.includes(login)) return letIn(context, login);
@@ -48,7 +52,7 @@ export function addPages(app: Hono, world: GitHubWorld) {
 
   app.post('/login/oauth/authorize', async (context) => {
     const login = String((await context.req.parseBody()).login);
-    const { redirect_uri: returnsTo = '', state = '' } = context.req.query();
+    const { state = '' } = context.req.query();
     if (!people.some((one) => one.login === login))
       return context.redirect(
         `${returnsTo}?${new URLSearchParams({ error: 'access_denied', state })}`,
@@ -74,19 +78,14 @@ export function addPages(app: Hono, world: GitHubWorld) {
       login = former.login;
       records.accesses = records.accesses.filter((one) => one !== former);
     } else {
-      const given = codes.get(asked.code ?? '');
+      login = codes.get(asked.code ?? '');
       codes.delete(asked.code ?? '');
-      if (!given || given.returnsTo !== asked.redirect_uri) return refuse('bad_verification_code');
-      login = given.login;
+      if (!login || asked.redirect_uri !== returnsTo) return refuse('bad_verification_code');
     }
-    const [token, refresh] = ['ghu', 'ghr'].map(
-      (kind) => `${kind}_${randomBytes(18).toString('hex')}`,
-    ) as [string, string];
-    records.accesses.push({ token, refresh, login, endsAt: Date.now() + EIGHT_HOURS * 1000 });
-    save();
+    const { token, refresh, endsAt } = world.letIn(login ?? '');
     return context.json({
       access_token: token,
-      expires_in: EIGHT_HOURS,
+      expires_in: Math.round((endsAt - Date.now()) / 1000),
       refresh_token: refresh,
       refresh_token_expires_in: 15_897_600,
       scope: '',
@@ -98,7 +97,7 @@ export function addPages(app: Hono, world: GitHubWorld) {
   app.get('/settings/installations/:id', (context) => context.redirect(INSTALL));
   app.get(INSTALL, (context) => {
     const login = visitor(context);
-    if (!login) return context.html(whoAreYou(people));
+    if (!login) return context.redirect(`/login?${new URLSearchParams({ return_to: INSTALL })}`);
     const own = records.accounts.filter((one) => world.belongsTo(login, one.login));
     return context.html(
       page(
@@ -127,7 +126,6 @@ export function addPages(app: Hono, world: GitHubWorld) {
   });
   app.post(INSTALL, async (context) => {
     const form = await context.req.parseBody({ all: true });
-    if (typeof form.login === 'string') signIn(context, form.login);
     if (form.choice === 'leave') deleteCookie(context, SESSION, { path: '/' });
     const login = visitor(context);
     const account = String(form.account ?? '');
@@ -146,6 +144,16 @@ export function addPages(app: Hono, world: GitHubWorld) {
     }
     return context.redirect(INSTALL);
   });
+
+  app.get('/login', (context) => context.html(whoAreYou(people)));
+  app.post('/login', async (context) => {
+    const login = String((await context.req.parseBody()).login);
+    if (people.some((one) => one.login === login)) signIn(context, login);
+    const place = context.req.query('return_to') ?? '/new';
+    return context.redirect(new URL(place, web).pathname);
+  });
+
+  addRepositoryPages(app, world, visitor);
 }
 
 const whoAreYou = (people: readonly { login: string; name: string }[]) =>
@@ -155,18 +163,3 @@ const whoAreYou = (people: readonly { login: string; name: string }[]) =>
       ${people.map(({ login, name }) => html`<button name="login" value="${login}">${name}, @${login}</button>`)}
     </form>`,
   );
-
-const page = (title: string, content: ReturnType<typeof html>) =>
-  html`<!doctype html>
-    <html lang="en">
-      <meta charset="utf-8" />
-      <meta name="viewport" content="width=device-width, initial-scale=1" />
-      <title>${title}</title>
-      <style>
-        :root { color-scheme: light dark; }
-        body { font: 16px/1.5 system-ui, sans-serif; max-width: 26rem; margin: 15vh auto; padding: 0 1rem; }
-        button, label { font: inherit; display: block; width: 100%; margin: 0.5rem 0; padding: 0.5rem 0.75rem; box-sizing: border-box; }
-      </style>
-      <h1>${title}</h1>
-      ${content}
-    </html>`;

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -13,6 +14,7 @@ import {
 } from './records.ts';
 
 const run = promisify(execFile);
+const EIGHT_HOURS = 8 * 3_600_000;
 
 export const GIT_ENVIRONMENT = {
   PATH: process.env.PATH,
@@ -84,6 +86,18 @@ export function createWorld(folder: string, web: string) {
       records.installations.find((one) => repositoriesOf(one).includes(repository)),
     accessWith: (token: string): Access | undefined =>
       records.accesses.find((one) => one.token === token && one.endsAt > Date.now()),
+
+    /** Gives a person's own access, with what renews it once. */
+    letIn(login: string) {
+      const [token, refresh] = ['ghu', 'ghr'].map(
+        (kind) => `${kind}_${randomBytes(18).toString('hex')}`,
+      ) as [string, string];
+      const access = { token, refresh, login, endsAt: Date.now() + EIGHT_HOURS };
+      records.accesses = records.accesses.filter((one) => one.refresh || one.endsAt > Date.now());
+      records.accesses.push(access);
+      save();
+      return access;
+    },
 
     /** A former name leads on until somebody else takes it. */
     find(owner = '', name = '') {
