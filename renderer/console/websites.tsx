@@ -118,9 +118,7 @@ function WebsiteRow({ site, onOpen }: { site: Website; onOpen: () => void }) {
       </TableCell>
       <TableCell>
         <div className="flex flex-col items-start gap-1">
-          <Badge variant={healthBadgeVariant(health)} className="whitespace-normal">
-            {healthLabel(health.label)}
-          </Badge>
+          <Badge variant={healthBadgeVariant(health)}>{healthLabel(health.label)}</Badge>
           {health.savedAccess && verification.wordpress && (
             <span className="text-muted text-small">WordPress {verification.wordpress}</span>
           )}
