@@ -12,7 +12,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { serverOf } from '../cloud/website-server/index.ts';
 import {
   hostingRequests,
+  invitationRequests,
   SITEGROUND_PORT,
+  teamRequests,
+  websiteAccessRequests,
   websiteRequests,
   workspaceRequests,
 } from '../shared/cloud/index.ts';
@@ -252,6 +255,16 @@ test.skipIf(!hasSshServer)(
     relay.close();
     writeFileSync(hostingKeys, letsIn);
 
+    // With that login the website can be shared by itself.
+    const guest = await cloud.person('guest@orchardlane.example');
+    const share = { email: guest.user.email, includeFutureSites: false };
+    await person.ask(teamRequests.shareSite, { ...alone, body: share });
+    const token = cloud.mailedLink().split('#invite=')[1] ?? '';
+    await guest.ask(invitationRequests.accept, { body: { token } });
+    const guestReaches = async () =>
+      (await guest.ask(websiteAccessRequests.terminalAccess, alone)).connection?.scope;
+    expect(await guestReaches()).toBe('website');
+
     const shared = await check({ org, site: site.id });
     expect(shared).toMatchObject({
       state: 'not-isolated',
@@ -271,6 +284,8 @@ test.skipIf(!hasSshServer)(
     expect(await serverOf(cloud, alone.site)).toMatchObject({
       signIn: { secret: { privateKey: server.servers['vps.orchardlane.example']?.privateKey } },
     });
+    // The hosting's own login would lead the guest to the other website.
+    expect(await guestReaches()).toBeUndefined();
     rmSync(dirname(other), { recursive: true });
   },
 );
