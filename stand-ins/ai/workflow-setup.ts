@@ -34,7 +34,7 @@ interface Guide {
   environments: Environment[];
 }
 interface Checks {
-  source?: { repository: string; branch: string; commit: string | null };
+  source?: { repository: string; branch: string; commit: string | null } | null;
   production?: { reachable: boolean; problem?: string };
   prerequisite?: string;
   applicable?: false;
@@ -114,7 +114,7 @@ export async function setUpWorkflow(turn: Turn) {
     source: async () => {
       const { source, prerequisite } = checks;
       if (source?.commit) return ['pass', `${source.repository} at ${source.commit.slice(0, 7)}.`];
-      return prerequisite === 'website_repository_required'
+      return source === null
         ? ['not_applicable', 'No repository is bound: the website is changed on its server.']
         : ['fail', checks.error ?? prerequisite ?? 'The branch is empty.'];
     },
