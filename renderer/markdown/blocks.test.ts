@@ -22,3 +22,11 @@ test('a growing text changes only its last piece', () => {
   const before = markdownBlocks(text.slice(0, -5));
   expect(markdownBlocks(text).slice(0, -1)).toEqual(before.slice(0, -1));
 });
+
+test('of a long list only the end is read anew', () => {
+  const items = Array.from({ length: 1000 }, (_, index) => `${index + 1}. item\n   more of it`);
+  const blocks = markdownBlocks(items.join('\n'));
+  expect(blocks.join('\n')).toBe(items.join('\n'));
+  expect(Math.max(...blocks.map((block) => block.split('\n').length))).toBeLessThan(210);
+  expect(blocks[1]).toMatch(/^101\. item/);
+});

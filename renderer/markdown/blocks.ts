@@ -1,5 +1,7 @@
 const FENCE = /^ {0,3}(`{3,}|~{3,})/;
 const LIST_ITEM = /^(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
+/** After so many lines a list goes on in another piece. */
+const LONG_LIST = 200;
 /** A definition counts for the whole text, wherever it stands. */
 const DEFINITION = /^ {0,3}\[[^\]]+\]:/m;
 
@@ -15,7 +17,8 @@ export function markdownBlocks(text: string): string[] {
   let isAfterBlank = false;
   for (const line of text.split('\n')) {
     const isBlank = line.trim() === '';
-    if (isAfterBlank && !isBlank && !fence && startsBlock(line, block)) {
+    const starts = isAfterBlank && !isBlank && startsBlock(line, block);
+    if (!fence && (starts || (block.length >= LONG_LIST && LIST_ITEM.test(line)))) {
       blocks.push(block.join('\n'));
       block = [];
     }
