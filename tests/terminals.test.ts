@@ -110,6 +110,25 @@ test('an AI tool has a folder of its own, and goes on with its conversation afte
   await says('We go on after: #permission head');
 });
 
+test('what an AI tool writes into the website’s documents is in the cloud once it has ended', async () => {
+  await says('Write #help');
+  await type('#edit .trellane/context/design.md Written in a terminal.');
+  await says('Allow a change');
+  await type('y');
+  await says('Added a line');
+  await button('Stop').click();
+  await status('Terminal stopped');
+  const documents = started.cloud.database
+    .selectFrom('documents')
+    .select('path')
+    .where('content', 'like', '%Written in a terminal.%');
+  await expect
+    .poll(() => documents.execute(), { timeout: 30_000 })
+    .toEqual([{ path: 'design.md' }]);
+  await button('Resume Claude Code').click();
+  await says('We go on after: #edit');
+});
+
 /** The accesses to websites' servers, as the cloud knows them. */
 const accesses = () => started.cloud.database.selectFrom('project_runs').select('id').execute();
 const onServer = (command: string) => `ssh -F .trellane/ssh-config trellane-site -- ${command}`;
