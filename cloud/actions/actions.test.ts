@@ -277,10 +277,21 @@ test('an Action whose agent asks in the middle of its work says what may be live
   const attempt = await claimed();
   await begunCommand(attempt);
   const asking = { disposition: 'waiting_for_user', question: 'Which hours hold on Sunday?' };
+  const told = { id: randomUUID(), sequence: 0, text: 'Half of it stands there', tools: [] };
+  const body = { attempt, ...told, state: 'complete' as const };
+  await owner.ask(attemptRequests.tell, { org, task, body });
   await report(attempt, { summary: 'Half of the hours stand there', ...asking });
   expect(await read()).toMatchObject({
     status: 'waiting_for_user',
     live: { state: 'part', backup: BACKUP },
+  });
+
+  // The person has answered, and their agent queues it again.
+  await cloud.database.deleteFrom('attempt_commands').execute();
+  await cloud.database.updateTable('tasks').set({ status: 'queued', waiting: true }).execute();
+  expect((await claim())?.recovery).toMatchObject({
+    error: asking.question,
+    lastWords: 'Half of it stands there',
   });
 });
 

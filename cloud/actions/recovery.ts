@@ -1,11 +1,12 @@
 import { sql } from 'kysely';
+import { UNFINISHED } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import type { Task } from './tasks.ts';
 
 const LONGEST_WORDS = 8000;
 const MOST_STEPS = 40;
 const MOST_MESSAGES = 50;
-const STOPS = ['stopped', 'canceled', 'verification_failed'];
+const STOPS = ['stopped', 'canceled', 'verification_failed', ...UNFINISHED];
 
 /**
  * What the agent of a new attempt has to know: how the last one ended, how far it had come, and what people have said
@@ -16,19 +17,21 @@ export async function recoveryOf(open: Database, { id }: Pick<Task, 'id'>) {
   if (!approved) return;
   const stop = await open
     .selectFrom('task_events')
-    .select('details')
+    .select(['kind', 'details'])
     .where('task_id', '=', id)
     .where('kind', 'in', STOPS)
     .where('position', '>', approved.position)
     .orderBy('position', 'desc')
     .limit(1)
     .executeTakeFirst();
+  // An attempt that has asked something has handed over its report, too.
+  const hasAsked = UNFINISHED.some((kind) => kind === stop?.kind);
   const last = await open
     .selectFrom('task_attempts')
     .innerJoin('messages', 'messages.id', 'message_id')
     .select(['task_attempts.id', 'content', 'tool_activity', 'ended_at'])
     .where('task_id', '=', id)
-    .where('delivered', '=', false)
+    .where('delivered', 'in', [false, hasAsked])
     .where('ended_at', '>', approved.created_at)
     .orderBy('ended_at', 'desc')
     .limit(1)
