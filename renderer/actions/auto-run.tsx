@@ -1,8 +1,9 @@
+import { Globe } from 'lucide-react';
 import { useId, useState } from 'react';
 import { actionRequests, type WorkflowSetting } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Alert, AlertDescription, Loading, Switch } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { Empty, Failure, Loading, Switch } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { useActions } from './task-list.tsx';
 
@@ -14,7 +15,7 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
   const [failure, setFailure] = useState('');
   const [isBusy, setBusy] = useState(false);
   const noteId = useId();
-  const sites = data.sites.filter(({ id }) => !siteId || id === siteId);
+  const sites = value ? data.sites.filter(({ id }) => !siteId || id === siteId) : [];
   const settingOf = (id: string): WorkflowSetting | undefined =>
     value?.settings.find(({ site_id }) => site_id === id);
 
@@ -32,10 +33,8 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
     setBusy(false);
   }
 
-  const problem = error || failure;
   return (
     <section aria-label={t('actions.TaskListWebsiteAutoRunSettings')} className="action-list">
-      <p className="text-muted">{t('actions.TaskListAutomaticallyQueueAndRunAgentSuggestions')}</p>
       <p id={noteId} hidden>
         {t('actions.TaskListAutomaticallyApproveAgentSuggestionsOnThe')}
       </p>
@@ -48,20 +47,17 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
               aria-label={t('common.TaskListAutoRunTasksForTemplate55', { value1: name })}
               aria-describedby={noteId}
               checked={settingOf(id)?.execute ?? true}
-              disabled={isBusy || !value || error !== undefined}
+              disabled={isBusy || error !== undefined}
               onCheckedChange={() => toggle(id)}
             />
           </li>
         ))}
       </ul>
-      {problem && (
-        <Alert variant="destructive">
-          <AlertDescription>{errorText(problem)}</AlertDescription>
-        </Alert>
-      )}
+      <Failure text={failure} />
+      <Failure text={error} retry={reload} />
       {!value && !error && <Loading>{t('actions.TaskListLoadingAutoRunSettings')}</Loading>}
       {!data.sites.length && (
-        <p className="text-muted">{t('actions.TaskListAddAWebsiteToManageAuto')}</p>
+        <Empty icon={Globe} text={t('actions.TaskListAddAWebsiteToManageAuto')} />
       )}
     </section>
   );

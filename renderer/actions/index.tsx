@@ -1,4 +1,4 @@
-import { Button } from '../kit/index.ts';
+import { Button, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { AutoRunSettings } from './auto-run.tsx';
@@ -8,7 +8,7 @@ import { TaskPage } from './task-page.tsx';
 /** The pages "actions", "site-actions", "auto-run" and "site-auto-run". */
 export function Actions() {
   const t = useT();
-  const { orgId } = useWorkspace();
+  const { orgId, data } = useWorkspace();
   const { route, navigate } = useNavigation();
   const { selectedSiteId } = useSelectedWebsite();
   const ofSite = route.page.startsWith('site-');
@@ -25,18 +25,38 @@ export function Actions() {
     );
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-3 p-6">
-      <Button
-        variant="ghost"
-        size="sm"
-        className="self-end"
-        onClick={() => navigate(isAutoRun ? list : ofSite ? 'site-auto-run' : 'auto-run')}
-      >
-        {t(isAutoRun ? 'actions.AgentsBackToActions' : 'actions.AgentsAutoRunSettings')}
-      </Button>
       {isAutoRun ? (
-        <AutoRunSettings key={`${orgId} ${siteId}`} siteId={siteId} />
+        <>
+          <PageTop
+            parent={
+              <button type="button" onClick={() => navigate(list)}>
+                {t('actions.AgentsBackToActions')}
+              </button>
+            }
+            title={t('common.AppAutoRun')}
+            text={t('actions.TaskListAutomaticallyQueueAndRunAgentSuggestions')}
+          />
+          <AutoRunSettings key={`${orgId} ${siteId}`} siteId={siteId} />
+        </>
       ) : (
-        <TaskList key={`${orgId} ${siteId}`} siteId={siteId} onTask={(id) => navigate(list, id)} />
+        <>
+          <PageTop
+            title={t('common.navigationActions')}
+            text={data.sites.find(({ id }) => id === siteId)?.name}
+          >
+            <Button
+              variant="outline"
+              onClick={() => navigate(ofSite ? 'site-auto-run' : 'auto-run')}
+            >
+              {t('actions.AgentsAutoRunSettings')}
+            </Button>
+          </PageTop>
+          <TaskList
+            key={`${orgId} ${siteId}`}
+            siteId={siteId}
+            onTask={(id) => navigate(list, id)}
+          />
+        </>
       )}
     </div>
   );

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ActionFields, WorkflowTask } from '../../shared/cloud/index.ts';
 import type { TaskProposal } from '../chat/index.tsx';
-import { Button, Textarea } from '../kit/index.ts';
+import { Button, Section, Textarea } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { MarkdownText } from '../markdown/index.tsx';
 import { editableTask, taskNames } from './task.ts';
@@ -35,9 +35,9 @@ export function TaskDetails(props: TaskDetailsProps) {
           onApply={() => onApply(proposal)}
         />
       )}
-      <section className="flex flex-col gap-2">
-        <div className="flex items-center justify-between">
-          <h3 className="font-semibold text-strong">{t('actions.TaskPageTaskDetails')}</h3>
+      <Section
+        title={t('actions.TaskPageTaskDetails')}
+        actions={
           <Button
             variant="ghost"
             size="sm"
@@ -47,7 +47,8 @@ export function TaskDetails(props: TaskDetailsProps) {
           >
             {t(isPreview ? 'actions.TaskPageEditDetails' : 'actions.TaskPageDoneEditing')}
           </Button>
-        </div>
+        }
+      >
         {isPreview ? (
           <MarkdownText text={details} />
         ) : (
@@ -60,15 +61,14 @@ export function TaskDetails(props: TaskDetailsProps) {
             onChange={(event) => onEdit({ details: event.target.value })}
           />
         )}
-      </section>
+      </Section>
       {(
         [
           ['acceptance', 'actions.TaskPageAcceptanceCriteria', acceptance, 6000],
           ['risks', 'actions.TaskPageRisks2', risks, 4000],
         ] as const
       ).map(([name, label, text, longest]) => (
-        <section key={name} className="flex flex-col gap-2">
-          <h3 className="font-semibold text-strong">{t(label)}</h3>
+        <Section key={name} title={t(label)}>
           {isPreview ? (
             <MarkdownText text={text || t('actions.TaskPageNotSpecified')} />
           ) : (
@@ -81,7 +81,7 @@ export function TaskDetails(props: TaskDetailsProps) {
               onChange={(event) => onEdit({ [name]: event.target.value })}
             />
           )}
-        </section>
+        </Section>
       ))}
       {draft && (
         <div className="flex gap-2">
@@ -111,19 +111,19 @@ function Proposal({ task, proposal, disabled, onApply }: ProposalProps) {
   const t = useT();
   const isCurrent = proposal.revision === task.revision;
   return (
-    <section className="task-proposal">
-      <h3 className="font-semibold text-strong">
-        {t(
-          isCurrent
-            ? 'actions.TaskPageProposedTaskUpdate'
-            : 'actions.TaskPageEarlierProposalTaskHasSinceChanged',
-        )}
-      </h3>
+    <Section
+      className="task-proposal"
+      title={t(
+        isCurrent
+          ? 'actions.TaskPageProposedTaskUpdate'
+          : 'actions.TaskPageEarlierProposalTaskHasSinceChanged',
+      )}
+    >
       <Button className="self-start" disabled={disabled || !isCurrent} onClick={onApply}>
         {t('actions.TaskPageApplyTaskUpdate')}
       </Button>
       {!isCurrent && <p className="text-muted">{t('actions.TaskPageTheTaskChangedAskForAn')}</p>}
-      <h4 className="font-semibold text-strong">{proposal.title}</h4>
+      <h3 className="font-semibold text-strong">{proposal.title}</h3>
       <MarkdownText text={proposal.details} />
       <p>
         {t('actions.TaskPagePriority2')} {taskNames(proposal.priority)}
@@ -134,6 +134,6 @@ function Proposal({ task, proposal, disabled, onApply }: ProposalProps) {
       <p className="whitespace-pre-wrap">
         {t('actions.TaskPageRisks')} {proposal.risks}
       </p>
-    </section>
+    </Section>
   );
 }

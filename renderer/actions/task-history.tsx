@@ -1,5 +1,5 @@
 import type { TaskEvent, WorkflowTask } from '../../shared/cloud/index.ts';
-import { formatDateTime } from '../kit/index.ts';
+import { formatDateTime, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { eventName, taskNames } from './task.ts';
 
@@ -13,8 +13,7 @@ export function TaskHistory({ task, events }: TaskHistoryProps) {
   return (
     <div className="wrap-anywhere flex flex-col gap-4 pt-3">
       {task.outcome && (
-        <section className="flex flex-col gap-2">
-          <h3 className="font-semibold text-strong">{t('actions.TaskPageResults')}</h3>
+        <Section title={t('actions.TaskPageResults')}>
           <p className="whitespace-pre-wrap">{task.outcome.summary}</p>
           <ul>
             {task.outcome.checks.map(({ name, passed, evidence }) => (
@@ -24,12 +23,12 @@ export function TaskHistory({ task, events }: TaskHistoryProps) {
               </li>
             ))}
           </ul>
-        </section>
+        </Section>
       )}
       <header>
-        <h3 className="font-semibold text-strong">
+        <h2 className="font-semibold text-strong">
           {t('actions.TaskPageRevision')} {task.revision}
-        </h3>
+        </h2>
         <p className="text-muted text-small">
           {t('actions.TaskPageTask')} {task.id}
         </p>

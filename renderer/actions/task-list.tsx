@@ -1,3 +1,4 @@
+import { ListChecks } from 'lucide-react';
 import { useState } from 'react';
 import {
   ACTION_STATUSES,
@@ -8,16 +9,17 @@ import {
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
 import {
-  Alert,
-  AlertDescription,
+  Button,
+  Empty,
+  Failure,
   Loading,
   Tabs,
   TabsContent,
   TabsList,
   TabsTrigger,
 } from '../kit/index.ts';
-import { errorText, ownedCopy, useT } from '../language/index.ts';
-import { useAi, useWindowState, useWorkspace } from '../window/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { useAi, useNavigation, useWindowState, useWorkspace } from '../window/index.ts';
 import { RowGroups } from './row-groups.tsx';
 import { assigned, type Filter, orderedActions, taskNames } from './task.ts';
 import { TaskRow } from './task-row.tsx';
@@ -36,7 +38,8 @@ type TaskListProps = {
 /** The Actions by their status, each with what a person can decide about it. */
 export function TaskList({ siteId, onTask }: TaskListProps) {
   const t = useT();
-  const { orgId, data } = useWorkspace();
+  const { orgId } = useWorkspace();
+  const { navigate } = useNavigation();
   const isWindowBusy = useWindowState(({ busy }) => busy);
   const { selection } = useAi();
   const { value, error, reload } = useActions(orgId, siteId);
@@ -68,25 +71,22 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
     setBusy(false);
   }
 
-  const problem = error || failure;
+  if (value && !shown.length)
+    return (
+      <Empty icon={ListChecks} text={t('actions.TaskListRunASkillToCreateYour')}>
+        <Button onClick={() => navigate('library')}>{t('common.navigationSkillLibrary')}</Button>
+      </Empty>
+    );
   return (
     <section className="action-list">
-      {siteId && (
-        <h2 className="font-semibold text-large text-strong">
-          {data.sites.find(({ id }) => id === siteId)?.name}
-        </h2>
-      )}
-      {problem && (
-        <Alert variant="destructive">
-          <AlertDescription>{errorText(problem)}</AlertDescription>
-        </Alert>
-      )}
+      <Failure text={failure} />
+      <Failure text={error} retry={reload} />
       <Tabs value={filter} onValueChange={(next) => setFilter(next as Filter)}>
         <TabsList variant="line" aria-label={t('actions.TaskListTaskStatus')}>
           {(['all', ...ACTION_STATUSES] as const).map((name) => (
             <TabsTrigger key={name} value={name}>
               {name === 'all' ? ownedCopy('All tasks') : taskNames(name)}
-              <span className="text-faint">{counted(name)}</span>
+              {value && <span className="text-faint">{counted(name)}</span>}
             </TabsTrigger>
           ))}
         </TabsList>
@@ -106,13 +106,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
             )}
           </RowGroups>
           {value && !rows.length && (
-            <p className="text-muted">
-              {t(
-                shown.length
-                  ? 'actions.TaskListNoTasksWithThisStatus'
-                  : 'actions.TaskListRunASkillToCreateYour',
-              )}
-            </p>
+            <p className="text-muted">{t('actions.TaskListNoTasksWithThisStatus')}</p>
           )}
         </TabsContent>
       </Tabs>

@@ -1,4 +1,3 @@
-import { ArrowLeft } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import {
   type ActionDecision,
@@ -16,8 +15,10 @@ import {
   Alert,
   AlertDescription,
   Button,
+  Failure,
   formatDate,
   Loading,
+  PageTop,
   Tabs,
   TabsContent,
   TabsList,
@@ -120,43 +121,42 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
         onBack={() => setShowsSkill(false)}
       />
     );
-  const problem = remote.error || failure;
   return (
     <div className="task-page">
-      <Button
-        variant="ghost"
-        size="sm"
-        className="self-start"
-        disabled={isPending || isWindowBusy || isDirty}
-        onClick={onBack}
-      >
-        <ArrowLeft />
-        {text('actions.TaskPageActions')}
-      </Button>
-      {problem && (
-        <Alert variant="destructive">
-          <AlertDescription>{errorText(problem)}</AlertDescription>
-        </Alert>
-      )}
-      {!task && !problem && <Loading>{text('actions.TaskPageLoadingTask')}</Loading>}
+      <PageTop
+        parent={
+          <button type="button" disabled={isPending || isWindowBusy || isDirty} onClick={onBack}>
+            {text('actions.TaskPageActions')}
+          </button>
+        }
+        title={
+          task ? (
+            <>
+              <span className="sr-only">{task.title}</span>
+              <Textarea
+                rows={1}
+                maxLength={200}
+                className="task-title"
+                aria-label={text('actions.TaskPageTaskName')}
+                readOnly={isLocked || !editableTask(task)}
+                value={(draft ?? task).title}
+                onChange={(event) => edit({ title: event.target.value.replaceAll('\n', ' ') })}
+              />
+            </>
+          ) : (
+            text('actions.TaskPageTask')
+          )
+        }
+        text={
+          task &&
+          text(isHuman(task) ? 'actions.TaskPageHumanInitiated' : 'actions.TaskPageAgentInitiated')
+        }
+      />
+      <Failure text={failure} />
+      <Failure text={remote.error} retry={remote.reload} />
+      {!task && !remote.error && <Loading>{text('actions.TaskPageLoadingTask')}</Loading>}
       {task && (
         <>
-          <header className="flex flex-col gap-1">
-            <p className="text-muted text-small">
-              {text(
-                isHuman(task) ? 'actions.TaskPageHumanInitiated' : 'actions.TaskPageAgentInitiated',
-              )}
-            </p>
-            <Textarea
-              rows={1}
-              maxLength={200}
-              className="task-title"
-              aria-label={text('actions.TaskPageTaskName')}
-              readOnly={isLocked || !editableTask(task)}
-              value={(draft ?? task).title}
-              onChange={(event) => edit({ title: event.target.value.replaceAll('\n', ' ') })}
-            />
-          </header>
           <dl aria-label={text('actions.TaskPageTaskProperties')} className="task-properties">
             <TaskParameters
               task={{ ...task, ...(draft && { priority: draft.priority }) }}
@@ -369,9 +369,7 @@ function DiscussionState({ task, waitsFor }: DiscussionStateProps) {
   const text = useT();
   if (task.error)
     return (
-      <p role="alert" className="text-danger">
-        {text('common.TaskPageStoppedTemplate58', { value1: errorText(task.error) })}
-      </p>
+      <Failure text={text('common.TaskPageStoppedTemplate58', { value1: errorText(task.error) })} />
     );
   return (
     <p role="status" className="text-muted">

@@ -13,7 +13,7 @@ export function BrowserRequirement({ children, required = true }: BrowserRequire
   if (!required || ready) return children;
   return (
     <section className="m-auto flex max-w-90 flex-col items-start gap-3 p-6">
-      <h2 className="font-semibold text-strong text-title">
+      <h2 className="font-semibold text-strong">
         {t('onboarding.BrowserRequirementAddBrowserExtension')}
       </h2>
       <p>{t('onboarding.BrowserRequirementRequiredToConnectYourExistingWebsite')}</p>

@@ -1,3 +1,4 @@
+import { PageTop, Section } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { InterfaceLanguage } from '../settings/index.tsx';
 import { usePerson, useStore, useWindowStore } from '../window/index.ts';
@@ -20,13 +21,11 @@ export function ConsoleSettings() {
     ],
   ] as const;
   return (
-    <div className="mx-auto flex max-w-180 flex-col gap-6 p-6">
-      <header>
-        <h1 className="font-semibold text-strong text-title">
-          {t('settings.AccountHomeAccountSettings')}
-        </h1>
-        <p className="text-muted">{t('settings.AccountHomeYourIdentityAndAccessToThe')}</p>
-      </header>
+    <div className="mx-auto flex max-w-240 flex-col gap-6 p-6">
+      <PageTop
+        title={t('settings.AccountHomeAccountSettings')}
+        text={t('settings.AccountHomeYourIdentityAndAccessToThe')}
+      />
       <InterfaceLanguage />
       <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-2">
         {facts.map(([label, value]) => (
@@ -36,10 +35,9 @@ export function ConsoleSettings() {
           </div>
         ))}
       </dl>
-      <section>
-        <h2 className="text-strong">{t('settings.AccountHomeAIProvidersAndAppUpdates')}</h2>
+      <Section title={t('settings.AccountHomeAIProvidersAndAppUpdates')}>
         <p className="text-muted">{t('settings.AccountHomeOpenSettingsInTheMacApp')}</p>
-      </section>
+      </Section>
     </div>
   );
 }

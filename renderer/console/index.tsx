@@ -1,7 +1,6 @@
 import { Menu } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import {
-  Button,
   Failure,
   IconButton,
   Sheet,
@@ -74,11 +73,12 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
           </header>
           <main className="min-h-0 flex-1 overflow-auto [scrollbar-gutter:stable]">
             {error && (
-              <div className="mx-auto flex max-w-240 flex-col items-start gap-3 p-6 pb-0">
-                <Failure text={error} />
-                <Button variant="outline" onClick={() => store.retry()}>
-                  {t('settings.AccountHomeRetryAccount')}
-                </Button>
+              <div className="mx-auto max-w-240 p-6 pb-0">
+                <Failure
+                  text={error}
+                  retry={() => store.retry()}
+                  retryText={t('settings.AccountHomeRetryAccount')}
+                />
               </div>
             )}
             {refusal && (

@@ -1,6 +1,7 @@
+import { Globe } from 'lucide-react';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { RepositoryRequests } from '../github/index.tsx';
-import { Button, Loading } from '../kit/index.ts';
+import { Button, Empty, Loading, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { AwaitsAccess } from '../websites/index.ts';
 import { usePerson, useStore, useWindowStore } from '../window/index.ts';
@@ -18,21 +19,20 @@ export function Overview() {
   const isReady = orgId ? readyOrg === orgId : workspacesLoaded;
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-6 p-6">
+      <PageTop
+        title={workspace?.name ?? t('settings.AccountHomeYourTrellaneAccount')}
+        text={t('settings.AccountHomeManageYourWebsitesTeamAccessAnd')}
+      />
       <RepositoryRequests />
       {email.toLowerCase() === SUPPORT_ADDRESS && <PrepareClientWorkspace />}
-      <header>
-        <h1 className="font-semibold text-strong text-title">
-          {workspace?.name ?? t('settings.AccountHomeYourTrellaneAccount')}
-        </h1>
-        <p className="text-muted">{t('settings.AccountHomeManageYourWebsitesTeamAccessAnd')}</p>
-      </header>
-      <section className="flex flex-col items-start gap-3">
-        <div className="flex w-full items-center gap-3">
-          <h2 className="me-auto text-strong">{t('settings.AccountHomeYourWebsites')}</h2>
+      <Section
+        title={t('settings.AccountHomeYourWebsites')}
+        actions={
           <a href={sectionAddress('websites', orgId)} className="text-accent hover:underline">
             {t('settings.AccountHomeViewAllWebsites')}
           </a>
-        </div>
+        }
+      >
         {!isReady && !error && <Loading>{t('settings.AccountHomeLoadingYourWorkspace')}</Loading>}
         {isReady && data.sites.length > 0 && (
           <ul className="action-rows w-full">
@@ -57,17 +57,16 @@ export function Overview() {
         )}
         {isReady && data.awaits_access && <AwaitsAccess />}
         {isReady && !data.sites.length && !data.awaits_access && orgId && (
-          <>
-            <p className="text-muted">{t('settings.AccountHomeNoWebsitesHaveBeenAddedTo')}</p>
+          <Empty icon={Globe} text={t('settings.AccountHomeNoWebsitesHaveBeenAddedTo')}>
             <Button asChild>
               <a href={sectionAddress('websites', orgId)}>{t('settings.AccountHomeAddAWebsite')}</a>
             </Button>
-          </>
+          </Empty>
         )}
         {isReady && !orgId && (
           <p className="text-muted">{t('settings.AccountHomeAcceptAnInvitationToAShared')}</p>
         )}
-      </section>
+      </Section>
       {!data.shared && (
         <a href={sectionAddress('team', orgId)} className="rounded-lg border border-line p-4">
           <strong className="block text-strong">{t('settings.AccountHomeTeamAccess')}</strong>
@@ -76,13 +75,12 @@ export function Overview() {
           </span>
         </a>
       )}
-      <section className="flex flex-col items-start gap-2">
-        <h2 className="text-strong">{t('settings.AccountHomeWorkInTheMacApp')}</h2>
+      <Section title={t('settings.AccountHomeWorkInTheMacApp')} className="items-start">
         <p className="text-muted">{t('settings.AccountHomeUseTheSameAccountInTrellane')}</p>
         <a href="/download/mac" className="text-accent hover:underline">
           {t('settings.AccountHomeDownloadTrellaneForMac')}
         </a>
-      </section>
+      </Section>
     </div>
   );
 }

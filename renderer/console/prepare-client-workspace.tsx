@@ -32,7 +32,7 @@ export function PrepareClientWorkspace() {
 
   return (
     <form lang="en" className="flex flex-col items-start gap-3" onSubmit={submit}>
-      <h2 className="text-strong">Prepare a client workspace</h2>
+      <h2 className="font-semibold text-strong">Prepare a client workspace</h2>
       <TextField
         label="Workspace name"
         required

@@ -1,4 +1,4 @@
-import { Contained } from '../kit/index.ts';
+import { Contained, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { pageEntry, whenOpened } from '../pages/index.ts';
 import { useStore, useWindowStore } from '../window/index.ts';
@@ -55,7 +55,7 @@ export function SectionContent({ section, title }: { section: Section; title: st
 function Page({ title, children }: { title: string; children: React.ReactNode }) {
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-3 p-6">
-      <h1 className="font-semibold text-strong text-title">{title}</h1>
+      <PageTop title={title} />
       {children}
     </div>
   );

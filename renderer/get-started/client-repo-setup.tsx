@@ -4,7 +4,7 @@ import { AiConnections } from '../chat/index.tsx';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { stagingWebsite } from '../delivery/index.ts';
 import { useAccountConnections } from '../github/index.tsx';
-import { BusyText, Button, Failure, Loading } from '../kit/index.ts';
+import { BusyText, Button, Failure, Loading, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { SetupChats, useSetupChats } from '../setup-chats/index.ts';
 import { WebsiteStudy } from '../study/index.ts';
@@ -93,16 +93,15 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
 
   return (
     <SetupChats chats={setupChats}>
-      <div className="mx-auto flex max-w-180 flex-col gap-5 p-6">
-        <h2
-          ref={heading}
-          tabIndex={-1}
-          className="font-semibold text-strong text-title outline-none"
-        >
-          {website
-            ? t('onboarding.getStartedWebsite', { name: website.name })
-            : t('onboarding.getStarted')}
-        </h2>
+      <div className="mx-auto flex max-w-240 flex-col gap-5 p-6">
+        <PageTop
+          title={
+            website
+              ? t('onboarding.getStartedWebsite', { name: website.name })
+              : t('onboarding.getStarted')
+          }
+          titleRef={heading}
+        />
         {isChecking ? (
           <Loading>{t('onboarding.checkingConnections')}</Loading>
         ) : (
@@ -119,24 +118,22 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
             </>
           )}
           {mayWork && connectionReady && (
-            <section hidden={step !== 'copy'} className="flex flex-col gap-3">
-              <h3 className="font-semibold text-strong">{t('onboarding.downloadWebsite')}</h3>
+            <Section hidden={step !== 'copy'} title={t('onboarding.downloadWebsite')}>
               <CopyStep
                 siteId={siteId}
                 onReady={setCopied}
                 onConversation={() => void store.refresh().catch(() => {})}
               />
-            </section>
+            </Section>
           )}
           {website && (
-            <section hidden={step !== 'study'} className="flex flex-col gap-3">
-              <h3 className="font-semibold text-strong">{t('onboarding.studyWebsite')}</h3>
+            <Section hidden={step !== 'study'} title={t('onboarding.studyWebsite')}>
               <WebsiteStudy
                 site={website}
                 isSetup={mayWork && (isCopied ?? false)}
                 onReady={setStudied}
               />
-            </section>
+            </Section>
           )}
           {hasAi && hasGitHub && (
             <Button
@@ -151,11 +148,11 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
         </div>
         <Failure text={failure} />
         {hasFailed && !connection && (
-          <Failure text={t('onboarding.connectionCheckFailed')}>
-            <Button variant="outline" size="sm" onClick={retry}>
-              {t('onboarding.retryConnections')}
-            </Button>
-          </Failure>
+          <Failure
+            text={t('onboarding.connectionCheckFailed')}
+            retry={retry}
+            retryText={t('onboarding.retryConnections')}
+          />
         )}
       </div>
     </SetupChats>

@@ -1,7 +1,7 @@
 import { Check, CircleCheck } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { Button, Failure, Loading } from '../kit/index.ts';
+import { Button, Failure, Loading, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { STUDIED_PARTS } from '../study/index.ts';
 import { PrimaryActionPlace } from '../window/index.ts';
@@ -59,7 +59,19 @@ export function Frame(props: FrameProps) {
 
   return (
     <PrimaryActionPlace value={actionPlace}>
-      <div className="mx-auto flex max-w-180 flex-col gap-5 p-6">
+      <div className="mx-auto flex max-w-240 flex-col gap-5 p-6">
+        <PageTop
+          icon={isFinished && <CircleCheck aria-hidden />}
+          title={title()}
+          titleRef={heading}
+          text={counter()}
+        >
+          {!isFinished && (
+            <Button variant="ghost" onClick={props.onFinishLater}>
+              {t('onboarding.OnboardingFrameFinishLater')}
+            </Button>
+          )}
+        </PageTop>
         <SetupProgress
           progress={progress}
           current={shown}
@@ -67,25 +79,7 @@ export function Frame(props: FrameProps) {
           isDisabled={isLocked}
           onVisit={onVisit}
         />
-        <div className="flex h-7 items-center gap-3 text-muted">
-          <span className="me-auto">{counter()}</span>
-          {!isFinished && (
-            <Button variant="ghost" size="sm" onClick={props.onFinishLater}>
-              {t('onboarding.OnboardingFrameFinishLater')}
-            </Button>
-          )}
-        </div>
-        <header className="flex flex-col gap-1">
-          <h2
-            ref={heading}
-            tabIndex={-1}
-            className="flex items-center gap-2 font-semibold text-strong text-title outline-none"
-          >
-            {isFinished && <CircleCheck className="size-5 text-ok" />}
-            {title()}
-          </h2>
-          {description()}
-        </header>
+        {description()}
         {isChecking && <Loading>{t('onboarding.OnboardingFrameCheckingSavedConnections')}</Loading>}
         {isFinished ? (
           <ul className="flex flex-col gap-1">
@@ -100,13 +94,7 @@ export function Frame(props: FrameProps) {
             {children}
           </div>
         )}
-        <Failure text={error}>
-          {onRetry && (
-            <Button variant="outline" size="sm" onClick={onRetry}>
-              {t('onboarding.retryConnections')}
-            </Button>
-          )}
-        </Failure>
+        <Failure text={error} retry={onRetry} retryText={t('onboarding.retryConnections')} />
         <footer className="sticky bottom-0 z-10 flex flex-wrap items-center gap-2 bg-bg py-3">
           <span
             ref={setActionPlace}

@@ -1,4 +1,4 @@
-import { Button } from '../kit/index.ts';
+import { Button, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import {
   useNavigation,
@@ -30,10 +30,10 @@ export function GetStarted() {
   if (mayEdit) return <SetupWizard key={`${id} ${orgId} ${number}`} />;
   return (
     <div className="mx-auto flex max-w-180 flex-col items-start gap-4 p-6">
-      <h2 className="font-semibold text-strong text-title">
-        {t('onboarding.WebsiteOnboardingSetUpAWebsite')}
-      </h2>
-      <p>{t('onboarding.WebsiteOnboardingAWorkspaceOwnerAdministratorOrEditor')}</p>
+      <PageTop
+        title={t('onboarding.WebsiteOnboardingSetUpAWebsite')}
+        text={t('onboarding.WebsiteOnboardingAWorkspaceOwnerAdministratorOrEditor')}
+      />
       <Button onClick={finishLater}>{t('onboarding.WebsiteOnboardingBackToWorkspace')}</Button>
     </div>
   );

@@ -68,9 +68,9 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
       aria-label={t('onboarding.OnboardingGitHubWebsiteRepository')}
       className="flex flex-col items-start gap-3"
     >
-      <h3 className="font-semibold text-strong">
+      <h2 className="font-semibold text-strong">
         {t('onboarding.OnboardingGitHubWebsiteRepository')}
-      </h3>
+      </h2>
       {isLoading && !listed && (
         <Loading>{t('onboarding.OnboardingGitHubLoadingRepositories')}</Loading>
       )}

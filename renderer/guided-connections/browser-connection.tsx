@@ -45,7 +45,7 @@ export function BrowserConnection({ state, onError }: BrowserConnectionProps) {
 
   return (
     <div className="flex flex-col items-start gap-2">
-      <h4 className="flex items-center gap-2 text-strong">
+      <h3 className="flex items-center gap-2 text-strong">
         <TriangleAlert className="size-4 text-warn" />
         {t(
           status === 'stopped'
@@ -54,7 +54,7 @@ export function BrowserConnection({ state, onError }: BrowserConnectionProps) {
               ? 'websites.HostingConnectorBrowserConnectionFailed'
               : 'websites.HostingConnectorBrowserBridgeIsnTConnected',
         )}
-      </h4>
+      </h3>
       <p className="text-muted">
         {isInStore
           ? t('websites.HostingConnectorInstallBrowserBridgeInChromeTo')

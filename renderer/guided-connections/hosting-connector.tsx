@@ -88,9 +88,9 @@ function Heading({ provider }: { provider: HostingProvider }) {
   const title = TITLES[family];
   return (
     <header>
-      <h3 className="text-strong">
+      <h2 className="text-strong">
         {title ? t(title) : t('connections.providerConnection', { provider: name })}
-      </h3>
+      </h2>
       <p className="text-muted">
         {t(
           connects === 'conversation'
@@ -107,10 +107,10 @@ const FoundWebsites = ({ websites }: { websites: readonly string[] }) => (
     aria-label={t('websites.HostingConnectorDiscoveredHostingWebsites')}
     className="flex flex-col gap-2"
   >
-    <h4 className="text-strong">
+    <h3 className="text-strong">
       {t('websites.HostingConnectorAvailableWebsites')}
       {websites.length})
-    </h4>
+    </h3>
     <p className="text-muted">{t('websites.HostingConnectorFoundInYourSiteGroundAccountCheck')}</p>
     <ul>
       {websites.map((host) => (

@@ -25,7 +25,7 @@ export function InventoryAccountList(props: InventoryAccountProps) {
       <header className="flex items-center gap-3">
         <div className="wrap-anywhere me-auto min-w-0">
           {isAlone ? (
-            <h3 className="text-strong">{name}</h3>
+            <h2 className="text-strong">{name}</h2>
           ) : (
             <Button
               variant="link"
@@ -48,7 +48,7 @@ export function InventoryAccountList(props: InventoryAccountProps) {
         (servers.length > 1 ? (
           byServer(account, websites).map(({ id, title, found }) => (
             <div key={id}>
-              <h5 className="text-muted">{title ?? t('websites.HostingInventoryServer')}</h5>
+              <h4 className="text-muted">{title ?? t('websites.HostingInventoryServer')}</h4>
               {found.length ? (
                 <ul className="action-rows">{found.map(row)}</ul>
               ) : (

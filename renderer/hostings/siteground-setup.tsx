@@ -55,13 +55,13 @@ export function SiteGroundSetup(props: StepProps) {
       )}
       {fingerprint && (
         <div className="flex flex-col gap-2">
-          <h4 className="text-strong">
+          <h3 className="text-strong">
             {t(
               isTrusted
                 ? 'websites.SiteGroundSetupTrustedServerIdentity'
                 : 'websites.SiteGroundSetupServerFound',
             )}
-          </h4>
+          </h3>
           <code className="break-all">{fingerprint}</code>
           <p className="text-muted">
             {t(
@@ -89,7 +89,7 @@ function KeyImport({ publicKey, busy, run }: StepProps & { publicKey: string }) 
   const [isCopied, setCopied] = useState(false);
   return (
     <section className="flex flex-col gap-2">
-      <h4 className="text-strong">{t('websites.SiteGroundSetupImportTrellaneSKey')}</h4>
+      <h3 className="text-strong">{t('websites.SiteGroundSetupImportTrellaneSKey')}</h3>
       <p className="text-muted">{t('websites.SiteGroundSetupInYourWebsiteSSiteTools')}</p>
       <p className="flex flex-wrap items-center gap-4">
         <Button
@@ -149,7 +149,7 @@ function ServerForm({ context, place, busy, run, isFound }: StepProps & { isFoun
   return (
     <form className="w-full" onSubmit={submit}>
       <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
-        <h4 className="text-strong">{t('websites.SiteGroundSetupConnectionDetails')}</h4>
+        <h3 className="text-strong">{t('websites.SiteGroundSetupConnectionDetails')}</h3>
         <p className="text-muted">{t('websites.SiteGroundSetupOpenTheImportedKeySMenu')}</p>
         <TextField
           label={t('websites.SiteGroundSetupSSHHostname')}

@@ -271,11 +271,11 @@ function VersionComparison({ from, to, releases, instructions }: VersionComparis
         {text('actions.SkillPageCompareVersion')} {from} → {to}
       </summary>
       <p>{snapshotOf(to)?.change_note}</p>
-      <h4 className="font-semibold text-strong">{text('actions.SkillPageAssignedInstructions')}</h4>
+      <h3 className="font-semibold text-strong">{text('actions.SkillPageAssignedInstructions')}</h3>
       <LongText className="skill-text">
         {snapshotOf(from)?.instructions ?? text('actions.SkillPagePreviousInstructionsUnavailable')}
       </LongText>
-      <h4 className="font-semibold text-strong">{text('actions.SkillPageSelectedInstructions')}</h4>
+      <h3 className="font-semibold text-strong">{text('actions.SkillPageSelectedInstructions')}</h3>
       <LongText className="skill-text">{instructions}</LongText>
     </details>
   );

@@ -32,9 +32,9 @@ export function SiteGroundCheck({ site }: { site: Website }) {
       aria-label={t('websites.SiteGroundWebsiteConnectionWebsiteConnection')}
       className="source-card"
     >
-      <h4 className="font-semibold text-strong">
+      <h3 className="font-semibold text-strong">
         {t('websites.SiteGroundWebsiteConnectionConnectionCheck')}
-      </h4>
+      </h3>
       <p role="status">{isActive ? ownedCopy(own?.message ?? '') : recorded}</p>
       {!isActive && <Failure text={site.last_check_error ?? ''} />}
       {hasEnded && own.message !== site.last_check_error && (
