@@ -27,7 +27,10 @@ export function DeliverySettings({
   const { siteId, picked, suggestion, control, route, mayManage } = delivery;
   const staging = data.sites.find(({ id }) => id === picked.stagingSiteId);
   return (
-    <Section title={<span id={heading}>{t('actions.DeliverySettingsWorkflow')}</span>}>
+    <Section
+      aria-label={t('actions.DeliverySettingsWorkflow')}
+      title={<span id={heading}>{t('actions.DeliverySettingsWorkflow')}</span>}
+    >
       <Failure text={delivery.error} />
       {!control.isPending && (
         <fieldset

@@ -41,6 +41,7 @@ export function ProviderConnection({ place }: { place: Place }) {
 
   return (
     <Section
+      aria-label={t('common.ProviderMcpConnectionProviderConnection')}
       title={t('common.ProviderMcpConnectionProviderConnection')}
       actions={
         connected && (

@@ -1,11 +1,4 @@
-import {
-  type ComponentProps,
-  createContext,
-  type ReactNode,
-  type Ref,
-  useContext,
-  useId,
-} from 'react';
+import { type ComponentProps, createContext, type ReactNode, type Ref, useContext } from 'react';
 import { part } from './part.ts';
 
 /** That of the next section. What is a part of a page by itself, such as a pane or a dialog, begins at 3. */
@@ -19,21 +12,14 @@ type SectionProps = Omit<ComponentProps<'section'>, 'title'> & {
   actions?: ReactNode;
 };
 
-/** A part of a page with its heading. One within another takes the next level. */
+/** A part of a page with its heading. One within another takes the next level. With a label it is a landmark, too. */
 export function Section({ title, titleRef, actions, className, children, ...props }: SectionProps) {
-  const heading = useId();
   const level = useContext(HeadingLevel);
   const Heading = `h${level}` as const;
   return (
-    <section
-      {...(!props['aria-label'] && { 'aria-labelledby': heading })}
-      {...part('section', className)}
-      {...props}
-    >
+    <section {...part('section', className)} {...props}>
       <div className="kit-section-top">
-        <Heading id={heading} {...(titleRef && { ref: titleRef, tabIndex: -1 })}>
-          {title}
-        </Heading>
+        <Heading {...(titleRef && { ref: titleRef, tabIndex: -1 })}>{title}</Heading>
         {actions}
       </div>
       <HeadingLevel value={level === 2 ? 3 : 4}>{children}</HeadingLevel>

@@ -21,7 +21,10 @@ export function UpdatesPanel({ orgId }: { orgId: string }) {
   const t = useT();
   const state = useUpdateState();
   return (
-    <Section title={t('settings.UpdatesPanelAppUpdates')}>
+    <Section
+      aria-label={t('settings.UpdatesPanelAppUpdates')}
+      title={t('settings.UpdatesPanelAppUpdates')}
+    >
       {state ? (
         <KnownState state={state} orgId={orgId} />
       ) : (

@@ -44,7 +44,7 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
   }
 
   return (
-    <Section title={t('actions.ScheduledAgents15')}>
+    <Section aria-label={t('actions.ScheduledAgents15')} title={t('actions.ScheduledAgents15')}>
       <p className="text-muted text-small">{t('actions.ScheduledAgents38')}</p>
       {runners.map((runner, index) => {
         const key = keyOf(runner.userId, runner.deviceId);

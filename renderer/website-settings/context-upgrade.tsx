@@ -61,6 +61,7 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
   const isReady = selection !== undefined && window.trellane !== undefined;
   return (
     <Section
+      aria-label={t('websites.WebsiteContextUpgradeContextVersion')}
       title={t('websites.WebsiteContextUpgradeContextVersion')}
       aria-busy={isRunning}
       className="source-card"
