@@ -110,13 +110,18 @@ const READ_ONLY = 'Ask the repository administrator for write access.';
 const aMinuteLater = () => vi.setSystemTime(Date.now() + 61_000);
 const read = () => robin.send(websiteSourceRequests.tree, place);
 
+const personId = async () =>
+  (
+    await cloud.database
+      .selectFrom('users')
+      .select('id')
+      .where('email', '=', EXAMPLE_ACCOUNT)
+      .executeTakeFirstOrThrow()
+  ).id;
+
 /** Saves a change as an Action does. */
 async function save(content: string) {
-  const { id } = await cloud.database
-    .selectFrom('users')
-    .select('id')
-    .where('email', '=', EXAMPLE_ACCOUNT)
-    .executeTakeFirstOrThrow();
+  const id = await personId();
   const { repository, branch } = await websiteSource(cloud, place.site, id, 'write');
   return repository.commit({
     branch,
@@ -205,6 +210,10 @@ test('what others force upon a branch is read as it is, and never overwritten', 
   aMinuteLater();
   expect(await read()).toMatchObject({ revision: log()[0]?.slice(0, 40) });
   await save('on top of what is there');
+  const { repository: source } = await websiteSource(cloud, place.site, await personId());
+  expect(await source.entriesAt(newest.slice(0, 40))).not.toEqual([]);
+  // Where neither the service nor GitHub has it any more.
+  expect(await source.entriesAt('1'.repeat(40))).toEqual([]);
 });
 
 test('an access that has ended is renewed once, and one that was taken back asks for a sign-in', async () => {

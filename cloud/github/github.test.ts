@@ -106,6 +106,10 @@ test('people clone and push with ordinary Git, as far as a repository is theirs 
   await expect(git.in(copy, 'push', '-q')).rejects.toThrow('403');
   await share('write');
   await git.in(copy, 'push', '-q');
+  const { accessPage = '' } = await guest.ask(accountRequests.gitHubConnection, {});
+  const list = async (cookie: string) => (await fetch(accessPage, { headers: { cookie } })).text();
+  expect(await list(guest.cookie)).toContain('robin-vale/harbor-bakery: you may write');
+  expect(await list('')).toContain('Sign in first');
   await git.in(folder, 'pull', '-q');
   expect(await git.in(folder, 'log', '-1', '--format=%s')).toBe('From the guest\n');
 }, 60_000);

@@ -26,7 +26,10 @@ export interface Change {
 export interface Repository {
   /** The newest commit of a branch; nothing while there is none. */
   headOf(branch: string): Promise<string | undefined>;
-  /** All that a commit holds, also links and other repositories; or what it holds below a path. */
+  /**
+   * All that a commit holds, also links and other repositories; or what it holds below a path. Nothing of one that is
+   * gone.
+   */
   entriesAt(commit: string, below?: string): Promise<StoredFile[]>;
   /** Every ordinary file of a commit. */
   filesAt(commit: string): Promise<StoredFile[]>;
@@ -50,8 +53,8 @@ interface Found {
 export interface Origin {
   /** Makes the folder, and brings the branch up to date. */
   bring(branch: string): Promise<void>;
-  /** Has a commit there that is no branch's newest any more. */
-  bringCommit(commit: string): Promise<void>;
+  /** Has a commit there that is no branch's newest any more. Answers false where nobody has it, as after a forced push. */
+  bringCommit(commit: string): Promise<boolean>;
   /** By whom a commit is made there. */
   nameOf(author: Change['author']): Promise<Pick<Change['author'], 'name' | 'email'>>;
   /** Moves the branch there. Fails with a refusal when it may not. */
@@ -77,7 +80,7 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
   }
 
   async function entriesAt(commit: string, below?: string): Promise<StoredFile[]> {
-    await origin?.bringCommit(commit);
+    if (origin && !(await origin.bringCommit(commit))) return [];
     const place = below ? ['--', `${below}/`] : [];
     const listed = await git(folder, 'ls-tree', '-r', '-z', '-l', '--full-tree', commit, ...place);
     return [...listed.matchAll(/(\d{6}) \w+ (\S+) +(\d+|-)\t([^\0]*)\0/g)].map(

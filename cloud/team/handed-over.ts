@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import type { AnswerOf, handOverRequests } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import {
@@ -117,9 +118,12 @@ export async function waitingRequests(
     .innerJoin('handed_over_websites as place', 'place.site_id', 'request.site_id')
     .innerJoin('websites', 'websites.id', 'request.site_id')
     .innerJoin('workspaces', 'workspaces.id', 'place.workspace_id')
-    .leftJoin('users as steward', (join) =>
-      join.on(({ eb, fn, ref }) =>
-        eb(fn('lower', ['steward.github_login']), '=', ref('place.owner')),
+    .leftJoin('repository_owners as steward', (join) =>
+      join.on(({ and, eb, fn, ref }) =>
+        and([
+          eb(fn('lower', ['place.owner']), '=', ref('steward.owner')),
+          eb('steward.is_kept', '=', sql<boolean>`(place.github_id is null)`),
+        ]),
       ),
     )
     .select(['request.login', 'place.owner', 'place.name', 'place.github_id'])
@@ -144,9 +148,9 @@ export async function waitingRequests(
     )
     .where(({ or, eb, and, exists, selectFrom }) =>
       or([
-        eb('steward.id', '=', userId),
+        eb('steward.user_id', '=', userId),
         and([
-          eb('steward.id', 'is', null),
+          eb('steward.user_id', 'is', null),
           exists(
             selectFrom('current_members as manager')
               .select('role')

@@ -1,6 +1,8 @@
 import { execFile } from 'node:child_process';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { inTurn } from '../../base/one-at-a-time.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { GIT_ENVIRONMENT, git, prepareFolder } from '../git.ts';
 import { movedOn, type Origin } from '../repository.ts';
@@ -70,6 +72,18 @@ export function createCache(store: Caching) {
     });
   }
 
+  /** Git lets one fetch at a time into a folder, which other instances use, too. */
+  const alone = <Result>(
+    { github_id }: RepositoryPlace,
+    folder: string,
+    work: () => Promise<Result>,
+  ) =>
+    inTurn(store.database, `copy of GitHub repository ${github_id}`, async () => {
+      // Left behind by an instance that was ended in the middle of it.
+      await rm(join(folder, 'shallow.lock'), { force: true });
+      return work();
+    });
+
   return (repository: RepositoryPlace): { folder: string; origin: Origin } => {
     const folder = join(store.folder, `${repository.github_id}.git`);
 
@@ -78,7 +92,7 @@ export function createCache(store: Caching) {
         const key = `${repository.github_id} ${branch}`;
         const last = fetched.get(key);
         if (last && Date.now() - last.at < FRESH) return inTime(last.end);
-        const end = fetchBranch(repository, folder, branch);
+        const end = alone(repository, folder, () => fetchBranch(repository, folder, branch));
         const entry = { at: Number.POSITIVE_INFINITY, end };
         fetched.set(key, entry);
         end.then(
@@ -95,14 +109,17 @@ export function createCache(store: Caching) {
           () => true,
           () => false,
         );
-        if (isHere) return;
+        if (isHere) return true;
         const place = await present(repository);
         await prepareFolder(folder);
         const order = ['fetch', '--quiet', '--depth=1', '--no-tags', addressOf(place), commit];
-        await gitAt(folder, place.token, PATIENCE, ...order).catch((error) => {
-          // After a force push nobody may have it any more.
-          if (!/not our ref|couldn't find remote ref/.test(saidBy(error))) throw busy();
-        });
+        return alone(repository, folder, () => gitAt(folder, place.token, PATIENCE, ...order)).then(
+          () => true,
+          (error) => {
+            if (/not our ref|couldn't find remote ref/.test(saidBy(error))) return false;
+            throw busy();
+          },
+        );
       },
 
       /** GitHub may refuse a commit that would tell a private address. */
