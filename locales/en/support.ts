@@ -46,4 +46,8 @@ export default {
   ContactSupportSending: 'Sending…',
   ContactSupportRetryRequest: 'Retry request',
   ContactSupportSendMessage: 'Send message',
+  category_bug: 'Bug',
+  category_idea: 'Idea',
+  category_question: 'Question',
+  category_other: 'Other',
 } as const;

@@ -50,4 +50,8 @@ export default {
   ContactSupportSending: 'Надсилаємо…',
   ContactSupportRetryRequest: 'Повторити запит',
   ContactSupportSendMessage: 'Надіслати повідомлення',
+  category_bug: 'Помилка',
+  category_idea: 'Ідея',
+  category_question: 'Запитання',
+  category_other: 'Інше',
 } satisfies Translation<typeof en>;

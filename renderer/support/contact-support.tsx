@@ -105,7 +105,7 @@ function SupportForm({
               aria-pressed={category === draft.category}
               onClick={() => change({ category })}
             >
-              {category.charAt(0).toUpperCase() + category.slice(1)}
+              {t(`support.category_${category}`)}
             </Button>
           ))}
         </div>
