@@ -1,9 +1,26 @@
-import type { Page } from 'playwright-core';
+import type { Page as Tab } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PAGES, type PageEntry } from '../renderer/pages/index.ts';
+import { type Page, routeUrl } from '../renderer/routes/index.ts';
+import { type LabelKey, translate } from '../shared/texts/index.ts';
+import { axeFaults, type Look } from './support/axe.ts';
 import { type Example, startExample } from './support/window.ts';
 
+/** Of the web console; those of one website or hosting are the app's. */
+const SECTIONS = [
+  'account',
+  'websites',
+  'hostings',
+  'connectors',
+  'team',
+  'library',
+  'schedules',
+  'settings',
+  'contact',
+];
+
 let example: Example;
-let page: Page;
+let page: Tab;
 beforeAll(async () => {
   example = await startExample();
   ({ page } = await example.open({ size: { width: 1240, height: 560 } }));
@@ -34,3 +51,79 @@ test('the settings of another website show nothing of the former one, and begin 
     .waitFor();
   expect(await top()).toBe(0);
 });
+
+/** Every page of the app with each of its sections; one of a hosting and of an Action among them. */
+async function addresses() {
+  const first = async (table: 'hostings' | 'tasks') =>
+    (await example.cloud.database.selectFrom(table).select('id').executeTakeFirstOrThrow()).id;
+  const hosting = await first('hostings');
+  const sections: Partial<Record<Page, readonly string[]>> = {
+    connectors: ['figma', 'analytics', 'hotjar', 'clarity'],
+    actions: [await first('tasks')],
+  };
+  return Object.entries<PageEntry>(PAGES).flatMap(([name, { section }]) => {
+    const page = name as Page;
+    const known = section instanceof RegExp ? sections[page] : section;
+    const hostingId = page === 'hosting-connection' ? { hostingId: hosting } : {};
+    return ['', ...(known ?? [])].map((section) =>
+      routeUrl({ page, section, ...hostingId }, true).replace('#', ''),
+    );
+  });
+}
+
+/** What opens above a page, by the button for it. */
+const OPENERS: [address: string, button: LabelKey][] = [
+  ['/', 'common.PanesPaneActions'],
+  ['/', 'websites.OwnedRepositoryNewContextDocument'],
+  ['/', 'websites.OwnedRepositoryContextHistory'],
+  ['/team', 'common.WorkspacePanelsInviteATeammate'],
+  ['/hostings', 'common.WorkspacePanelsAddHosting'],
+  ['/schedules', 'actions.projectSchedules2'],
+  ['/website-settings?section=connections', 'websites.WebsiteAccessRemoveWebsite'],
+];
+
+/** Finds nothing wrong with what is shown, once all of it is there. */
+async function isSound(page: Tab, place: string, look: Look = {}) {
+  await page.locator('.kit-loading').first().waitFor({ state: 'detached', timeout: 60_000 });
+  const isFaultless = expect.poll(() => axeFaults(page, look), { message: place, timeout: 60_000 });
+  await isFaultless.toEqual([]);
+}
+
+test.each(['en', 'uk'] as const)(
+  'axe finds nothing on any page, nor in what opens above it (%s)',
+  async (language) => {
+    await page.evaluate((next) => localStorage.setItem('test-language', next), language);
+    await page.reload();
+    await press('Pinewood Dental');
+    // Colours are the same in every language, and what stands beside a page is looked at elsewhere.
+    const look = {
+      exclude: ['aside'],
+      rules: { 'color-contrast': { enabled: language === 'en' } },
+    };
+    for (const address of await addresses()) {
+      await page.goto(`${example.cloud.origin}/#${address}`);
+      await isSound(page, address, look);
+    }
+    for (const [address, button] of OPENERS) {
+      await page.goto(`${example.cloud.origin}/#${address}`);
+      const name = translate(language, button);
+      await page.getByRole('button', { name, exact: true }).first().click();
+      const opened = page.locator('[role=dialog], [role=alertdialog], [role=menu]').first();
+      await opened.waitFor();
+      await isSound(page, `${address} ${name}`, look);
+      await page.keyboard.press('Escape');
+      await opened.waitFor({ state: 'detached' });
+    }
+  },
+  // Each look takes a second, and several on a busy computer.
+  600_000,
+);
+
+test('axe finds nothing on any page of the web console', async () => {
+  const { page: web } = await example.open({ isWeb: true });
+  for (const section of SECTIONS) {
+    await web.goto(`${example.cloud.origin}/${section}`);
+    await web.getByRole('main').getByRole('heading', { level: 1 }).waitFor();
+    await isSound(web, section);
+  }
+}, 300_000);

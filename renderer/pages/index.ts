@@ -1,3 +1,3 @@
 export { mainNavigation, pageEntry, pageTitle, sidebarPages } from './navigation.ts';
-export { PAGES, type Page } from './table.tsx';
+export { PAGES, type Page, type PageEntry } from './table.tsx';
 export { whenOpened } from './when-opened.tsx';

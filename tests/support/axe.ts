@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
-interface Look {
+export interface Look {
   /** Parts of the page that are not looked at. */
   exclude?: string[];
   rules?: RunOptions['rules'];
