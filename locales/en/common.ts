@@ -1,6 +1,8 @@
 export default {
   draftLeft: 'This is what you typed earlier. It is not saved yet.',
   draftDiscard: 'Discard it',
+  draftNewer: 'Somebody has saved a newer version meanwhile.',
+  draftReplace: 'Replace it with mine',
   AppOpeningYourWorkspace: 'Opening your workspace…',
   AppSigningOut: 'Signing out…',
   AppTryAgain: 'Try again',

@@ -4,6 +4,8 @@ import type { Translation } from '../messages.ts';
 export default {
   draftLeft: 'Це те, що ви ввели раніше. Воно ще не збережене.',
   draftDiscard: 'Відкинути',
+  draftNewer: 'Тим часом хтось зберіг новішу версію.',
+  draftReplace: 'Замінити її моєю',
   AppOpeningYourWorkspace: 'Відкриваємо ваш робочий простір…',
   AppSigningOut: 'Виходимо…',
   AppTryAgain: 'Спробувати ще раз',

@@ -2,7 +2,10 @@ import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import type { Draft } from './use-draft.ts';
 
-type LeftDraftProps = { draft: Pick<Draft<object>, 'isLeftOver' | 'discard'> };
+type LeftDraftProps = {
+  draft: Pick<Draft<object>, 'isLeftOver' | 'discard'> &
+    Partial<Pick<Draft<object>, 'replaceNewer'>>;
+};
 
 /** Says above a form that it holds what was typed earlier, and offers the way back. */
 export function LeftDraft({ draft }: LeftDraftProps) {
@@ -14,6 +17,14 @@ export function LeftDraft({ draft }: LeftDraftProps) {
       <Button type="button" variant="link" size="sm" onClick={draft.discard}>
         {t('common.draftDiscard')}
       </Button>
+      {draft.replaceNewer && (
+        <>
+          {t('common.draftNewer')}
+          <Button type="button" variant="link" size="sm" onClick={draft.replaceNewer}>
+            {t('common.draftReplace')}
+          </Button>
+        </>
+      )}
     </p>
   );
 }

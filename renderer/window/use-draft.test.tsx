@@ -42,6 +42,10 @@ test('what was typed is there again for its person and thing alone, on the versi
   await show('skill', 2);
   expect(draft).toMatchObject({ fields: { name: 'Mine', revision: 1 }, isLeftOver: true });
 
+  await act(() => draft.replaceNewer?.());
+  expect(draft.fields).toEqual({ name: 'Mine', revision: 2 });
+  expect(draft.replaceNewer).toBeUndefined();
+
   await act(() => draft.discard());
   expect(draft).toMatchObject({ fields: { name: 'As it is', revision: 2 }, isLeftOver: false });
 });

@@ -7,6 +7,8 @@ export type Draft<Fields extends object> = {
   edit: (changes: Partial<Fields> | ((latest: Fields) => Partial<Fields>)) => void;
   /** They were typed at an earlier time, and are not saved yet. */
   isLeftOver: boolean;
+  /** Somebody has saved a newer version since they were typed. Called, they go on top of it. */
+  replaceNewer: (() => void) | undefined;
   /** The fields as they are in this moment have been saved; with these that the service has given them. */
   saved: (answered?: Partial<Fields>) => void;
   /** Back to what the form begins with. */
@@ -44,17 +46,21 @@ export function useDraft<Fields extends object>(
     setLatest((now) => (now.name === name ? next(now) : now));
   }
 
+  const edit: Draft<Fields>['edit'] = (changes) =>
+    setLatest((now) => ({
+      ...now,
+      fields: {
+        ...now.fields,
+        ...(typeof changes === 'function' ? changes(now.fields) : changes),
+      },
+    }));
+  const newer = newerVersion(start, fields);
+
   return {
     fields,
-    edit: (changes) =>
-      setLatest((now) => ({
-        ...now,
-        fields: {
-          ...now.fields,
-          ...(typeof changes === 'function' ? changes(now.fields) : changes),
-        },
-      })),
+    edit,
     isLeftOver,
+    replaceNewer: isLeftOver && newer ? () => edit(newer) : undefined,
     saved: (answered) =>
       begin((now) => ({
         name,
@@ -68,6 +74,13 @@ export function useDraft<Fields extends object>(
       begin(() => ({ name, start: first, fields: first, isLeftOver: false }));
     },
   };
+}
+
+/** What a record calls its version, where the form was begun on an older one. */
+function newerVersion<Fields extends object>(start: Fields, fields: Fields) {
+  for (const key of ['revision', 'expectedVersion'] as (keyof Fields)[])
+    if (start[key] !== undefined && start[key] !== fields[key])
+      return { [key]: start[key] } as Partial<Fields>;
 }
 
 function opened<Fields extends object>(name: string, initial: () => Fields): State<Fields> {
