@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { fullName } from '../names.ts';
@@ -14,6 +15,7 @@ export { returnPage } from './authorize.ts';
 export { type GitHubAppSettings, gitHubClient } from './client.ts';
 
 const MINUTE = 60_000;
+const PATIENCE = 2_000;
 
 /** The way of a service with a GitHub App: the repositories are those at GitHub, and so is what people may do there. */
 export function gitHubRepositories(store: GitHubStore & { origin: string; folder: string }): Way {
@@ -21,13 +23,17 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
   const whereabouts = createWhereabouts(client);
   const cached = createCache({ ...store, whereabouts });
   const rights = new Map<string, { at: number; reached: ReachedRepository }>();
-  let appPage: string | undefined;
+  let app: ReturnType<typeof client.app.rest.apps.getAuthenticated> | undefined;
 
   /** Where people install the App, or choose what it may use. */
   async function installPage() {
-    appPage ??= (await unlessMissing(client.app.rest.apps.getAuthenticated()))?.data?.html_url;
-    if (!appPage) throw busy();
-    return `${appPage}/installations/new`;
+    app ??= client.app.rest.apps.getAuthenticated();
+    app.catch(() => {
+      app = undefined;
+    });
+    const page = (await unlessMissing(app))?.data?.html_url;
+    if (!page) throw busy();
+    return `${page}/installations/new`;
   }
 
   async function look(userId: string, place: Whereabouts): Promise<ReachedRepository | undefined> {
@@ -62,8 +68,11 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
         connected: Boolean(connection?.tokens && store.secrets.open(connection.tokens)),
         login: connection?.login ?? '',
         gitHub: client.web,
-        // What is known of the connection can be told without GitHub.
-        accessPage: await installPage().catch(() => undefined),
+        // The rest is known also while GitHub does not answer.
+        accessPage: await Promise.race([
+          installPage().catch(() => undefined),
+          pause(PATIENCE, undefined, { ref: false }),
+        ]),
       };
     },
 

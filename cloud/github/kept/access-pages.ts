@@ -136,7 +136,7 @@ const question = (login: string, email: string) =>
 const listPage = (origin: string, repositories: Awaited<ReturnType<typeof keptFor>>) =>
   plainPage(
     'Your repositories',
-    html`<p>This Trellane service has no GitHub App, so it keeps the repositories itself.</p>
+    html`<p>Trellane keeps these itself. They are not at GitHub.</p>
       <ul>
         ${repositories.map((repository) =>
           repository.isOwn

@@ -23,7 +23,7 @@ const says = <Status extends number, Body>(status: Status, body: Body): [Status,
 ];
 
 /** Ends a request as GitHub does it everywhere. */
-export class Problem extends Error {
+class Problem extends Error {
   readonly status: number;
   readonly headers: Record<string, string>;
 
@@ -47,22 +47,24 @@ export function addApi(app: Hono, world: GitHubWorld) {
     reply: (context: Context) => Promise<Reply<paths[Path], Method>>,
   ) {
     const place = `/api/v3${path.replace(/\{(\w+)\}/g, ':$1')}`;
-    app.on(method.toUpperCase(), place, async (context) => {
-      const headers = { 'x-ratelimit-limit': '5000', 'x-ratelimit-remaining': '4999' };
-      if (world.isLimited)
-        return context.json({ message: 'API rate limit exceeded.' }, 403, {
-          ...headers,
-          'x-ratelimit-remaining': '0',
-        });
-      try {
-        const [status, body] = (await reply(context)) as [number, object];
-        return context.json(body, status as 200, headers);
-      } catch (error) {
-        if (!(error instanceof Problem)) throw error;
-        const { message, status } = error;
-        return context.json({ message }, status as 400, { ...headers, ...error.headers });
-      }
-    });
+    app.on(method.toUpperCase(), place, (context) => answer(context, reply));
+  }
+
+  async function answer(context: Context, reply: (context: Context) => Promise<unknown>) {
+    const headers = { 'x-ratelimit-limit': '5000', 'x-ratelimit-remaining': '4999' };
+    if (world.isLimited)
+      return context.json({ message: 'API rate limit exceeded.' }, 403, {
+        ...headers,
+        'x-ratelimit-remaining': '0',
+      });
+    try {
+      const [status, body] = (await reply(context)) as [number, object];
+      return context.json(body, status as 200, headers);
+    } catch (error) {
+      if (!(error instanceof Problem)) throw error;
+      const { message, status } = error;
+      return context.json({ message }, status as 400, { ...headers, ...error.headers });
+    }
   }
 
   const bearer = (context: Context) =>
@@ -118,37 +120,19 @@ export function addApi(app: Hono, world: GitHubWorld) {
     return says(200, { total_count: repositories.length, repositories });
   });
 
-  on('get', '/repos/{owner}/{repo}', async (context) => {
+  /** The repository that a request names. The answer for a former name leads to one for its id. */
+  function named(context: Context, below = '') {
+    const { owner, repo, id } = context.req.param() as Record<string, string>;
+    if (id) return records.repositories.find((one) => String(one.id) === id);
+    const { repository, movedTo } = world.find(owner, repo);
+    if (!movedTo) return repository;
+    const Location = `${web}/api/v3/repositories/${movedTo.id}${below}`;
+    throw new Problem(301, 'Moved Permanently', { Location });
+  }
+
+  const describe = async (context: Context) => {
     const { login } = personBehind(context);
-    const { repository, movedTo } = world.find(
-      context.req.param('owner'),
-      context.req.param('repo'),
-    );
-    if (movedTo) throw moved(`${web}/api/v3/repositories/${movedTo.id}`);
-    return describe(login, repository);
-  });
-  // Where the answer for a former name leads.
-  app.get('/api/v3/repositories/:id', async (context) => {
-    const id = Number(context.req.param('id'));
-    try {
-      const { login } = personBehind(context);
-      const [status, body] = describe(
-        login,
-        records.repositories.find((one) => one.id === id),
-      );
-      return context.json(body, status);
-    } catch (error) {
-      if (!(error instanceof Problem)) throw error;
-      return context.json({ message: error.message }, error.status as 400, error.headers);
-    }
-  });
-
-  const moved = (place: string) => new Problem(301, 'Moved Permanently', { Location: place });
-
-  function describe(
-    login: string,
-    repository: GitHubWorld['records']['repositories'][number] | undefined,
-  ) {
+    const repository = named(context);
     const rights =
       repository && world.installationFor(repository) && world.rightsOf(login, repository);
     if (!repository || !rights) return says(404, notFound);
@@ -158,29 +142,22 @@ export function addApi(app: Hono, world: GitHubWorld) {
         'x-github-sso': `required; url=${web}/orgs/${owner.login}/sso`,
       });
     return says(200, repositoryOf(web, repository, owner, rights));
-  }
+  };
+  on('get', '/repos/{owner}/{repo}', describe);
+  app.get('/api/v3/repositories/:id', (context) => answer(context, describe));
 
-  on('get', '/repos/{owner}/{repo}/installation', async (context) => {
+  const describeInstallation = async (context: Context) => {
     demandApp(context);
-    const { repository, movedTo } = world.find(
-      context.req.param('owner'),
-      context.req.param('repo'),
-    );
-    if (movedTo) throw moved(`${web}/api/v3/repositories/${movedTo.id}/installation`);
-    return installedFor(repository);
-  });
-  app.get('/api/v3/repositories/:id/installation', async (context) => {
-    demandApp(context);
-    const id = Number(context.req.param('id'));
-    const [status, body] = installedFor(records.repositories.find((one) => one.id === id));
-    return context.json(body, status);
-  });
-  function installedFor(repository: GitHubWorld['records']['repositories'][number] | undefined) {
+    const repository = named(context, '/installation');
     const installation = repository && world.installationFor(repository);
     if (!installation) return says(404, notFound);
     const owner = world.accountOf(installation.account);
     return says(200, installationOf(web, records, installation, owner));
-  }
+  };
+  on('get', '/repos/{owner}/{repo}/installation', describeInstallation);
+  app.get('/api/v3/repositories/:id/installation', (context) =>
+    answer(context, describeInstallation),
+  );
 
   on('post', '/app/installations/{installation_id}/access_tokens', async (context) => {
     demandApp(context);
@@ -189,7 +166,7 @@ export function addApi(app: Hono, world: GitHubWorld) {
     if (!installation) return says(404, notFound);
     const { repository_ids: wanted } = (await context.req.json()) as { repository_ids?: number[] };
     const reached = new Set(world.repositoriesOf(installation).map((one) => one.id));
-    if (!wanted?.every((one) => reached.has(one)) && wanted)
+    if (wanted && !wanted.every((one) => reached.has(one)))
       return says(422, {
         message: 'There is at least one repository that is not accessible.',
         documentation_url: '',

@@ -41,7 +41,7 @@ export function addPages(app: Hono, world: GitHubWorld, returnsTo: string) {
     return context.html(
       page(
         'Authorize Trellane',
-        html`<p>This page stands in for GitHub on this computer. Trellane asks to act on your behalf.</p>
+        html`<p>Trellane asks to act on your behalf.</p>
           <form method="post">
             ${people.map(({ login, name }) => html`<button name="login" value="${login}">${name}, @${login}</button>`)}
             <button name="login" value="">Cancel</button>
@@ -102,7 +102,7 @@ export function addPages(app: Hono, world: GitHubWorld, returnsTo: string) {
     return context.html(
       page(
         'Where may Trellane work?',
-        html`<p>You are signed in as @${login}. This page stands in for GitHub on this computer.</p>
+        html`<p>You are signed in as @${login}.</p>
           ${own.map((account) => {
             const installation = records.installations.find((one) => one.account === account.login);
             const reached = installation ? world.repositoriesOf(installation) : [];
