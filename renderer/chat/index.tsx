@@ -6,8 +6,8 @@ import {
   type WorkspaceSnapshot,
 } from '../../shared/cloud/index.ts';
 import { ask, isSuperseded } from '../cloud/index.ts';
-import { Button } from '../kit/index.ts';
-import { ownedCopy, t, useT } from '../language/index.ts';
+import { Failure } from '../kit/index.ts';
+import { t, useT } from '../language/index.ts';
 import type { CreateChat } from './conversation.ts';
 import { KeptConversation } from './kept-conversation.tsx';
 import { savedThread } from './saved-thread.ts';
@@ -107,16 +107,14 @@ function SavedChat(props: ChatPanelProps & { chat: Chat }) {
   if (error)
     return (
       <div className="flex h-full flex-col items-center justify-center gap-3 p-6 text-center">
-        <p role="alert">{ownedCopy(error)}</p>
-        <Button
-          variant="outline"
-          onClick={() => {
+        <Failure
+          text={error}
+          retry={() => {
             setError('');
             setAttempt(attempt + 1);
           }}
-        >
-          {text('chat.ChatPanelTryAgain')}
-        </Button>
+          retryText={text('chat.ChatPanelTryAgain')}
+        />
       </div>
     );
   if (!loaded)

@@ -27,6 +27,11 @@ const STATES: Record<PersonalConnectionStatus['status'], LabelKey> = {
   unavailable: 'connections.ConnectorsPanelNotAvailable',
 };
 
+const UNKNOWN: readonly LabelKey[] = [
+  'connections.ConnectorsPanelChecking',
+  'connections.ConnectorsPanelStatusUnavailable',
+];
+
 export const EVERYTHING: Choice = { query: '', onlyConnected: false };
 
 /** All connectors with their state, to be searched and opened. */
@@ -55,6 +60,7 @@ export function Directory(props: DirectoryProps) {
       : STATES.reconnect;
   };
   const connected = catalog.filter((entry) => stateOf(entry) === STATES.connected);
+  const isKnown = !catalog.some((entry) => UNKNOWN.includes(stateOf(entry)));
   const shown = (onlyConnected ? connected : catalog).filter(({ name, category, description }) =>
     [name, ownedCopy(category), t(description)].join(' ').toLowerCase().includes(wanted),
   );
@@ -85,12 +91,13 @@ export function Directory(props: DirectoryProps) {
             onClick={() => onChoose({ ...choice, onlyConnected: own })}
           >
             {own
-              ? `${t('connections.ConnectorsPanelConnected')} ${connected.length}`
+              ? `${t('connections.ConnectorsPanelConnected')}${isKnown ? ` ${connected.length}` : ''}`
               : `${t('connections.ConnectorsPanelAllConnectors')} ${catalog.length}`}
           </Button>
         ))}
       </fieldset>
-      <Failure text={figma.failure} />
+      <Failure text={accounts.error} retry={accounts.reload} />
+      <Failure text={figma.failure} retry={figma.readAgain} />
       <ul className="grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-3">
         {shown.map((entry) => {
           const { id, name, icon: Icon, category, description } = entry;
@@ -119,7 +126,7 @@ export function Directory(props: DirectoryProps) {
           );
         })}
       </ul>
-      {!shown.length && (
+      {!shown.length && (wanted || isKnown) && (
         <Empty
           role="status"
           icon={Plug}

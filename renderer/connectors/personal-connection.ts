@@ -16,6 +16,7 @@ export interface PersonalConnection {
   failure: string;
   /** Its page learned something newer. */
   report(status: PersonalConnectionStatus): void;
+  readAgain(): void;
 }
 
 /** On the desktop Codex keeps the person's access to Figma, and elsewhere the cloud service. */
@@ -49,6 +50,7 @@ export function usePersonalConnection(
     () => keptAnswer(path) as PersonalConnectionStatus | undefined,
   );
   const [failure, setFailure] = useState('');
+  const [reading, setReading] = useState(0);
   const report = useCallback(
     (next: PersonalConnectionStatus) => {
       keepAnswer(path, next);
@@ -65,6 +67,6 @@ export function usePersonalConnection(
     } catch (reason) {
       if (isWanted()) setFailure(connectorError(reason));
     }
-  }, path);
-  return { status, failure, report };
+  }, `${path} ${reading}`);
+  return { status, failure, report, readAgain: () => setReading((count) => count + 1) };
 }

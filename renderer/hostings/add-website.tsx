@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useState } from 'react';
 import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
-import { BusyText, Button, Failure, Loading, SelectField } from '../kit/index.ts';
+import { BusyText, Button, DialogFooter, Failure, Loading, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import {
   useAi,
@@ -165,7 +165,7 @@ export function AddWebsite(props: AddWebsiteProps) {
         )}
         <Failure text={failure} />
         {isBusy && <Loading>{t('websites.AddWebsiteVerifyingAndAddingWebsite')}</Loading>}
-        <div className="flex justify-end gap-2">
+        <DialogFooter>
           {onCancel && (
             <Button
               type="button"
@@ -189,7 +189,7 @@ export function AddWebsite(props: AddWebsiteProps) {
               working={t('websites.AddWebsiteAddingWebsite')}
             />
           </Button>
-        </div>
+        </DialogFooter>
       </fieldset>
     </form>
   );

@@ -25,7 +25,7 @@ export * from './menu.tsx';
 export * from './notices.tsx';
 export { PageTop } from './page-top.tsx';
 export { classes } from './part.ts';
-export { SaidOnce } from './said-once.tsx';
+export { SaidOnce, useSaidOnce } from './said-once.tsx';
 export { HeadingLevel, Section } from './section.tsx';
 export {
   Select,

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type CloudDocument, documentRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, Modal, TextareaField, TextField } from '../kit/index.ts';
+import { Button, DialogFooter, Failure, Modal, TextareaField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { LeftDraft, useDraft } from '../window/index.ts';
 import { tellDocumentsChanged } from './access.ts';
@@ -91,13 +91,11 @@ export function DocumentEditor(props: DocumentEditorProps) {
           onChange={(event) => draft.edit({ content: event.target.value })}
         />
         <Failure text={error} />
-        <Button
-          type="submit"
-          className="self-end"
-          disabled={isBusy || !path.trim() || !title.trim()}
-        >
-          {t(isBusy ? 'common.InspectorSaving' : 'common.InspectorSaveDocument')}
-        </Button>
+        <DialogFooter>
+          <Button type="submit" disabled={isBusy || !path.trim() || !title.trim()}>
+            {t(isBusy ? 'common.InspectorSaving' : 'common.InspectorSaveDocument')}
+          </Button>
+        </DialogFooter>
       </form>
     </Modal>
   );

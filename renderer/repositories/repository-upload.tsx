@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, Failure, Modal, TextField } from '../kit/index.ts';
+import { Button, DialogFooter, Failure, Modal, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { encodeRepositoryBytes, type RepositoryScope, saveFile } from './access.ts';
 
@@ -83,9 +83,11 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
           <p className="text-muted">{t('websites.OwnedRepositoryThisUpdatesAnExistingFileIts')}</p>
         )}
         <Failure text={error} />
-        <Button type="submit" className="self-end" disabled={isBusy || !file || !path}>
-          {t(isBusy ? 'websites.OwnedRepositorySavingFile' : 'websites.OwnedRepositorySaveFile')}
-        </Button>
+        <DialogFooter>
+          <Button type="submit" disabled={isBusy || !file || !path}>
+            {t(isBusy ? 'websites.OwnedRepositorySavingFile' : 'websites.OwnedRepositorySaveFile')}
+          </Button>
+        </DialogFooter>
       </form>
     </Modal>
   );

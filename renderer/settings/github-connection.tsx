@@ -20,7 +20,7 @@ export function GitHubConnectionPanel() {
   /** Until then the person may come back from GitHub any moment. */
   const watchedUntil = useRef(0);
 
-  const read = useEffectEvent(async () => {
+  async function readNow() {
     if (isReading.current) return;
     isReading.current = true;
     try {
@@ -34,7 +34,8 @@ export function GitHubConnectionPanel() {
     } finally {
       isReading.current = false;
     }
-  });
+  }
+  const read = useEffectEvent(readNow);
 
   useEffect(() => {
     const readWhileWatched = () => {
@@ -86,7 +87,7 @@ export function GitHubConnectionPanel() {
             {t('common.GitHubConnectionLoadingConnection')}
           </span>
         )}
-        <Failure text={error} />
+        <Failure text={error} {...(!connection && { retry: readNow })} />
       </div>
       {connection?.connected && accessPage && (
         <Button variant="outline" onClick={() => openOutside(accessPage)}>

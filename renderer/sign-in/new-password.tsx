@@ -27,7 +27,7 @@ export function NewPassword({ token }: { token: string }) {
 
   return (
     <AuthFrame title={t('settings.newPasswordTitle')}>
-      {state === 'over' && <p role="alert">{t('settings.newPasswordLinkOver')}</p>}
+      <Failure text={state === 'over' && t('settings.newPasswordLinkOver')} />
       {state === 'saved' && (
         <>
           <p role="status">{t('settings.newPasswordSaved')}</p>

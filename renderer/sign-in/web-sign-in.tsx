@@ -72,7 +72,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   if (invitation.state === 'invalid')
     return (
       <AuthFrame title={t('settings.AuthPageInvitationNoLongerValidTitle')}>
-        <p role="alert">{t('settings.AuthPageInvitationNoLongerValid')}</p>
+        <Failure text={t('settings.AuthPageInvitationNoLongerValid')} />
       </AuthFrame>
     );
 

@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react';
-import { Button } from '../kit/index.ts';
+import { Button, useSaidOnce } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 
 type NoticeBarProps = {
@@ -7,15 +7,23 @@ type NoticeBarProps = {
   error: string;
   notice: string;
   onDismiss: () => void;
+  /** Asks the service again; left out where the page itself offers that. */
+  onRetry: (() => unknown) | undefined;
 };
 
-export function NoticeBar({ error, notice, onDismiss }: NoticeBarProps) {
+export function NoticeBar({ error, notice, onDismiss, onRetry }: NoticeBarProps) {
   const t = useT();
+  const { place, retryAll } = useSaidOnce(errorText(error), onRetry);
   if (!error && !notice) return null;
   return (
-    <div role="alert" className="notice-bar">
+    <div ref={place} role="alert" className="notice-bar">
       <CircleAlert />
       <span className="min-w-0 flex-1">{errorText(error || notice)}</span>
+      {error && onRetry && (
+        <Button variant="ghost" size="sm" onClick={retryAll}>
+          {t('common.WorkbenchTryAgain')}
+        </Button>
+      )}
       {!error && (
         <Button variant="ghost" size="sm" onClick={onDismiss}>
           {t('common.WorkbenchDismiss')}

@@ -333,6 +333,7 @@ export function Workbench(props: WorkbenchProps) {
               error={error}
               notice={refusal || notice}
               onDismiss={refusal ? () => store.refuse('') : dismissNotice}
+              onRetry={isChatPage && !isKnown ? undefined : () => store.retry()}
             />
             <div className="workbench-stage">
               {isChatPage && isKnown && (
