@@ -191,9 +191,17 @@ test('a repository that was renamed stays the website’s and keeps its copies, 
   await gitHub.world.create('robin-vale', 'North-Trail');
   aMinuteLater();
   expect(await read()).toMatchObject({ status: 200, repository: 'robin-vale/Trail' });
-  expect(await robin.ask(websiteSourceRequests.binding, place)).toMatchObject({
-    repository: 'robin-vale/Trail',
-  });
+  const binding = () => robin.ask(websiteSourceRequests.binding, place);
+  expect(await binding()).toMatchObject({ repository: 'robin-vale/Trail', branch: 'main' });
+
+  if (!repository) return;
+  execFileSync('git', ['--git-dir', gitHub.world.folderOf(repository), 'branch', 'trunk', 'main']);
+  set(repository, { branch: 'trunk' });
+  aMinuteLater();
+  expect(await read()).toMatchObject({ status: 200, branch: 'trunk' });
+  expect(await binding()).toMatchObject({ branch: 'trunk' });
+  restore();
+  aMinuteLater();
 });
 
 test('what others force upon a branch is read as it is, and never overwritten', async () => {

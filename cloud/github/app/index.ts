@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Database } from '../../database/index.ts';
+import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { fullName } from '../names.ts';
 import { repositoryIn } from '../repository.ts';
-import type { ReachedRepository, RepositoryPlace, Way } from '../way.ts';
+import type { ReachedRepository, Way } from '../way.ts';
 import { connectionOf, type GitHubStore, inNameOf } from './accounts.ts';
 import { beginAuthorization } from './authorize.ts';
 import { authorizationOf, createCache } from './cache.ts';
@@ -20,7 +20,7 @@ const PATIENCE = 2_000;
 /** The way of a service with a GitHub App: the repositories are those at GitHub, and so is what people may do there. */
 export function gitHubRepositories(store: GitHubStore & { origin: string; folder: string }): Way {
   const { database, client, origin } = store;
-  const whereabouts = createWhereabouts(client);
+  const whereabouts = createWhereabouts(client, (found) => noteFound(database, found));
   const cached = createCache({ ...store, whereabouts });
   const rights = new Map<string, { at: number; reached: ReachedRepository }>();
   let app: ReturnType<typeof client.app.rest.apps.getAuthenticated> | undefined;
@@ -37,7 +37,8 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
   }
 
   async function look(userId: string, place: Whereabouts): Promise<ReachedRepository | undefined> {
-    const key = `${userId} ${place.id}`;
+    const connection = await connectionOf(store, userId);
+    const key = `${connection?.tokens && connection.account_id} ${place.id}`;
     const last = rights.get(key);
     if (last && Date.now() - last.at < MINUTE) return last.reached;
     const answer = await inNameOf(store, userId, (token) =>
@@ -54,9 +55,7 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
 
   const reach: Way['reach'] = async (userId, repository) => {
     const place = await whereabouts(repository);
-    if (!place) return;
-    await noteMoved(database, repository, place);
-    return look(userId, place);
+    return place && look(userId, place);
   };
 
   return {
@@ -178,21 +177,29 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
   };
 }
 
-/** A repository with a new name or owner stays the website's, and people keep what they were seen to be allowed there. */
-async function noteMoved(database: Database, before: RepositoryPlace, { id, ...now }: Whereabouts) {
-  const { owner, name } = now;
-  if (before.owner === owner && before.name === name) return;
-  const bound = database
-    .selectFrom('website_repositories')
-    .select('site_id')
-    .where('github_id', '=', id);
-  await database
-    .updateTable('repository_access')
-    .set({ owner, name })
-    .where('site_id', 'in', bound)
-    .where('owner', '=', before.owner)
-    .where('name', '=', before.name)
-    .execute();
-  for (const table of ['website_repositories', 'skill_sources'] as const)
-    await database.updateTable(table).set({ owner, name }).where('github_id', '=', id).execute();
-}
+/**
+ * What GitHub says now of a repository holds for the websites and skills that have it. People keep what they were seen to
+ * be allowed there under its former name.
+ */
+const noteFound = (database: Database, { id, owner, name, branch }: Whereabouts) =>
+  transaction(database, async (open) => {
+    await open
+      .updateTable('repository_access as access')
+      .from('website_repositories as bound')
+      .set({ owner, name })
+      .whereRef('bound.site_id', '=', 'access.site_id')
+      .whereRef('bound.owner', '=', 'access.owner')
+      .whereRef('bound.name', '=', 'access.name')
+      .where('bound.github_id', '=', id)
+      .execute();
+    await open
+      .updateTable('website_repositories')
+      .set({ owner, name, branch })
+      .where('github_id', '=', id)
+      .execute();
+    await open
+      .updateTable('skill_sources')
+      .set({ owner, name })
+      .where('github_id', '=', id)
+      .execute();
+  });

@@ -20,12 +20,14 @@ const MINUTE = 60_000;
  * Finds repositories by GitHub's own id: since they were noted they may have been renamed or given to somebody else, and
  * their old name may be another one's now. Nothing where the App is not installed for it any more.
  */
-export function createWhereabouts({ app, installation }: GitHubClient) {
+export function createWhereabouts(
+  { app, installation }: GitHubClient,
+  note: (found: Whereabouts) => Promise<void>,
+) {
   const known = new Map<string, { at: number; found: Promise<Whereabouts | undefined> }>();
 
   async function look({ owner, name, github_id }: RepositoryPlace) {
-    const place = { owner, repo: name };
-    const installed = await unlessMissing(app.rest.apps.getRepoInstallation(place));
+    const installed = await unlessMissing(app.rest.apps.getRepoInstallation({ owner, repo: name }));
     if (!installed || installed.data.suspended_at) return;
     const access = await unlessMissing(
       app.rest.apps
@@ -46,16 +48,17 @@ export function createWhereabouts({ app, installation }: GitHubClient) {
       installation(token).rest.apps.listReposAccessibleToInstallation(),
     );
     const found = reached?.data.repositories.find(({ id }) => String(id) === github_id);
-    return (
-      found && {
-        id: String(found.id),
-        owner: found.owner.login,
-        name: found.name,
-        branch: found.default_branch,
-        isArchived: Boolean(found.archived || found.disabled),
-        token,
-      }
-    );
+    if (!found) return;
+    const place = {
+      id: String(found.id),
+      owner: found.owner.login,
+      name: found.name,
+      branch: found.default_branch,
+      isArchived: Boolean(found.archived || found.disabled),
+      token,
+    };
+    await note(place);
+    return place;
   }
 
   return async (repository: RepositoryPlace): Promise<Whereabouts | undefined> => {
