@@ -20,7 +20,7 @@ import {
   systemSecrets,
   tellFailedSignIn,
 } from './account/sign-in/index.ts';
-import { SupportOutbox } from './account/support-outbox/index.ts';
+import { createSupportDrafts, SupportOutbox } from './account/support-outbox/index.ts';
 import { createActionNotices } from './actions/notices/index.ts';
 import { createTaskTick, runNextTask } from './actions/runner/index.ts';
 import { createOpenQuestions } from './ai/open-questions/index.ts';
@@ -293,11 +293,17 @@ export function createServices(place: Place) {
     load: loadAutoUpdater,
   });
 
+  // Messages for one cloud service are none of another's business.
+  const supportFolder = profileFile(join('support-outbox', hashOf(apiOrigin)));
+  const sealing = { secrets: safeStorage, usable: () => keepsSecrets(safeStorage) };
+  const supportDrafts = createSupportDrafts({
+    folder: join(supportFolder, 'drafts'),
+    ...sealing,
+    user: signedInPerson,
+  });
   const supportOutbox = new SupportOutbox({
-    // Messages for one cloud service are none of another's business.
-    root: profileFile(join('support-outbox', hashOf(apiOrigin))),
-    secrets: safeStorage,
-    usable: () => keepsSecrets(safeStorage),
+    root: supportFolder,
+    ...sealing,
     supportActor: () => identity.supportActor(),
     post: (path, body) => cloudCall(path, 'POST', body),
   });
@@ -321,7 +327,10 @@ export function createServices(place: Place) {
     forgetHostingConnectors: () => hostingConnectors.forget(),
     clearActionNotices: actionNotices.clear,
     clearProviderSessions: () => aiTools.clearProviderSessions(),
-    signedOut: () => updates.signedOut(),
+    signedOut() {
+      updates.signedOut();
+      supportDrafts.forget();
+    },
     reconcileSupport() {
       if (identity.supportActor() && supportOutbox.usable())
         supportOutbox.reconcile().catch(() => diagnostics.record('request-failed'));
@@ -429,6 +438,7 @@ export function createServices(place: Place) {
     updates,
     actionNotices,
     setAside,
+    supportDrafts,
     stopReply,
     stopTask,
     workflowSetups,

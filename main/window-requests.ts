@@ -64,6 +64,7 @@ export function serveWindow({ platform, developmentPage }: Place, services: Serv
       registration: (action) => services.registration.registration(action),
       auth: (action) => identity.auth(action),
       supportDiagnostics: () => services.diagnostics.snapshot(),
+      supportDraft: services.supportDrafts.handle,
       api: services.cloudGate,
       copyPublicKey: (key) => clipboard.writeText(key),
       copyInvitationLink(address) {

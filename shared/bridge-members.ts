@@ -18,6 +18,7 @@ export const TRELLANE_MEMBERS = {
   workflow: { kind: 'request', channel: 'trellane:workflow' },
   stopTask: { kind: 'request', channel: 'trellane:stop-task' },
   supportDiagnostics: { kind: 'request', channel: 'trellane:support-diagnostics' },
+  supportDraft: { kind: 'request', channel: 'trellane:support-draft' },
   repository: { kind: 'request', channel: 'trellane:repository' },
   websiteSource: { kind: 'request', channel: 'trellane:website-source' },
   hostingConnector: { kind: 'request', channel: 'trellane:hosting-connector' },

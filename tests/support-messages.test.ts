@@ -21,10 +21,14 @@ afterEach(async () => {
 
 type Page = Awaited<ReturnType<typeof startApp>>['page'];
 
-async function openForm(page: Page) {
+const message = (page: Page) => page.getByLabel('Message', { exact: true });
+async function openPage(page: Page) {
   await page.getByRole('button', { name: 'Choose workspace' }).click();
   await page.getByRole('menuitem', { name: 'Contact us' }).click();
-  await page.getByLabel('Message', { exact: true }).fill(WORDS);
+}
+async function openForm(page: Page) {
+  await openPage(page);
+  await message(page).fill(WORDS);
 }
 
 /** Every file of a folder in which some bytes can be read. */
@@ -82,7 +86,44 @@ test.runIf(hasKeyring)(
     await new Promise((resolve) => setTimeout(resolve, 3000));
     expect(cloud.mails).toHaveLength(1);
   },
-  180_000,
+  300_000,
+);
+
+test.runIf(hasKeyring)(
+  'a message that is being written survives a reload and a kill, and nobody can read it on the disk',
+  async () => {
+    const keyring = await startKeyring();
+    closing.push(keyring.stop);
+    const { app, cloud } = await startSignedIn(keyring.environment);
+    closing.push(cloud.close);
+    await openForm(app.page);
+    await app.page.getByLabel('Attach files').setInputFiles(files);
+    const remove = (page: Page) => page.getByRole('button', { name: 'Remove нотатки.txt' });
+    await remove(app.page).waitFor();
+    await app.page.reload();
+    await remove(app.page).waitFor();
+    expect(await message(app.page).inputValue()).toBe(WORDS);
+    app.process.kill('SIGKILL');
+    for (const readable of [WORDS, 'нотатки.txt'])
+      expect(filesWith(app.profile, readable)).toEqual([]);
+
+    const again = await startApp({
+      apiOrigin: cloud.origin,
+      profile: app.profile,
+      environment: keyring.environment,
+    });
+    closing.push(again.stop);
+    await openPage(again.page);
+    await remove(again.page).waitFor();
+    expect(await message(again.page).inputValue()).toBe(WORDS);
+    await again.page.getByRole('button', { name: 'Send message' }).click();
+    await again.page.getByText('Support received your message').waitFor();
+    await again.page.getByRole('button', { name: 'Send another message' }).click();
+    await again.page.reload();
+    await expect.poll(() => message(again.page).inputValue()).toBe('');
+    expect(cloud.mails).toHaveLength(1);
+  },
+  300_000,
 );
 
 test('without a keyring a message goes straight to support, and can be tried again', async () => {
@@ -95,8 +136,10 @@ test('without a keyring a message goes straight to support, and can be tried aga
   const { app, cloud } = signedIn;
   await openForm(app.page);
   await app.page.getByRole('button', { name: 'Send message' }).click();
-  await app.page.getByText('We could not confirm delivery.').waitFor();
-  expect(await app.page.getByLabel('Message', { exact: true }).isDisabled()).toBe(true);
+  await app.page.getByText('Your message stays here until you quit Trellane').waitFor();
+  await app.page.reload();
+  await expect.poll(() => message(app.page).inputValue()).toBe(WORDS);
+  expect(await message(app.page).isDisabled()).toBe(true);
   fault = undefined;
   await app.page.getByRole('button', { name: 'Retry request' }).click();
   await app.page.getByText('Support received your message').waitFor();

@@ -28,6 +28,8 @@ export default {
     'Diagnostics could not be prepared. You can still send your message.',
   ContactSupportWeCouldNotConfirmDeliveryYour:
     'We could not confirm delivery. Your draft is preserved. Retry checks the same request; it does not intentionally send a second copy.',
+  ContactSupportNotConfirmedUntilQuit:
+    'We could not confirm delivery. Your message stays here until you quit Trellane, as this computer has no safe place for it. Retry checks the same request; it does not intentionally send a second copy.',
   ContactSupportPendingOnThisDevice: 'Pending on this device',
   ContactSupportReceivedBySupport: 'Received by support',
   ContactSupportPreviousDeliveryUnconfirmed: 'Previous delivery unconfirmed',

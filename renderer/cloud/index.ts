@@ -13,4 +13,4 @@ export { answerAfter, keepAnswer, keptAnswer } from './kept-answers.ts';
 export { retryRequest } from './retry-request.ts';
 export { thisDevice } from './this-device.ts';
 export { asActionsChange, type Remote, taskChangedEvent, useRemote } from './use-remote.ts';
-export { useSupportSubmissions } from './use-support-submissions.ts';
+export { readSupportSubmissions, useSupportSubmissions } from './use-support-submissions.ts';

@@ -5,14 +5,15 @@ import { useSupportSubmissions } from '../cloud/index.ts';
 import { Button, Failure, PageTop, TextareaField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { DiagnosticsPreview } from './diagnostics-preview.tsx';
+import type { KeptDraft } from './kept-draft.ts';
 import { DeliveredMessage, RecentSubmissions } from './submissions.tsx';
 import { useSupportDraft } from './use-support-draft.ts';
 
 /** Where a person writes to support, and sees what became of it. */
-export function ContactSupport({ email }: { email: string }) {
+export function ContactSupport({ email, kept }: { email: string; kept: KeptDraft | undefined }) {
   const t = useT();
   const submissions = useSupportSubmissions();
-  const support = useSupportDraft(email);
+  const support = useSupportDraft(email, kept);
   const { delivery } = support;
   const request = delivery.kind === 'none' ? '' : ` · Request ${delivery.request.requestId}`;
   const subject = encodeURIComponent(`Trellane support${request}`);

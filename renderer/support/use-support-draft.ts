@@ -8,6 +8,7 @@ import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
 import { collectSupportDiagnostics } from '../diagnostics/index.ts';
 import { t } from '../language/index.ts';
 import { useDraft } from '../window/index.ts';
+import type { KeptDraft } from './kept-draft.ts';
 import { SupportDeliveryError, submitSupport } from './submit-support.ts';
 import { type HeldAttachment, readSupportFiles } from './support-files.ts';
 
@@ -42,18 +43,16 @@ const nothingWritten = { message: '', diagnostics: undefined, withDiagnostics: f
 const REFUSALS = [400, 401, 403, 413, 429];
 
 /** A message to support from its first word to its reference. */
-export function useSupportDraft(email: string) {
-  // The app stores nothing of it in the clear.
-  const place = { onDisk: !window.trellane };
+export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
   const words = useDraft<Words>(
     'support',
     () => ({ email, category: 'question', ...nothingWritten }),
-    place,
+    kept?.words,
   );
   const files = useDraft<Files>(
     'support files',
     () => ({ attachments: [], requestId: undefined }),
-    place,
+    kept?.files,
   );
   const draft = { ...words.fields, ...files.fields };
   const { attachments } = draft;
@@ -128,7 +127,7 @@ export function useSupportDraft(email: string) {
         );
         discard();
       } catch (failure) {
-        setError(sentenceOf(failure));
+        setError(sentenceOf(failure, kept?.endsWithApp()));
         if (isRefusal(failure)) {
           setDelivery({ kind: 'none' });
           files.edit({ requestId: undefined });
@@ -157,9 +156,13 @@ const requestOf = (draft: Words & Files, requestId: string): SupportMessage => (
 const isRefusal = (failure: unknown) =>
   failure instanceof SupportDeliveryError && REFUSALS.includes(failure.status ?? 0);
 
-function sentenceOf(failure: unknown) {
+function sentenceOf(failure: unknown, endsWithApp = false) {
   if (!(failure instanceof SupportDeliveryError))
-    return t('support.ContactSupportWeCouldNotConfirmDeliveryYour');
+    return t(
+      endsWithApp
+        ? 'support.ContactSupportNotConfirmedUntilQuit'
+        : 'support.ContactSupportWeCouldNotConfirmDeliveryYour',
+    );
   const { message, reference } = failure;
   return reference
     ? message + t('common.ContactSupportReferenceTemplate61', { value1: reference })

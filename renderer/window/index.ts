@@ -35,7 +35,7 @@ export {
 } from './setup-visit.ts';
 export { skillsChangedEvent, tellSkillsChanged } from './skills-changed.ts';
 export { noticeTyping, pauseInTyping } from './typing.ts';
-export { useDraft } from './use-draft.ts';
+export { type DraftStore, useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
 export { useLoad } from './use-load.ts';
 export { useOperation } from './use-operation.ts';

@@ -1,5 +1,5 @@
 const PREFIX = 'trellane:unsent:';
-/** What must not lie on the disk, or is too long for it, is kept for as long as the window. */
+/** What is too long for the disk is kept for as long as the window. */
 const inWindow = new Map<string, string>();
 
 /** The name under which words are kept that nobody has sent or saved yet. They are shown to their person alone. */
@@ -8,11 +8,10 @@ export const keptName = (personId: string, place: string) => `${PREFIX}${personI
 export const keptWords = (name: string) => inWindow.get(name) ?? localStorage.getItem(name) ?? '';
 
 /** Empty ones are forgotten. */
-export function keepWords(name: string, words: string, onDisk = true) {
+export function keepWords(name: string, words: string) {
   inWindow.delete(name);
   try {
-    if (!onDisk && words) inWindow.set(name, words);
-    else if (words) localStorage.setItem(name, words);
+    if (words) localStorage.setItem(name, words);
     else localStorage.removeItem(name);
   } catch {
     localStorage.removeItem(name);

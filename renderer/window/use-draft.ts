@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { usePerson } from './contexts.tsx';
 import { keepWords, keptName, keptWords } from './kept-words.ts';
 
@@ -15,34 +15,42 @@ export type Draft<Fields extends object> = {
   discard: () => void;
 };
 
+/** Keeps a form's words in its own way. */
+export type DraftStore = { read: () => string; keep: (words: string) => void };
+
 type State<Fields> = { name: string; start: Fields; fields: Fields; isLeftOver: boolean };
 
 /**
  * The fields of a form. What a person has changed in them is there again after a closed dialog, another page
  * and a restart, until it is saved or discarded. Passwords, keys and tokens have no place in it.
  * @param thing What the form is for, such as a skill with its workspace.
- * @param options Without `onDisk`, the words end with the window.
+ * @param store For words that must not lie readable on the disk.
  */
 export function useDraft<Fields extends object>(
   thing: string,
   initial: () => Fields,
-  { onDisk = true } = {},
+  store?: DraftStore,
 ): Draft<Fields> {
   const { id } = usePerson();
   const name = keptName(id, `form:${thing}`);
-  const [latest, setLatest] = useState(() => opened(name, initial));
-  const state = latest.name === name ? latest : opened(name, initial);
+  const { read, keep } = useMemo(
+    () => store ?? { read: () => keptWords(name), keep: (words) => keepWords(name, words) },
+    [store, name],
+  );
+  const open = () => opened(name, initial, read());
+  const [latest, setLatest] = useState(open);
+  const state = latest.name === name ? latest : open();
   if (state !== latest) setLatest(state);
   const { start, fields, isLeftOver } = state;
 
   useEffect(() => {
     const words = JSON.stringify(fields);
-    keepWords(name, words === JSON.stringify(start) ? '' : words, onDisk);
-  }, [name, start, fields, onDisk]);
+    keep(words === JSON.stringify(start) ? '' : words);
+  }, [keep, start, fields]);
 
   /** The form may be gone, or be another thing's by now. */
   function begin(next: (now: State<Fields>) => State<Fields>) {
-    keepWords(name, '');
+    keep('');
     setLatest((now) => (now.name === name ? next(now) : now));
   }
 
@@ -83,9 +91,12 @@ function newerVersion<Fields extends object>(start: Fields, fields: Fields) {
       return { [key]: start[key] } as Partial<Fields>;
 }
 
-function opened<Fields extends object>(name: string, initial: () => Fields): State<Fields> {
+function opened<Fields extends object>(
+  name: string,
+  initial: () => Fields,
+  words: string,
+): State<Fields> {
   const start = initial();
-  const words = keptWords(name);
   // A later version of the form may have fields that this one did not know.
   const fields = words ? { ...start, ...JSON.parse(words) } : start;
   return { name, start, fields, isLeftOver: words !== '' };

@@ -12,6 +12,7 @@ export * from './service-connector.ts';
 export * from './set-aside.ts';
 export * from './site-clone.ts';
 export * from './site-copy.ts';
+export * from './support-draft.ts';
 export * from './table.ts';
 export * from './terminals.ts';
 export type { UpdateRequest, UpdateState } from './updates.ts';

@@ -19,6 +19,7 @@ import type { ServiceConnectorRequest } from './service-connector.ts';
 import { type SetAsideText, setAsideFileRequest, setAsideRequest } from './set-aside.ts';
 import type { SiteCloneView } from './site-clone.ts';
 import type { SiteCopyView } from './site-copy.ts';
+import { type SupportDraft, supportDraftRequest } from './support-draft.ts';
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
 import { type UpdateState, updateRequest } from './updates.ts';
 import { websiteSourceRequest } from './website-source.ts';
@@ -109,6 +110,7 @@ export const REQUESTS = {
   /** Answers whether this computer has carried out the Action, which it does no longer. */
   stopTask: row<boolean>().takes(id),
   supportDiagnostics: row<unknown>().takes(none),
+  supportDraft: row<SupportDraft>().takes(supportDraftRequest),
   repository: row<unknown>().takesRaw(),
   websiteSource: row<unknown>().takes(websiteSourceRequest),
   hostingConnector: row<

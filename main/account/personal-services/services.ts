@@ -20,7 +20,7 @@ export interface PersonalServices {
   forgetHostingConnectors(): void;
   clearActionNotices(): void;
   clearProviderSessions(): void;
-  /** The update controller wants to know that the person has signed out. */
+  /** By their own will: what they were writing to support goes, and the update controller wants to know. */
   signedOut(): void;
   /** The person is confirmed, so support messages of theirs that still wait may go out. */
   reconcileSupport(): void;

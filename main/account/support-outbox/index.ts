@@ -1,1 +1,2 @@
+export { createSupportDrafts } from './drafts.ts';
 export { SupportOutbox } from './outbox.ts';

@@ -1,7 +1,8 @@
 import type { LocalSupportSubmission } from '../../../shared/cloud/index.ts';
 import { CloudRequestError, isFinalRefusal } from '../../base/errors/index.ts';
 import { type SupportRequest, supportConsent } from './consent.ts';
-import { OutboxRows, type SecretStorage, type SupportOutboxRow } from './rows.ts';
+import { OutboxRows, type SupportOutboxRow } from './rows.ts';
+import type { SecretStorage } from './sealed-file.ts';
 
 const MOST_PENDING = 8;
 const FINISHED_KEPT = 19;

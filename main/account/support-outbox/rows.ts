@@ -1,10 +1,9 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { SafeStorage } from 'electron';
 import { z } from 'zod';
 import { hashOf } from '../../../shared/hash.ts';
 import { hasCode } from '../../base/errors/index.ts';
-import { atomicFileSync } from '../../base/files/index.ts';
+import { readSealed, type SecretStorage, saveSealed } from './sealed-file.ts';
 
 const row = z.object({
   id: z.uuid(),
@@ -18,8 +17,6 @@ const row = z.object({
   reference: z.string().optional(),
 });
 export type SupportOutboxRow = z.infer<typeof row>;
-
-export type SecretStorage = Pick<SafeStorage, 'encryptString' | 'decryptString'>;
 
 /** The messages on the disk: one sealed file for each, in a folder for each person. */
 export class OutboxRows {
@@ -37,14 +34,8 @@ export class OutboxRows {
 
   /** Nothing when there is no such message. One that cannot be read fails. */
   read(file: string): SupportOutboxRow | undefined {
-    let sealed: Buffer;
-    try {
-      sealed = readFileSync(file);
-    } catch (error) {
-      if (hasCode(error, 'ENOENT')) return undefined;
-      throw error;
-    }
-    return row.parse(JSON.parse(this.#secrets.decryptString(sealed)));
+    const text = readSealed(this.#secrets, file);
+    return text === undefined ? undefined : row.parse(JSON.parse(text));
   }
 
   readable(file: string): SupportOutboxRow | undefined {
@@ -56,8 +47,7 @@ export class OutboxRows {
   }
 
   save(file: string, message: SupportOutboxRow) {
-    mkdirSync(join(file, '..'), { recursive: true, mode: 0o700 });
-    atomicFileSync(file, this.#secrets.encryptString(JSON.stringify(message)));
+    saveSealed(this.#secrets, file, JSON.stringify(message));
   }
 
   remove(file: string) {
