@@ -121,7 +121,7 @@ test('a file is saved also when a colleague has saved another one meanwhile', as
 
 test('a context that was refused for a while is there again after a retry', async () => {
   const { page } = started.app;
-  const retry = page.getByRole('button', { name: /^Retry/ });
+  const retry = page.getByRole('button', { name: /^(Retry|Try again)/ });
   await page.getByLabel('Search project').fill('');
   isRefused = true;
   await page.getByRole('button', { name: 'Refresh website context' }).click();

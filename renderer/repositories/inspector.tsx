@@ -22,6 +22,7 @@ import {
   isLocal,
   localDocuments,
   type RepositoryScope,
+  refreshRepository,
   useRepositoryChange,
 } from './access.ts';
 import { DocumentEditor } from './document-editor.tsx';
@@ -71,6 +72,11 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
       followRepository({ orgId, siteId: owner, kind: 'skills' }).catch(() => {});
   }, [orgId, siteId]);
 
+  /** The documents are read from the repository's copy, which has to be there first. */
+  async function readAgain() {
+    await refreshRepository(context);
+    reload();
+  }
   async function refreshAll() {
     setRefreshing(true);
     await store.refresh().then(reload, () => {});
@@ -108,7 +114,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
           />
         </div>
         <TabsContent value="context">
-          <Failure text={documents.error} retry={reload} className="mx-4" />
+          <Failure text={documents.error} retry={readAgain} className="mx-4" />
           <OwnedRepositoryTree
             scope={context}
             query={query}
