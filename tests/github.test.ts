@@ -6,7 +6,13 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { websiteSource } from '../cloud/github/index.ts';
-import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
+import {
+  EXAMPLE_ACCOUNT,
+  EXAMPLE_CLIENT,
+  placeExampleRepositories,
+  placeHandedOverWebsite,
+  seedExample,
+} from '../cloud/seed/index.ts';
 import {
   PASSWORD,
   type Person,
@@ -19,7 +25,12 @@ import {
   createWebsiteSources,
 } from '../main/repositories/website-source/index.ts';
 import { signedInAt } from '../main/test-session.ts';
-import { accountRequests, gitHubRequests, websiteSourceRequests } from '../shared/cloud/index.ts';
+import {
+  accountRequests,
+  gitHubRequests,
+  handOverRequests,
+  websiteSourceRequests,
+} from '../shared/cloud/index.ts';
 import { freePort } from '../stand-ins/free-port.ts';
 import { startGitHub } from '../stand-ins/services/index.ts';
 import { connectGitHub, createVisitor } from './support/github.ts';
@@ -209,7 +220,8 @@ test('what others force upon a branch is read as it is, and never overwritten', 
   const folder = repository ? gitHub.world.folderOf(repository) : '';
   const [newest = ''] = log();
   aMinuteLater();
-  expect(await read()).toMatchObject({ revision: newest.slice(0, 40) });
+  const { repository: source } = await websiteSource(cloud, place.site, await personId());
+  expect(await source.headOf('main')).toBe(newest.slice(0, 40));
   execFileSync('git', ['--git-dir', folder, 'update-ref', 'refs/heads/main', 'main~1']);
   // The service's copy is some seconds old.
   await expect(save('on top of what is gone')).rejects.toThrow(
@@ -218,7 +230,6 @@ test('what others force upon a branch is read as it is, and never overwritten', 
   aMinuteLater();
   expect(await read()).toMatchObject({ revision: log()[0]?.slice(0, 40) });
   await save('on top of what is there');
-  const { repository: source } = await websiteSource(cloud, place.site, await personId());
   expect(await source.entriesAt(newest.slice(0, 40))).not.toEqual([]);
   // Where neither the service nor GitHub has it any more.
   expect(await source.entriesAt('1'.repeat(40))).toEqual([]);
@@ -241,6 +252,28 @@ test('an access that has ended is renewed once, and one that was taken back asks
   expect(await connection()).toMatchObject({ connected: false });
   await connectGitHub(robin, 'robin-vale');
   expect(await read()).toMatchObject({ status: 200 });
+});
+
+test('a client is let into the repository of their website by whoever has it at GitHub', async () => {
+  await placeExampleRepositories(cloud);
+  await placeHandedOverWebsite(cloud, PASSWORD);
+  const client = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_CLIENT));
+  await connectGitHub(client, 'June-Hart');
+  const { site_id: site, workspace_id: org } = await cloud.database
+    .selectFrom('handed_over_websites')
+    .selectAll()
+    .executeTakeFirstOrThrow();
+  const verify = () => client.send(handOverRequests.verify, { org, site });
+  expect(await verify()).toMatchObject({ status: 403, error: expect.stringMatching(NO_ACCESS) });
+  await client.ask(handOverRequests.request, { org, site });
+  const { requests } = await robin.ask(handOverRequests.waiting, {});
+  expect(requests).toMatchObject([{ login: 'June-Hart', steward: 'robin-vale' }]);
+
+  const visit = createVisitor();
+  const { address } = await visit(requests[0]?.accessPage ?? '');
+  const there = await visit(address, { login: 'robin-vale' });
+  await visit(there.address, { other: 'June-Hart', access: 'push' });
+  expect(await verify()).toMatchObject({ status: 200 });
 });
 
 const undone: (() => void)[] = [];
