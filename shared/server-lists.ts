@@ -47,6 +47,12 @@ export function linksIn(output: string): FoundLinks | undefined {
   return found;
 }
 
-/** The tables that WP-CLI has named, one a line. PHP may have written its own notices among them. */
+/**
+ * The tables that WP-CLI has named, one a line. PHP may have written its own notices among them, so a name that holds more
+ * than a word counts only within the frame that `--table` draws.
+ */
 export const tablesIn = (output: string): string[] =>
-  output.split('\n').filter((name) => /^[\w$-]+$/.test(name));
+  output.split('\n').flatMap((line) => {
+    const [, framed, word] = /^(?:\| (.*\S) *\||([\w$-]+))$/.exec(line) ?? [];
+    return framed ?? word ?? [];
+  });

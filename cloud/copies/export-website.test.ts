@@ -50,6 +50,7 @@ const wp = (commands: string) =>
       *)
         echo "PHP Notice: in wp-config.php"
         echo wp_posts
+        echo "| Order lines |"
         [ -e "$HOME/../asked" ] && echo wp_new || echo wp_old
         touch "$HOME/../asked" ;;
     esac`,
@@ -127,7 +128,7 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       fileBytes: Object.values(contents).reduce((sum, { length }) => sum + length, 0),
       fileDigest: hashOf(entries.map((entry) => `${JSON.stringify(entry)}\n`).join('')),
       directories: 32,
-      tables: ['wp_posts'],
+      tables: ['wp_posts', 'Order lines'],
     });
     expect(await folderPage(folder, 0)).toContain('nothing here');
   });
@@ -145,6 +146,7 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       'wp-config.php': join(home, 'shared/wp-config.php'),
       '../shared/uploads/older': '../../older',
       '../older/round': '../shared/uploads',
+      media: '../shared/uploads',
       latest: 'index.php',
       account: '..',
       above: '../../home',
@@ -154,12 +156,19 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     const progress = { filesCopied: 0, bytesCopied: 0 };
     const manifest = await exported(progress);
     expect(progress).toMatchObject({
-      filesCopied: 4,
-      expectedFiles: 4,
+      filesCopied: 6,
+      expectedFiles: 6,
       fileBytes: manifest.fileBytes,
     });
     expect((await filePage(folder, 0)).map(({ path }) => path).sort()).toEqual([
-      ...['index.php', 'uploads/2026/bread.jpg', 'uploads/older/cake.jpg', 'wp-config.php'],
+      ...[
+        'index.php',
+        'media/2026/bread.jpg',
+        'media/older/cake.jpg',
+        'uploads/2026/bread.jpg',
+        'uploads/older/cake.jpg',
+        'wp-config.php',
+      ],
     ]);
     const leftOut = manifest.links?.map(({ path, place, isInside }) => [path, place, isInside]);
     expect(leftOut?.sort()).toEqual([
@@ -167,6 +176,7 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       ['account', home, false],
       ['host', '/etc/hostname', false],
       ['latest', join(website, 'index.php'), true],
+      ['media/older/round', join(home, 'shared/uploads'), true],
       ['uploads/older/round', join(home, 'shared/uploads'), true],
     ]);
   });
@@ -220,6 +230,11 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
   ])('ends with a file that %s', async (_, place, problem) => {
     place();
     await expect(exported()).rejects.toThrow(problem);
+  });
+
+  test('ends when nobody can say which tables it has to hold', async () => {
+    program('wp', `[ "$2" = export ] && echo x > "$3" || echo "PHP Notice: in wp-config.php"`);
+    await expect(exported()).rejects.toThrow('The website’s database could not be exported.');
   });
 
   test('ends when the archive is cut off', async () => {

@@ -46,12 +46,20 @@ export async function exportWebsite(
   const links = await readLinks(run);
   Object.assign(progress, await measureFiles(run, links));
   const tree = await withFile(folder, 'content', (file) =>
-    readFiles(run, links, async (content) => {
-      if (Buffer.isBuffer(content)) await count(content.length);
-      const stored = await file.add(Buffer.isBuffer(content) ? content : counted(content));
-      progress.filesCopied++;
-      return stored;
-    }),
+    readFiles(
+      run,
+      links,
+      async (content) => {
+        if (Buffer.isBuffer(content)) await count(content.length);
+        const stored = await file.add(Buffer.isBuffer(content) ? content : counted(content));
+        progress.filesCopied++;
+        return stored;
+      },
+      ({ bytes }) => {
+        progress.filesCopied++;
+        progress.bytesCopied += bytes;
+      },
+    ),
   );
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
@@ -69,7 +77,7 @@ export async function exportWebsite(
     ...(await saveInventory(folder, tree)),
     links: tree.links,
     database: { bytes: database.bytes, sha256: database.sha256 },
-    ...(tables.length && { tables }),
+    tables,
   };
 }
 
@@ -108,14 +116,14 @@ async function readDatabase(
 
 /** The second way needs no client of the database, and the first none of the website's code. */
 const tablesCommand = (php: string) => `${wpCli(php)}
-wpcli db query 'SHOW TABLES' --skip-column-names || wpcli db tables --all-tables --skip-plugins --skip-themes`;
+wpcli db query 'SHOW TABLES' --skip-column-names --table || wpcli db tables --all-tables --skip-plugins --skip-themes`;
 
 /** The tables of the website as its server names them. */
 async function readTables(run: Run, php: string): Promise<string[]> {
   const { output, ended } = await run({ command: tablesCommand(php) });
-  const names = await text(output);
-  demandDone(await ended);
-  return tablesIn(names);
+  const names = tablesIn(await text(output));
+  demandDone(await ended, names.length > 0);
+  return names;
 }
 
 function demandDone(

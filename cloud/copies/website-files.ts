@@ -64,6 +64,7 @@ export async function readFiles(
   run: Run,
   { folders, files, leftOut }: WebsiteLinks,
   store: (content: Content) => Promise<StoredContent>,
+  onSecondName: (content: StoredContent) => void = () => {},
 ): Promise<WebsiteTree> {
   const tree: WebsiteTree = { files: new Map(), folders: new Set(), links: leftOut };
   const names = new Names();
@@ -94,6 +95,7 @@ export async function readFiles(
         if (content) {
           names.check(path);
           tree.files.set(path, content);
+          onSecondName(content);
         } else if (!links.has(first)) throw unreadable(`${path}: its content is missing`);
         break;
       }
