@@ -330,6 +330,7 @@ export default {
     'The name of “{path}” can’t be kept on every computer. Rename it on the website’s server.',
   copyUnfinished:
     'The website backup could not finish. Existing copies were preserved. Resume when access and free space are available.',
+  copyNoRoom: 'There is not enough free space for the website and verified recovery copies.',
   cloneUnread: 'The clone status could not be read. Nothing was changed; it will be checked again.',
   cloneHosting:
     'Trellane could not use this website’s saved hosting access. Check its connection in website settings, then try again.',
@@ -353,6 +354,11 @@ export default {
   cloneVerification:
     'The downloaded copy did not pass verification. Your AI can repair it: open the conversation or try again.',
   cloneDiffers: 'Files of the copy are missing or differ: {names}.',
+  cloneNoFiles: 'The copy holds no files of the website.',
+  cloneNoDatabase: 'The copy holds no database of the website.',
+  cloneUnlisted:
+    'The server’s own list of the website’s files, links or tables is missing or can’t be read.',
+  cloneChanged: 'The saved copy has changed since it was verified, or can’t be read.',
   cloneInterrupted:
     'The copy was interrupted. Everything downloaded so far is kept, and it goes on from there.',
   cloneLocalRuntime:
@@ -374,6 +380,11 @@ export default {
   restoreMissing: 'The export lacks tables of the website: {names}.',
   restoreStart:
     'Check the local database runtime and available disk space, then retry verification.',
+  exportDatabaseCutOff: 'The export of the website’s database was cut off.',
+  exportLacks: 'The export of the website’s database lacks tables: {names}.',
+  exportSlow: 'This computer could not check the website’s database in time.',
+  exportNoProgram: 'This computer could not start the program that checks the website’s database.',
+  exportNotRestored: 'The website’s database could not be restored from its export: {stage}.',
   restoreKept: 'Downloaded files and the database export are preserved.',
   cloneFolders: 'Folder selection is unavailable on this computer.',
   openWindowToGoOn: 'Open the Trellane window to continue this work.',

@@ -27,6 +27,20 @@ export const CLONE_PROBLEMS = {
   'local-preview':
     'The backup is verified, but the local WordPress could not start on this computer.',
 } as const;
+
+const UNLISTED =
+  'The server’s own list of the website’s files, links or tables is missing or can’t be read.';
+
+/** What a check has found wrong, by its reason, where no file or table can be named. */
+export const CLONE_FAULTS: Readonly<Record<string, string>> = {
+  'files-missing': 'The copy holds no files of the website.',
+  'database-missing': 'The copy holds no database of the website.',
+  'inventory-missing': UNLISTED,
+  'inventory-invalid': UNLISTED,
+  'links-missing': UNLISTED,
+  'tables-missing': UNLISTED,
+  'receipt-invalid': 'The saved copy has changed since it was verified, or can’t be read.',
+};
 export type CloneProblem = keyof typeof CLONE_PROBLEMS;
 
 export const CLONE_BLOCKERS = [

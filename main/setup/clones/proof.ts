@@ -16,7 +16,7 @@ import { stagedTree } from './folders.ts';
 import { compareInventory, examplesOf, type Listed } from './inventory.ts';
 import type { CloneRecord } from './record.ts';
 import type { CloneSource } from './source.ts';
-import { listedLinks, listedTables } from './source-lists.ts';
+import { listedLinks, listedTables, missingList } from './source-lists.ts';
 import { type CloneStore, destinationOf, type LiveClone } from './store.ts';
 
 const GIB = 1024 ** 3;
@@ -59,6 +59,7 @@ export class CloneProof {
       await this.#clearDownload(record);
       if (localRoute(source.workflow.mode)) await this.#showVerified(record, receipt, isCurrent);
     } catch (error) {
+      await this.#discardUnproven(record);
       if (!isCurrent()) return;
       const { message: reason, details } =
         error instanceof Unproven ? error : new Unproven('recovery-failed');
@@ -87,7 +88,8 @@ export class CloneProof {
       record.verification = { state: 'passed', attempt, details };
       record.checkpoints['recovery-verified'] ??= new Date().toISOString();
       live.receipt = Promise.resolve(receipt);
-    } else if (isLeft)
+    } else if (isLeft) {
+      if (job) await this.#discardUnproven(record);
       record.verification = {
         state: 'failed',
         attempt,
@@ -95,6 +97,7 @@ export class CloneProof {
           ? { reason: 'recovery-failed', details: restoreDetails(job.failure) }
           : { reason: 'interrupted' }),
       };
+    }
     await this.#store.save(record);
   }
 
@@ -120,6 +123,11 @@ export class CloneProof {
     if (preview?.state === 'ready' && !preview.running?.alive()) preview.state = 'failed';
     if (!preview) await this.#show(record, receipt);
     return live.preview?.state === 'ready';
+  }
+
+  /** The download stays, and the next check makes another copy of it. */
+  async #discardUnproven(record: CloneRecord) {
+    await this.#store.options.jobs.remove(this.#store.scope(record)).catch(() => {});
   }
 
   /** The proven copy takes the place of what was downloaded for it. */
@@ -149,6 +157,8 @@ export class CloneProof {
     if (!tree.files.length) throw new Unproven('files-missing');
     if (!dump?.isFile() || dump.nlink > 1 || !dump.size) throw new Unproven('database-missing');
     if (!(await standingAt(inventory))) throw new Unproven('inventory-missing');
+    const missingListed = record.needsLists && (await missingList(staging));
+    if (missingListed) throw new Unproven(missingListed);
     const compared = await compareInventory(inventory, website, tree, signal).catch((error) => {
       signal.throwIfAborted();
       throw error.message === 'inventory-invalid' ? new Unproven(error.message) : error;

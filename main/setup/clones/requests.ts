@@ -246,6 +246,7 @@ const newClone = (
   deviceId: store.options.deviceId,
   environment,
   createdAt: new Date().toISOString(),
+  needsLists: true,
   checkpoints: {},
   expected: {},
   transfer: null,

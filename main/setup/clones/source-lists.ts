@@ -5,8 +5,10 @@ import { linksIn, tablesIn } from '../../../shared/server-lists.ts';
 import { standingAt } from '../../base/files/index.ts';
 import type { StagedTree } from './folders.ts';
 
-// What the agent has had the server list beside its files. A download that was begun before these lists has none.
+// What the agent has had the server list beside its files.
 
+const LINKS = 'source-links.tsv';
+const TABLES = 'source-tables.txt';
 const MOST_BYTES = 16 * 1024 * 1024;
 
 async function listAt(staging: string, name: string): Promise<string> {
@@ -15,9 +17,15 @@ async function listAt(staging: string, name: string): Promise<string> {
   return found?.isFile() && found.size <= MOST_BYTES ? readFile(file, 'utf8') : '';
 }
 
+/** Without both lists nobody would miss the pictures behind a link, or a table. */
+export async function missingList(staging: string) {
+  if (!(await standingAt(join(staging, LINKS)))) return 'links-missing';
+  return (await listedTables(staging)) ? undefined : 'tables-missing';
+}
+
 /** The tables of the website, where they are known. */
 export async function listedTables(staging: string): Promise<string[] | undefined> {
-  const names = tablesIn(await listAt(staging, 'source-tables.txt'));
+  const names = tablesIn(await listAt(staging, TABLES));
   return names.length ? names : undefined;
 }
 
@@ -32,7 +40,7 @@ export async function listedLinks(
   staging: string,
   tree: StagedTree,
 ): Promise<ListedLinks | undefined> {
-  const listed = linksIn(await listAt(staging, 'source-links.tsv'));
+  const listed = linksIn(await listAt(staging, LINKS));
   if (!listed) return;
   const { folders, files, leftOut } = listed;
   const here = new Set([...tree.directories, ...tree.files.map(({ path }) => path)]);

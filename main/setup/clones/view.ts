@@ -7,7 +7,7 @@ import {
   type SiteCopyReceipt,
 } from '../../copies/jobs/index.ts';
 import type { WorkRecord } from '../launched-work/index.ts';
-import { CLONE_PROBLEMS, type CloneProblem } from './problems.ts';
+import { CLONE_FAULTS, CLONE_PROBLEMS, type CloneProblem } from './problems.ts';
 import type { CloneRecord } from './record.ts';
 import type { CloneSource } from './source.ts';
 import type { LiveClone, Measured } from './store.ts';
@@ -118,12 +118,10 @@ function problemIn(
   if (failure) return { ...problemOf('verification'), message: databaseRestoreRecovery(failure) };
   const { category, message } = problemOf('verification');
   const { data: names } = differing.safeParse(record.verification.details?.examples);
-  return {
-    category,
-    message: names?.length
-      ? `Files of the copy are missing or differ: ${names.join(', ')}. ${message}`
-      : message,
-  };
+  const fault = names?.length
+    ? `Files of the copy are missing or differ: ${names.join(', ')}.`
+    : CLONE_FAULTS[record.verification.reason ?? ''];
+  return { category, message: fault ? `${fault} ${message}` : message };
 }
 
 function stateOf(

@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   renameSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -113,6 +114,7 @@ async function clone() {
     destination: Record<'website' | 'database' | 'inventory' | 'root', string>;
   };
   const links = join(destination.root, 'source-links.tsv');
+  const tables = join(destination.root, 'source-tables.txt');
   const download = () => {
     for (const [path, content] of Object.entries(files)) {
       mkdirSync(dirname(join(destination.website, path)), { recursive: true });
@@ -123,6 +125,7 @@ async function clone() {
     );
     writeFileSync(destination.inventory, list.join(''));
     writeFileSync(links, 'outside\t./media\t/mnt/media\n');
+    writeFileSync(tables, 'wp_posts\n');
     writeFileSync(destination.database, 'CREATE TABLE wp_posts;');
   };
   return {
@@ -134,6 +137,7 @@ async function clone() {
     tool,
     destination,
     links,
+    tables,
     download,
     /** The AI has said its last word, unless it is told otherwise. */
     endReply(end: object = { state: 'settled', outcome: 'complete' }) {
@@ -171,7 +175,11 @@ test('a download becomes a proven copy, which stays one after a restart', async 
     state: 'verified',
     verification: { state: 'passed', details: { files: 2, contentsHashedAgainstServer: true } },
   });
-  expect(readdirSync(destination.root)).toEqual(['source-inventory.tsv', 'source-links.tsv']);
+  expect(readdirSync(destination.root)).toEqual([
+    'source-inventory.tsv',
+    'source-links.tsv',
+    'source-tables.txt',
+  ]);
   expect(await ask('status')).toMatchObject({ links: [{ path: 'media', place: '/mnt/media' }] });
   endReply();
   // As if the app had ended before they were gone.
@@ -229,6 +237,16 @@ test.each<[string, (clone: Clone) => void, object]>([
     { reason: 'inventory-invalid' },
   ],
   [
+    'a website whose links nobody has listed',
+    ({ links }) => rmSync(links),
+    { reason: 'links-missing' },
+  ],
+  [
+    'a database whose tables nobody has listed',
+    ({ tables }) => writeFileSync(tables, 'PHP Notice: No tables in wp-config.php\n'),
+    { reason: 'tables-missing' },
+  ],
+  [
     'a database that can’t be restored',
     ({ app }) => {
       app.restores = async () => {
@@ -244,6 +262,7 @@ test.each<[string, (clone: Clone) => void, object]>([
   damage(started);
   expect((await tool({ operation: 'verify' })).status).toMatchObject({ verification });
   expect(existsSync(destination.database)).toBe(true);
+  expect(readdirSync(join(started.root, 'jobs'))).toEqual([]);
   endReply();
   expect(await ask('status')).toMatchObject({
     ready: false,
