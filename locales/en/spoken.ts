@@ -381,6 +381,10 @@ export default {
   backupUnfinished: 'The automatic backup could not finish.',
   backupOptions: 'Checking recovery options before continuing.',
   backupMade: 'A backup of the website was made before this work.',
+  backupNotMade: 'No backup of the website was made before this work.',
+  backupNotReady:
+    'The current website backup is not ready. Existing copies were preserved; finish website setup before retrying this task.',
+  backupUnavailable: 'Automatic backup is unavailable on this desktop.',
   backupComputer: 'It is on the computer {name}.',
   backupFolder: 'Its folder is {folder}.',
   backupLacks: 'The backup holds nothing of what these links lead to: {names}.',

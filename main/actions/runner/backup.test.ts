@@ -24,5 +24,8 @@ test('people read where the backup of an Action lies, and its agent what it lack
   expect(note).toContain(warning);
 
   const failed = await outcomeOf(() => Promise.reject(new Error('The disk is full.')));
-  expect(failed).toEqual({ warning: 'The disk is full.', note: '' });
+  expect(failed).toEqual({
+    warning: 'The disk is full.',
+    note: 'No backup of the website was made before this work. The disk is full.',
+  });
 });

@@ -41,7 +41,7 @@ export async function backUp({ options, task, signal, stage }: Attempt): Promise
       'The automatic backup could not finish. Checking recovery options before continuing.',
     );
     const warning =
-      (error instanceof Error && error.message) || 'Automatic backup could not finish.';
-    return { ...NO_BACKUP, warning };
+      (error instanceof Error && error.message) || 'The automatic backup could not finish.';
+    return { warning, note: `No backup of the website was made before this work. ${warning}` };
   }
 }

@@ -19,6 +19,9 @@ async function backUp(...stands: (object | Error)[]) {
       if (stand instanceof Error) throw stand;
       return stand as SiteCopyView;
     },
+    async abandon(attempt: string) {
+      asked.push(`abandon ${attempt}`);
+    },
   };
   const { signal } = new AbortController();
   const task = { orgId: 'org', siteId: 'bakery', attempt: 'first', signal };
@@ -39,6 +42,6 @@ test('a backup goes on after the service was away', async () => {
 
 test('a backup that can’t be made ends with its reason', async () => {
   const { asked, failure } = await backUp(running, interrupted('The disk is full.'));
-  expect(asked).toEqual(['start', 'status']);
-  expect(failure).toContain('The disk is full. The current website backup is not ready.');
+  expect(asked).toEqual(['start', 'status', 'abandon first']);
+  expect(failure).toBe('Error: The disk is full.');
 });

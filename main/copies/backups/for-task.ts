@@ -21,11 +21,21 @@ const NOT_READY =
 /** A service that is away or starts anew comes back. */
 const PASSING = new Set([notReached, didNotAnswer, EXPORT_CUT_OFF]);
 
-/**
- * Answers where a fresh copy of the website lies, once it is saved and proven. While the service is away it waits, for
- * as long as the attempt lives, and then goes on with the copy.
- */
+/** Answers where a fresh copy of the website lies, once it is saved and proven. Otherwise nothing of it stays. */
 export async function verifyForTask(
+  backups: Pick<WebsiteBackups, 'handle' | 'abandon'>,
+  task: TaskBackup,
+): Promise<NonNullable<SiteCopyView['saved']>> {
+  try {
+    return await savedCopy(backups, task);
+  } catch (error) {
+    await backups.abandon(task.attempt).catch(() => {});
+    throw error;
+  }
+}
+
+/** While the service is away it waits, for as long as the attempt lives, and then goes on with the copy. */
+async function savedCopy(
   backups: Pick<WebsiteBackups, 'handle'>,
   task: TaskBackup,
 ): Promise<NonNullable<SiteCopyView['saved']>> {
@@ -49,8 +59,7 @@ export async function verifyForTask(
     if (view.ready && view.saved) return view.saved;
     const hasEnded = view.job?.state !== 'running';
     const isCutOff = hasEnded && PASSING.has(view.fault ?? '');
-    if (hasEnded && !isCutOff)
-      throw new Error(view.fault ? `${view.fault} ${NOT_READY}` : NOT_READY);
+    if (hasEnded && !isCutOff) throw new Error(view.fault || NOT_READY);
     await nextLook();
     view = await ask(isCutOff ? 'resume' : 'status');
   }

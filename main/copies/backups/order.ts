@@ -5,7 +5,7 @@ import {
   type CopyDatabaseRuntime,
   type CopyOrder,
   type CopyScope,
-  databaseRestoreRecovery,
+  databaseRestoreFault,
   type SiteCopyNative,
   type SiteCopyReceipt,
 } from '../jobs/index.ts';
@@ -57,7 +57,7 @@ export function backupOrder(order: BackupOrder): CopyOrder {
     onFailure: (error) =>
       order.onFault(
         error instanceof CopyDatabaseError
-          ? databaseRestoreRecovery(error.failure)
+          ? databaseRestoreFault(error.failure)
           : userErrorMessage(error),
       ),
     async openSnapshot(previous, jobId, signal) {

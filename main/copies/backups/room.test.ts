@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CopyScope, KnownCopy } from '../jobs/index.ts';
-import { hasRoom, possibleRoom } from './room.ts';
+import { hasRoom, possibleRoom, removeUnfinished } from './room.ts';
 
 const GIB = 1024 ** 3;
 
@@ -39,6 +39,7 @@ function diskOf(gigabytes: number) {
     kept,
     hasRoom: (bytes: number) => hasRoom(room, bytes),
     possible: () => possibleRoom(room),
+    removeUnfinished: () => removeUnfinished(room),
   };
 }
 
@@ -49,6 +50,15 @@ test('ten Actions in a row each have their backup on a small disk', async () => 
     disk.add(`action-${action}`, GIB);
   }
   expect(disk.kept()).toEqual(['action-6', 'action-7', 'action-8', 'action-9']);
+});
+
+test('what was stopped or refused goes before the next copy begins', async () => {
+  const disk = diskOf(100);
+  disk.add('whole', GIB);
+  for (const name of ['setup', 'clone:1', 'refused', 'locked', 'stopped'])
+    disk.add(name, GIB, {}, false);
+  await disk.removeUnfinished();
+  expect(disk.kept()).toEqual(['whole', 'setup', 'clone:1', 'locked']);
 });
 
 test('only copies of ended Actions make room, and not while there is enough', async () => {

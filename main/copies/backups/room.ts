@@ -41,12 +41,22 @@ export async function makeRoom(room: Room, wanted: number, kept: number): Promis
   let space = await room.space();
   if (!suffices(space))
     for (const { scope } of await removable(room)) {
-      // One that can't be removed must not keep the others, or the new copy.
-      if (await room.jobs.remove(scope).catch(() => false)) await room.removed(scope);
+      await remove(room, scope);
       space = await room.space();
       if (suffices(space)) break;
     }
   return space.free;
+}
+
+/** Removes what was stopped, refused or cut off, and is no beginning of anything: each Action has a copy of its own. */
+export async function removeUnfinished(room: Room) {
+  for (const { scope, capturedAt } of await removable(room))
+    if (!capturedAt) await remove(room, scope);
+}
+
+/** One that can't be removed must not keep the others, or the new copy. */
+async function remove({ jobs, removed }: Room, scope: CopyScope) {
+  if (await jobs.remove(scope).catch(() => false)) await removed(scope);
 }
 
 /** What could be free for a new copy. */

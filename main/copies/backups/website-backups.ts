@@ -31,7 +31,15 @@ import { CONTEXT_CHANGED, type CopyRequest } from './copy-request.ts';
 import { backupOrder } from './order.ts';
 import { CopyPreviews, type PreviewOptions } from './previews.ts';
 import { releaseExport } from './release.ts';
-import { type CopySpace, hasRoom, makeRoom, possibleRoom, type Room, spaceOf } from './room.ts';
+import {
+  type CopySpace,
+  hasRoom,
+  makeRoom,
+  possibleRoom,
+  type Room,
+  removeUnfinished,
+  spaceOf,
+} from './room.ts';
 
 export interface WebsiteBackupsOptions extends PreviewOptions {
   /** Holds what all copies of this computer are known by. */
@@ -73,7 +81,7 @@ export class WebsiteBackups {
   #lifetime = new AbortController();
   #runtime: CopyDatabaseRuntime | undefined;
   /** The copy of the Action that is worked on. */
-  #inUse: string | undefined;
+  #inUse: (Copy & { attempt: string }) | undefined;
 
   constructor(options: WebsiteBackupsOptions) {
     this.#options = options;
@@ -127,6 +135,16 @@ export class WebsiteBackups {
         scope.siteId === siteId,
     );
     return known && (await jobs.inspect(known.scope)).receipt;
+  }
+
+  /** Ends the copy of an attempt that goes on without one, or is over, and keeps nothing of it here or in the service. */
+  async abandon(attempt: string) {
+    const copy = this.#inUse;
+    if (copy?.attempt !== attempt) return;
+    this.#inUse = undefined;
+    await this.#options.jobs.stopOperation(copy.scope);
+    this.#release(copy);
+    await removeUnfinished(this.#room());
   }
 
   /** Ends all work for the signed-in person. What is saved, or can go on later, stays. */
@@ -186,9 +204,8 @@ export class WebsiteBackups {
       known = { schema: 1, key, operationId: randomUUID() };
       await saveCatalogue(root, known);
     }
-    if (attempt && known) this.#inUse = known.operationId;
-
     const copy = known && { call, source, known, scope: scopeOf(known) };
+    if (attempt && copy) this.#inUse = { ...copy, attempt };
     const runtime = this.#runtime ?? (await native.runtime()) ?? undefined;
     let { job, receipt }: Awaited<ReturnType<SiteCopyJobs['inspect']>> = copy
       ? await jobs.inspect(copy.scope)
@@ -246,6 +263,7 @@ export class WebsiteBackups {
     const { native, jobs } = this.#options;
     const { operationId } = copy.known;
     const room = this.#room(copy.scope);
+    await removeUnfinished(room);
     if (!(await hasRoom(room, 0)))
       throw new Error('Free at least 1 GB before preparing the website backup.');
     this.#faults.delete(operationId);
@@ -274,7 +292,10 @@ export class WebsiteBackups {
       actor,
       isNeeded: async (scope) => {
         const [binding = '', operationId = ''] = scope.sourceRevision.split(':');
-        if (operationId === this.#inUse || scope.sourceRevision === own?.sourceRevision)
+        if (
+          operationId === this.#inUse?.known.operationId ||
+          scope.sourceRevision === own?.sourceRevision
+        )
           return true;
         const { orgId, siteId } = scope;
         const key = this.#keyOf({ actor, orgId, siteId, binding, attempt: null });
@@ -308,9 +329,9 @@ export class WebsiteBackups {
   #release({ call, source, known }: Copy) {
     const { operationId, key } = known;
     if (this.#releases.has(operationId)) return;
-    // The copy outlives the Action that it was made for.
-    const own = this.#call({ ...call.request, action: 'status' }, undefined);
     const released = async () => {
+      // The copy outlives the Action that it was made for.
+      const own = this.#call({ ...call.request, action: 'status' }, undefined);
       await releaseExport(own, operationId, source.binding);
       await this.#inOrder(async () => {
         const { root } = this.#options;

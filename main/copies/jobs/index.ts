@@ -17,6 +17,7 @@ export { verifySiteCopyReceipt } from './receipt.ts';
 export {
   CopyDatabaseError,
   databaseRestoreFailure,
+  databaseRestoreFault,
   databaseRestoreRecovery,
 } from './restore-failure.ts';
 export { copySiteSnapshot } from './snapshot-copy.ts';

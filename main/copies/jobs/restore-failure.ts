@@ -37,15 +37,32 @@ export function databaseRestoreRecovery(failure: DatabaseRestoreFailure): string
   return `Database restore failed at ${stage}${code}. ${adviceOn(failure)} Downloaded files and the database export are preserved.`;
 }
 
+/** The same for people whose website the service has exported: they have no part in that, and nothing is kept of it. */
+export function databaseRestoreFault({
+  stage,
+  reason,
+  databaseCode,
+  missing,
+}: DatabaseRestoreFailure): string {
+  if (reason === 'cut-off') return 'The export of the website’s database was cut off.';
+  if (missing) return `The export of the website’s database lacks tables: ${namesOf(missing)}.`;
+  if (reason === 'timeout') return 'This computer could not check the website’s database in time.';
+  if (!['input', 'import', 'tables', 'check'].includes(stage))
+    return 'This computer could not start the program that checks the website’s database.';
+  const code = databaseCode === undefined ? stage : `${stage} (database code ${databaseCode})`;
+  return `The website’s database could not be restored from its export: ${code}.`;
+}
+
+function namesOf({ tables, examples }: NonNullable<DatabaseRestoreFailure['missing']>) {
+  const others = tables - examples.length;
+  return (others ? [...examples, `+${others}`] : examples).join(', ');
+}
+
 function adviceOn({ stage, reason, databaseCode, missing }: DatabaseRestoreFailure): string {
   if (reason === 'cut-off')
     return 'The export ends before its last line. Export the database again into the saved download location.';
-  if (missing) {
-    const { tables, examples } = missing;
-    const others = tables - examples.length;
-    const names = others ? [...examples, `+${others}`] : examples;
-    return `The export lacks tables of the website: ${names.join(', ')}. Export the database again into the saved download location.`;
-  }
+  if (missing)
+    return `The export lacks tables of the website: ${namesOf(missing)}. Export the database again into the saved download location.`;
   if (reason === 'timeout')
     return 'The local restore exceeded its time limit. Check the local database runtime and available resources, then retry verification using the saved files.';
   switch (stage) {
