@@ -296,7 +296,9 @@ test('a sign of life waits for a long request, and follows it', async () => {
   expect(result).toMatchObject({ finished: true });
   const source = names.indexOf('source');
   expect(names[source + 1]).toBe('heartbeat');
-  expect(sent('activity').at(-1)).toMatchObject({ text: 'Stuck\n\nWhich menu?' });
+  expect(sent('activity').at(-1)).toMatchObject({
+    text: expect.stringMatching(/^Stuck\n\nWhich menu\?\n/),
+  });
   expect(names).toContain('report');
   expect(names).not.toContain('prepared');
 });
