@@ -234,7 +234,9 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       async drain() {
         health.state = 'ending';
         clearInterval(dueWork);
-        const hasOthers = Boolean((await instances?.others())?.length);
+        // Without the database, what runs here still gets its time.
+        const others = await instances?.others().catch(() => []);
+        const hasOthers = Boolean(others?.length);
         if (hasOthers) {
           servers.beginNothing();
           await pause(NOTICE);

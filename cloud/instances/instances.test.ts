@@ -203,3 +203,11 @@ onServer('wrong passwords count together', async () => {
   expect(new Set(answers)).toEqual(new Set([403]));
   expect([await guess(30), await guess(31)]).toEqual([429, 429]);
 });
+
+onServer('an instance whose database is gone still ends in its own time', async () => {
+  const { place, drop } = await freshDatabase(DATABASE_URL);
+  const instance = await startTestCloud({ database: place });
+  await drop();
+  await instance.drain();
+  await instance.close();
+});
