@@ -17,9 +17,10 @@ export async function saveBackgroundWords(
     provider,
     model,
   });
+  const step = { id: randomUUID(), name: BACKGROUND_WORK_ENDED, state: 'complete' as const };
+  kept.step(step);
   kept.text(text);
   await reservation.released;
-  const activity = [{ id: randomUUID(), name: BACKGROUND_WORK_ENDED, state: 'complete' as const }];
   await kept.end(
     {
       id,
@@ -29,9 +30,9 @@ export async function saveBackgroundWords(
       model,
       images: [],
       status: isCut ? 'canceled' : 'complete',
-      toolActivity: activity,
+      toolActivity: [step],
     },
     {},
   );
-  reporter.addMessage({ id, text, isCut, activity });
+  reporter.addMessage({ id, text, isCut, activity: [step] });
 }

@@ -71,6 +71,9 @@ export function createEnding({
   const { aiTools } = options;
   const conversation = { org: input.orgId, chat: input.chatId };
   const failed = () => reporter.lastError() !== undefined;
+  /** Nothing where the AI ended its turn itself. */
+  const whyEnded = (stopped: boolean) =>
+    reporter.lastError() ?? (stopped ? INTERRUPTED : undefined);
   let turns = 0;
 
   return async function endTurn(end: TurnEnd) {
@@ -119,7 +122,7 @@ export function createEnding({
       state: failed() ? 'failed' : 'complete',
       progress: {
         kind: failed() ? 'blocked' : 'finding',
-        message: reporter.lastError() ?? (stopped ? INTERRUPTED : ENDED),
+        message: whyEnded(stopped) ?? ENDED,
       },
     });
     const closed = endReply({
@@ -222,7 +225,7 @@ export function createEnding({
     const message: NewMessage = {
       id: replyId,
       role: 'assistant',
-      content: replyContent(text, reporter.images),
+      content: replyContent(text, reporter.images, whyEnded(stopped)),
       provider,
       model,
       images: reporter.images,

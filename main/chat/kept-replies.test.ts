@@ -23,10 +23,13 @@ const whole: NewMessage = {
 let folder = '';
 let isAway = true;
 let saved: NewMessage[] = [];
+/** What holds a message up, by its id. */
+const onTheirWay = new Map<string, Promise<unknown>>();
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'replies-'));
   isAway = true;
   saved = [];
+  onTheirWay.clear();
 });
 const kept = (userId: string) => readdirSync(join(folder, userId, 'replies'));
 
@@ -34,14 +37,20 @@ const kept = (userId: string) => readdirSync(join(folder, userId, 'replies'));
 function app(userId: string) {
   const { account, session } = signedIn(async (path, _method, body) => {
     if (isAway) throw new CloudRequestError('Not now.', 503);
-    if (path.endsWith('/messages')) saved.push(body as NewMessage);
+    if (!path.endsWith('/messages')) return;
+    const message = body as NewMessage;
+    await onTheirWay.get(message.id);
+    saved.push(message);
   }, userId);
   const replies = createKeptReplies({
     session: account.session,
     personalFolder: (userId) => join(folder, userId),
   });
   replies.sendKeptReplies();
-  return { ...replies, begin: () => replies.begin(session, begun) };
+  return {
+    ...replies,
+    begin: (replyId = begun.replyId) => replies.begin(session, { ...begun, replyId }),
+  };
 }
 
 test('a reply that the cloud misses is sent until it is there, before its conversation is read', async () => {
@@ -55,6 +64,25 @@ test('a reply that the cloud misses is sent until it is there, before its conver
   await first.conversationWhole('org', 'chat');
   expect(saved).toEqual([whole]);
   expect(kept('robin')).toEqual([]);
+});
+
+test('what ends later in a conversation arrives later, and is not read without what came before', async () => {
+  const { begin, conversationWhole } = app('robin');
+  isAway = false;
+  let arrives = () => {};
+  onTheirWay.set(
+    'r1',
+    new Promise<void>((resolve) => {
+      arrives = resolve;
+    }),
+  );
+  const [first, second] = [begin('r1'), begin('r2')];
+  const ends = [first.end(whole, {}), second.end({ ...whole, id: 'r2' }, {})];
+  const reading = conversationWhole('org', 'chat').then(() => saved.length);
+  setImmediate(arrives);
+  expect(await Promise.all(ends)).toEqual([{ kind: 'saved' }, { kind: 'saved' }]);
+  expect(saved.map(({ id }) => id)).toEqual(['r1', 'r2']);
+  expect(await reading).toBe(2);
 });
 
 test('it is sent by itself after a restart, in the name of its person alone', async () => {

@@ -51,7 +51,7 @@ export function createKeptReplies({ session, personalFolder }: KeptRepliesOption
   const folderOf = (userId: string) => join(personalFolder(userId), 'replies');
   const conversationOf = ({ orgId, chatId }: Pick<BegunReply, 'orgId' | 'chatId'>) =>
     `${orgId}:${chatId}`;
-  /** By file, the oldest first. */
+  /** Those that have ended and are not in the cloud yet, by file, the oldest first. */
   const waiting = new Map<string, Waiting>();
   const running = new Set<string>();
   /** Whose replies are being sent. */
@@ -106,6 +106,13 @@ export function createKeptReplies({ session, personalFolder }: KeptRepliesOption
     return true;
   }
 
+  const missingFrom = (conversation: string) =>
+    [...waiting.values()].filter((reply) => reply.conversation === conversation);
+
+  async function sendFirst(missing: Waiting[]) {
+    if (missing.length) await Promise.race([Promise.all(missing.map(send)), pause(LONGEST_HOLD)]);
+  }
+
   async function sendAll() {
     await found;
     for (const reply of [...waiting.values()]) await send(reply);
@@ -126,23 +133,35 @@ export function createKeptReplies({ session, personalFolder }: KeptRepliesOption
         ...record,
         async end(message, limit) {
           const isOnDisk = end(message);
-          const conversation = { org: reply.orgId, chat: reply.chatId };
-          const failure: unknown = await tell(
-            lastingApi,
-            chatRequests.saveMessage,
-            { ...conversation, body: fittingReply(message) },
-            limit,
-          ).then(
-            () => undefined,
-            (error) => error,
-          );
-          if (!failure) {
+          const conversation = conversationOf(reply);
+          const failure: Promise<unknown> = sendFirst(missingFrom(conversation))
+            .then(() =>
+              tell(
+                lastingApi,
+                chatRequests.saveMessage,
+                { org: reply.orgId, chat: reply.chatId, body: fittingReply(message) },
+                limit,
+              ),
+            )
+            .then(
+              () => undefined,
+              (error) => error,
+            );
+          // What ends after it in this conversation comes after it there, too.
+          const sending = failure.then((reason) => !reason);
+          waiting.set(file, { userId, file, conversation, sending });
+          const reason = await failure;
+          if (!reason) {
+            waiting.delete(file);
             await forget();
             return { kind: 'saved' };
           }
           running.delete(file);
-          if (isFinalRefusal(failure)) return { kind: 'unsaved', reason: failure.message };
-          waiting.set(file, { userId, file, conversation: conversationOf(reply) });
+          if (isFinalRefusal(reason)) {
+            waiting.delete(file);
+            return { kind: 'unsaved', reason: reason.message };
+          }
+          waiting.set(file, { userId, file, conversation });
           if (person) resending.again();
           return { kind: isOnDisk ? 'kept' : 'unsaved' };
         },
@@ -166,10 +185,7 @@ export function createKeptReplies({ session, personalFolder }: KeptRepliesOption
     /** A conversation is about to be read or written on: the replies that it lacks go first. */
     async conversationWhole(orgId: string, chatId: string) {
       await found;
-      const missing = [...waiting.values()].filter(
-        ({ conversation }) => conversation === conversationOf({ orgId, chatId }),
-      );
-      if (missing.length) await Promise.race([Promise.all(missing.map(send)), pause(LONGEST_HOLD)]);
+      await sendFirst(missingFrom(conversationOf({ orgId, chatId })));
     },
 
     /** The person leaves; their replies stay on this computer. */

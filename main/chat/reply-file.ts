@@ -16,9 +16,9 @@ export const INTERRUPTED =
   'This response was interrupted. Existing changes may remain; continue here to inspect them before resuming.';
 const NO_TEXT = 'The response ended after website tool activity. See the recorded steps.';
 
-/** What a reply says when it has said nothing. */
-export const replyContent = (text: string, images: readonly unknown[]) =>
-  text || (images.length ? 'Generated image.' : NO_TEXT);
+/** A reply that has said nothing says why, where it did not end by itself. */
+export const replyContent = (text: string, images: readonly unknown[], reason = NO_TEXT) =>
+  text || (images.length ? 'Generated image.' : reason);
 
 const begun = z.object({
   orgId: z.string(),
@@ -123,7 +123,7 @@ const interrupted = (
 ): NewMessage => ({
   id: replyId,
   role: 'assistant',
-  content: replyContent(text, images),
+  content: replyContent(text, images, INTERRUPTED),
   provider,
   model,
   images,

@@ -38,11 +38,13 @@ export const AssistantMessageView = memo(
     const { status, activity, warning } = message;
     const isCut = message.text.endsWith(REPLY_CUT);
     const written = isCut ? message.text.slice(0, -REPLY_CUT.length).trimEnd() : message.text;
-    const text = useContext(TaskDiscussion) ? taskDiscussionProse(written) : written;
+    const ending = endingOf(activity);
+    const said = useContext(TaskDiscussion) ? taskDiscussionProse(written) : written;
+    // A reply without words says why it ended, which stands below in the person's language.
+    const text = said === ending ? '' : said;
     const question = replyQuestion(activity);
     const isRunning = status.kind === 'running';
     const command = isRunning && awaitedCommand(activity);
-    const ending = endingOf(activity);
     const failure = status.kind === 'failed' && (status.error ?? ending);
     const showsActivity =
       status.kind !== 'complete' || activity.length > 0 || message.startedAt !== undefined;
