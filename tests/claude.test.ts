@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -54,6 +55,12 @@ test('the status tells whether the tool is signed in, and what it offers', async
   expect(status).toMatchObject({ connected: true, canSignOut: true, version: '2.1.300' });
   expect(status.models[0]).toMatchObject({ id: 'sonnet', isDefault: true });
   expect(status.models[0]?.efforts).toContain('xhigh');
+  const byHand = (...args: string[]) => execFileSync(join(folder, 'claude'), ['auth', ...args]);
+  byHand('login', '--console');
+  const withKey = await claude.status();
+  expect(withKey).toMatchObject({ label: 'Your Claude API account', canSignOut: false });
+  expect(withKey).not.toHaveProperty('accountEmail');
+  byHand('login');
   const gone = AbortSignal.abort();
   await expect(claude.status(gone)).rejects.toThrow();
   await nothingLeft();
@@ -201,12 +208,10 @@ test('what Claude says by itself, once work in its background has ended, answers
   expect(await ask('#say At ten.', refused.id, 'm5')).toBe('At ten.');
   expect(said.map(({ isCut }) => isCut)).toEqual([false, false, false]);
 
-  // It is ended in the middle of what it says.
-  expect(await ask('#background 0 #time 60', 'm5', 'm6')).toBe(begun);
-  await pause(1_000);
+  // It ends in the middle of what it says.
   expect(running()).toEqual([process]);
-  parts.sessions.clearProviderSessions();
-  expect(await latest(4)).toMatchObject({ text: expect.stringMatching(/^\d+/), isCut: true });
+  expect(await ask('#background 0 #crash', 'm5', 'm6')).toBe(begun);
+  expect(await latest(4)).toMatchObject({ text: 'This answer ends in the mid', isCut: true });
   await nothingLeft();
 });
 

@@ -99,14 +99,14 @@ test('the app’s tools answer, and what the agent draws arrives as a picture', 
     nativeContext: 'Between us',
   });
   const { text } = await result;
-  expect(text).toMatch(/^trellane_account answered: {"user":"Robin","args":{"a":1}}\n\n\n/);
-  expect(text).toContain('refused: The admitted project tool could not complete.');
+  expect(text).toMatch(/^trellane_account answered: {"user":"Robin","args":{"a":1}}\n/);
+  expect(text).toContain('refused: unsupported call: trellane_secret');
   expect(call).toHaveBeenCalledOnce();
   expect(commandLines).toHaveLength(1);
   expect(commandLines.join()).not.toContain('Between us');
   const steps = events.filter((event) => event.type === 'activity');
   expect(steps.map(({ name, state }) => `${name} ${state}`)).toEqual(
-    ['dynamicToolCall', 'dynamicToolCall', 'imageGeneration'].flatMap((name) => [
+    ['dynamicToolCall', 'imageGeneration'].flatMap((name) => [
       `${name} running`,
       `${name} complete`,
     ]),

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -13,9 +13,11 @@ export function standInAccount(tool: 'claude' | 'codex') {
   return {
     email: `${tool}@stand-in.example`,
     signedIn: () => existsSync(file),
-    signIn() {
+    /** Whether it is an account that pays by use, of which only a key is known. */
+    hasKey: () => existsSync(file) && readFileSync(file, 'utf8') === 'key',
+    signIn(by: 'subscription' | 'key' = 'subscription') {
       mkdirSync(folder, { recursive: true });
-      writeFileSync(file, '');
+      writeFileSync(file, by);
     },
     signOut: () => rmSync(file, { force: true }),
   };

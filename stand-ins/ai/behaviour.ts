@@ -9,6 +9,7 @@ import { closeInput, stayWithoutInput } from './input.ts';
 import type { LocalWork } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
 import { asksForStudy, studyWebsite } from './study.ts';
+import { until } from './until.ts';
 import { upgradeContext } from './upgrade.ts';
 import { type Instruction, instructionsOf, wordTable } from './words.ts';
 import {
@@ -49,7 +50,7 @@ export interface Turn {
   /** Only Claude Code checks commands itself. */
   loseSafetyCheck?(): void;
   /** Only Claude Code speaks again by itself, to this prompt, when what it has left running ends. */
-  leaveRunning?(seconds: number, prompt: string): Promise<unknown>;
+  leaveRunning?(until: string, prompt: string): Promise<unknown>;
   /** Only Codex draws. */
   draw?(words: string): Promise<unknown>;
 }
@@ -110,7 +111,7 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
     case 'say':
       return write(turn, rest);
     case 'think':
-      return wait((Number(rest) || 3) * 1_000);
+      return until(rest || '3');
     case 'time': {
       const end = Date.now() + (Number(rest) || 3) * 1_000;
       while (Date.now() < end) await write(turn, `${Date.now()}\n`, { size: 14, pause: 40 });
@@ -137,9 +138,9 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
     case 'unchecked':
       return turn.loseSafetyCheck?.();
     case 'background': {
-      const [, seconds, prompt = ''] = /^(\d*)\s*(.*)$/.exec(rest) ?? [];
+      const [, end = '', prompt = ''] = /^([^\s#]*)\s*(.*)$/.exec(rest) ?? [];
       if (!turn.leaveRunning) return write(turn, `${turn.tool} leaves nothing running.\n`);
-      await turn.leaveRunning(Number(seconds), prompt);
+      await turn.leaveRunning(end, prompt.replaceAll(' #', '\n#'));
       return write(turn, 'It runs in the background.\n');
     }
     case 'crash':
@@ -147,6 +148,10 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
       return process.exit(3);
     case 'limit':
       return;
+    case 'told': {
+      const lines = turn.instructions.split('\n').filter((line) => line.includes(rest));
+      return write(turn, `${lines.join('\n') || 'Nothing.'}\n`);
+    }
     case 'tools':
       return write(turn, fenced((await turn.appTools()).join('\n') || 'none'));
     case 'tool': {

@@ -8,6 +8,7 @@ import { inputEnded } from './input.ts';
 import { type LocalWork, perform } from './local-work.ts';
 import { readPrompt } from './prompt.ts';
 import { toolServer } from './tool-server.ts';
+import { until } from './until.ts';
 
 type Json = Record<string, unknown>;
 
@@ -82,17 +83,17 @@ export async function runClaude({ option, allowedCommands, permissionMode }: Cla
   const sessionId = option('--session-id') ?? randomUUID();
 
   /** What ends in the background is told at once, and spoken of when nothing else is said: in a turn of its own. */
-  async function leaveRunning(toolId: string, seconds: number, prompt: string) {
+  async function leaveRunning(toolId: string, end: string, prompt: string) {
     const task = { task_id: randomUUID().slice(0, 8), tool_use_id: toolId };
     print({ type: 'system', subtype: 'background_tasks_changed', tasks: [task] });
-    setTimeout(() => {
+    void until(end).then(() => {
       const status = 'completed';
       print({ type: 'system', subtype: 'task_updated', ...task, patch: { status } });
       print({ type: 'system', subtype: 'task_notification', ...task, status, summary: 'It ended' });
       print({ type: 'system', subtype: 'background_tasks_changed', tasks: [] });
       const origin = { kind: 'task-notification', producer: 'background', runId: randomUUID() };
       last = last.then(() => turn(prompt, { origin }));
-    }, seconds * 1_000);
+    });
     return { failed: false, text: `Command running in background with ID: ${task.task_id}` };
   }
 
@@ -131,6 +132,7 @@ export async function runClaude({ option, allowedCommands, permissionMode }: Cla
           if (work.kind === 'command' && auto && !checks) {
             refused.push(work.command);
             denials.push({ tool_name: name, tool_use_id: id, tool_input: input });
+            print({ type: 'system', subtype: 'informational', content: UNCHECKED });
             print({
               type: 'system',
               subtype: 'permission_denied',
@@ -164,9 +166,9 @@ export async function runClaude({ option, allowedCommands, permissionMode }: Cla
       loseSafetyCheck() {
         checks = false;
       },
-      leaveRunning: (seconds, next) =>
-        asStep('Bash', { command: `sleep ${seconds}`, run_in_background: true }, (id) =>
-          leaveRunning(id, seconds, next),
+      leaveRunning: (end, next) =>
+        asStep('Bash', { command: `wait ${end}`, run_in_background: true }, (id) =>
+          leaveRunning(id, end, next),
         ),
     });
     if (!cause) earlier.push(readPrompt(prompt).message);

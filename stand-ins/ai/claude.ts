@@ -15,6 +15,7 @@ const HELP = `Usage: claude [options]
 
 The stand-in for Claude Code. No AI model is at work: it answers from the folder it stands in.
 
+  auth login --console    Sign in with an API key in place of a subscription
   --print                 Answer and exit
   --effort <level>        How hard to think (low, medium, high, xhigh, max)
   --version               Print the version
@@ -61,7 +62,9 @@ async function authenticate(command: string | undefined) {
   switch (command) {
     case 'status': {
       const loggedIn = account.signedIn();
-      const signedIn = { authMethod: CLAUDE_SUBSCRIPTION, email: account.email };
+      const signedIn = account.hasKey()
+        ? { authMethod: 'api_key' }
+        : { authMethod: CLAUDE_SUBSCRIPTION, email: account.email };
       console.log(JSON.stringify({ loggedIn, ...(loggedIn ? signedIn : { authMethod: 'none' }) }));
       process.exitCode = loggedIn ? 0 : 1;
       return;
@@ -69,7 +72,7 @@ async function authenticate(command: string | undefined) {
     case 'login':
       // As long as a person needs who is signed in to the browser already.
       await wait(1_000);
-      return account.signIn();
+      return account.signIn(args.includes('--console') ? 'key' : 'subscription');
     case 'logout':
       return account.signOut();
     default:

@@ -120,8 +120,10 @@ export function createThread(lines: CodexLines, settings: ThreadSettings) {
       earlier,
       say,
       appTools: async () => dynamicTools.map(({ name }) => name),
-      callAppTool: (tool, args) =>
-        step({ type: 'dynamicToolCall', tool }, async (callId) => {
+      async callAppTool(tool, args) {
+        if (!dynamicTools.some(({ name }) => name === tool))
+          return { failed: true, text: `unsupported call: ${tool}` };
+        return step({ type: 'dynamicToolCall', tool }, async (callId) => {
           const answer = await asks('item/tool/call', callId, { callId, tool, arguments: args });
           const [content, ...rest] = (answer.contentItems ?? []) as ContentItem[];
           return {
@@ -129,7 +131,8 @@ export function createThread(lines: CodexLines, settings: ThreadSettings) {
             text: content?.text ?? '',
             pictures: rest.flatMap(({ imageUrl }) => imageUrl?.split('base64,')[1] ?? []),
           };
-        }),
+        });
+      },
       async step(work, always) {
         const item = { type: work.kind === 'command' ? 'commandExecution' : 'fileChange' };
         const reason = always ? 'You asked to be asked.' : obstacle(work);

@@ -2,7 +2,7 @@
 const WORDS = {
   help: 'shows this table',
   say: 'says the rest of the line: #say Hello',
-  think: 'thinks first, for so many seconds: #think 3',
+  think: 'thinks first, for so many seconds or until a file is there: #think 3',
   time: 'writes the time again and again, for so many seconds: #time 3',
   slow: 'writes the answer word by word, for half a minute',
   long: 'writes 60,000 characters',
@@ -12,9 +12,10 @@ const WORDS = {
   deaf: 'takes no further message after this answer',
   unchecked: 'has the automatic mode refuse every command, as where its safety check cannot run',
   background:
-    'leaves something running, and says the rest once it has ended: #background 5 #say Done',
+    'leaves something running as long as #think does, and then says the rest: #background 5 #say Done',
   crash: 'ends in the middle of the answer',
   limit: 'reports that the usage limit is reached',
+  told: 'quotes what the app’s instructions say of something: #told Chrome',
   tools: 'lists the app’s tools that this reply may use',
   tool: 'calls a tool of the app: #tool trellane_account {}',
   question: 'asks a question and waits: #question Which colour? Blue, Green',

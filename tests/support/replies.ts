@@ -36,7 +36,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     server?.close();
   });
 
-  const { conversation, button, say, savedReply } = talkIn(() => started);
+  const { conversation, button, say, savedReply, isSaved } = talkIn(() => started);
 
   /** Codex asks for what its own sandbox refuses; Claude decides by itself what is safe. */
   async function allow(choice: string) {
@@ -44,17 +44,6 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     const dialog = started.app.page.getByRole('dialog', { name: 'Permission requested' });
     await dialog.getByRole('button', { name: choice, exact: true }).click();
   }
-
-  const isSaved = (content: string) =>
-    expect
-      .poll(() =>
-        started.cloud.database
-          .selectFrom('messages')
-          .select('id')
-          .where('content', '=', content)
-          .execute(),
-      )
-      .toHaveLength(1);
 
   const nothingRuns = () => expect.poll(running, { timeout: 10_000 }).toEqual([]);
 
@@ -170,6 +159,24 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     await dialog.getByText('Harbor Bakery · What do you know about this website?').waitFor();
     await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
     expect((await savedReply(message)).content).toContain('allowed');
+  });
+
+  const asksAgain = connection === 'Claude';
+  if (asksAgain)
+    test('where the automatic mode cannot check commands, the person is asked', async () => {
+      const message = '#unchecked\n#command echo permitted';
+      await say(message);
+      const dialog = started.app.page.getByRole('dialog', { name: 'Permission requested' });
+      await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
+      const { status, content } = await savedReply(message);
+      expect([status, content]).toEqual(['complete', expect.stringMatching(/\npermitted\n/)]);
+    });
+
+  test('the agent knows that the app brings the browser tools itself', async () => {
+    await say('#told install');
+    const { content } = await savedReply('#told install');
+    expect(content).toContain('the person has nothing to install');
+    expect(content).not.toMatch(/\bNode\b|\bnpx\b/);
   });
 
   test('a reply that the app itself begins, and that cannot start, ends with the reason', async () => {

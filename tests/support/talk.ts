@@ -16,6 +16,19 @@ export function talkIn(started: () => Awaited<ReturnType<typeof startSignedIn>>)
       await field.press('Enter');
     },
 
+    isSaved: (content: string) =>
+      expect
+        .poll(
+          () =>
+            started()
+              .cloud.database.selectFrom('messages')
+              .select('id')
+              .where('content', '=', content)
+              .execute(),
+          { timeout: 30_000 },
+        )
+        .toHaveLength(1),
+
     /** The reply to the newest message of these words, once it is saved. */
     async savedReply(to: string) {
       const { database } = started().cloud;
