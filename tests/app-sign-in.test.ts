@@ -146,7 +146,7 @@ test('the browser’s link to a website opens it in the app, once', async () => 
   await app.openLink(`${SCHEME}:/onboarding#intent=${handoff.id}`);
   while (app.opened().length === before) await pause(50);
   await app.openLink(await signInAt(browser, app.opened().at(-1) ?? ''));
-  await app.page.getByRole('heading', { name: 'Get started' }).first().waitFor();
+  await app.page.getByRole('button', { name: 'Finish later' }).waitFor();
   const site = (name: string) => app.page.getByRole('button', { name, exact: true });
   await expect.poll(() => site('Pinewood Dental').getAttribute('aria-current')).toBe('page');
   await expect
