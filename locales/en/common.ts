@@ -129,6 +129,8 @@ export default {
     'Connect your hosting, then choose the WordPress websites to add.',
   awaitsAccess:
     'You have no access to this workspace’s websites yet. Ask {people} to open them to you on the Team page, under “Access”.',
+  membersOnly:
+    'Only members of this workspace see this. You work on the websites that were shared with you.',
   awaitsAccessMember: 'No access to websites yet',
   awaitsAccessInvited:
     'They see no website at first. Once they have joined, open theirs to them here, under “Access”.',

@@ -4,7 +4,7 @@ import { hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Empty, Failure, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { AwaitsAccess } from '../websites/index.ts';
+import { AwaitsAccess, MembersOnly } from '../websites/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AddHosting, type NewHosting } from './add-hosting.tsx';
 import { useHostingStart } from './connection-chat.tsx';
@@ -64,7 +64,9 @@ function HostingList() {
         ))}
       </ul>
       {!data.hosting.length &&
-        (data.awaits_access ? (
+        (data.shared ? (
+          <MembersOnly />
+        ) : data.awaits_access ? (
           <AwaitsAccess />
         ) : (
           <Empty icon={Server} text={t('common.WorkspacePanelsNoHostingsYetAddYourHosting')}>

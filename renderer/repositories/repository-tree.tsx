@@ -4,6 +4,8 @@ import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { Button, classes, Failure, IconButton, Modal } from '../kit/index.ts';
 import { getLocale, ownedCopy, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
+import { MembersOnly } from '../websites/index.ts';
+import { useWorkspace } from '../window/index.ts';
 import {
   isLocal,
   openFolder,
@@ -31,6 +33,12 @@ const nothing: readonly CloudDocument[] = [];
 
 /** The files of a repository with its history, and how the copy on this computer stands. */
 export function OwnedRepositoryTree(props: OwnedRepositoryTreeProps) {
+  const { data } = useWorkspace();
+  if (data.shared && !props.scope.siteId) return <MembersOnly className="px-4" />;
+  return <RepositoryTree {...props} />;
+}
+
+function RepositoryTree(props: OwnedRepositoryTreeProps) {
   const { scope, query, refreshKey, documents = nothing, onCreate, onOpen } = props;
   const t = useT();
   const [refresh, setRefresh] = useState(0);

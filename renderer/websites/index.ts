@@ -5,6 +5,7 @@ import { formatDateWithAge } from '../kit/index.ts';
 import { ownedCopy, t } from '../language/index.ts';
 
 export { AwaitsAccess } from './awaits-access.tsx';
+export { MembersOnly } from './members-only.tsx';
 
 // What every screen says about a website's access, its last check, its platform and its key.
 
