@@ -1,37 +1,60 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, renameSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeOlderContext } from '../cloud/seed/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
+import { serveInstallers } from './support/installers.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 
 const { folder, running, crash } = placeAiTools();
 let started: Awaited<ReturnType<typeof startSignedIn>>;
+let installers: Awaited<ReturnType<typeof serveInstallers>>;
 
 beforeAll(async () => {
   const gitFolder = mkdtempSync(join(tmpdir(), 'repositories-'));
-  started = await startSignedIn({ TRELLANE_AI_TOOLS: folder }, { gitFolder });
+  installers = await serveInstallers();
+  const environment = { TRELLANE_AI_TOOLS: folder, ...installers.environment };
+  started = await startSignedIn(environment, { gitFolder });
   await placeOlderContext({ database: started.cloud.database, gitFolder });
 });
-afterAll(() => started?.stop());
-
-test('one press connects Claude, and it can be signed out again', async () => {
-  const { page } = started.app;
-  page.setDefaultTimeout(15_000);
-  await page.getByRole('button', { name: 'Choose workspace' }).click();
-  await page.getByRole('menuitem', { name: 'Settings' }).click();
-  const claude = page.getByRole('group', { name: 'Claude' });
-  await claude.getByText('Sign in with Claude Code to continue').waitFor();
-  await claude.getByRole('button', { name: 'Connect' }).click();
-  await claude.getByText('claude@stand-in.example').waitFor();
-
-  await claude.getByRole('button', { name: 'Sign out' }).click();
-  await claude.getByRole('button', { name: 'Sign out' }).last().click();
-  await claude.getByText('Sign in with Claude Code to continue').waitFor();
-  await expect.poll(running).toEqual([]);
+afterAll(async () => {
+  await started?.stop();
+  installers?.close();
 });
+
+test.each([
+  ['Claude', 'claude', 'Sign in with Claude Code to continue'],
+  ['ChatGPT', 'codex', 'Sign in to Codex with ChatGPT'],
+])(
+  'one press installs and connects %s, and it can be signed out again',
+  async (name, program, signedOut) => {
+    const { page } = started.app;
+    page.setDefaultTimeout(30_000);
+    const place = join(folder, program);
+    renameSync(place, `${place}.away`);
+    await page.getByRole('button', { name: 'Choose workspace' }).click();
+    await page.getByRole('menuitem', { name: 'Settings' }).click();
+    const tool = page.getByRole('group', { name });
+    for (const [answer, sentence] of [
+      ['breaks', 'could not download the AI connection software'],
+      ['leads nowhere', 'returned an unexpected destination'],
+    ] as const) {
+      installers.next = answer;
+      await tool.getByRole('button', { name: 'Connect' }).click();
+      await page.getByRole('alert').getByText(sentence).waitFor();
+    }
+    installers.next = { script: `mv '${place}.away' '${place}'` };
+    await tool.getByRole('button', { name: 'Connect' }).click();
+    await tool.getByText(`${program}@stand-in.example`).waitFor();
+
+    await tool.getByRole('button', { name: 'Sign out' }).click();
+    await tool.getByRole('button', { name: 'Sign out' }).last().click();
+    await tool.getByText(signedOut).waitFor();
+    await expect.poll(running).toEqual([]);
+  },
+);
 
 /** Leads to the context of a website that follows an older template. */
 async function openOlderContext() {
