@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Button } from '../kit/index.ts';
+import { Button, Loading } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { registrationExtensionUrl } from './address.ts';
 import { useExtension } from './use-extension.ts';
@@ -9,8 +9,9 @@ type BrowserRequirementProps = { children: ReactNode; required?: boolean };
 /** Holds its content back for as long as the browser extension is not connected to the app. */
 export function BrowserRequirement({ children, required = true }: BrowserRequirementProps) {
   const t = useT();
-  const { ready, failed, problem } = useExtension(required);
+  const { isKnown, ready, failed, problem } = useExtension(required);
   if (!required || ready) return children;
+  if (!isKnown) return <Loading>{t('websites.AdmToolsChecking')}</Loading>;
   return (
     <section className="m-auto flex max-w-90 flex-col items-start gap-3 p-6">
       <h2 className="font-semibold text-strong">

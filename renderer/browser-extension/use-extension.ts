@@ -4,7 +4,13 @@ const ASK_EVERY = 2000;
 
 /** Whether the browser extension is connected to the app, and why one that has tried is not. */
 export function useExtension(isWanted: boolean) {
-  const [connection, setConnection] = useState({ ready: false, failed: false, problem: '' });
+  const [connection, setConnection] = useState({
+    // On the web there is no app to ask.
+    isKnown: !window.trellane,
+    ready: false,
+    failed: false,
+    problem: '',
+  });
   useEffect(() => {
     if (!isWanted || !window.trellane) return;
     const { registration } = window.trellane;
@@ -13,9 +19,14 @@ export function useExtension(isWanted: boolean) {
       const answered = await registration('extension').then(
         (answer) => {
           const { ready, problem } = Object(answer) as { ready?: unknown; problem?: unknown };
-          return { ready: ready === true, failed: false, problem: String(problem ?? '') };
+          return {
+            isKnown: true,
+            ready: ready === true,
+            failed: false,
+            problem: String(problem ?? ''),
+          };
         },
-        () => ({ ready: false, failed: true, problem: '' }),
+        () => ({ isKnown: true, ready: false, failed: true, problem: '' }),
       );
       if (shown) setConnection(answered);
     };

@@ -82,7 +82,7 @@ export function HostingStep(props: HostingStepProps) {
           <NewHosting onAdded={onChoose} />
         </BrowserRequirement>
       )}
-      {hosting && !isAdding && (
+      {hosting && (
         <>
           {isReady && (
             <p className="flex items-center gap-2 text-strong">

@@ -3,7 +3,7 @@ import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { isObject, parsedJson } from '../../shared/parsed.ts';
 import { useT } from '../language/index.ts';
 import { usePerson, useWorkspace } from '../window/index.ts';
-import { STEPS, type Step } from './steps.ts';
+import { isAccountStep, STEPS, type Step } from './steps.ts';
 
 /** How far a person has come with a website, kept in the window's own storage. */
 export interface Session {
@@ -14,6 +14,8 @@ export interface Session {
   /** Empty for none. */
   hostingId: string;
   siteId: string;
+  /** The person connects a hosting that the workspace has not. */
+  addsHosting: boolean;
 }
 
 export const sessionKey = (actorId: string, workspaceId: string) =>
@@ -28,6 +30,7 @@ export function readSession(text: string | null, actorId: string, workspaceId: s
     step: 'ai',
     hostingId: '',
     siteId: '',
+    addsHosting: false,
   };
   const saved = text === null ? undefined : parsedJson(text);
   const isOwn =
@@ -36,12 +39,13 @@ export function readSession(text: string | null, actorId: string, workspaceId: s
     saved.actorId === actorId &&
     saved.workspaceId === workspaceId;
   if (!isOwn) return empty;
-  const { step, hostingId, siteId } = saved;
+  const { step, hostingId, siteId, addsHosting } = saved;
   return {
     ...empty,
     step: STEPS.find((known) => known === step) ?? 'ai',
     ...(typeof hostingId === 'string' && { hostingId }),
     ...(typeof siteId === 'string' && { siteId }),
+    addsHosting: addsHosting === true,
   };
 }
 
@@ -52,10 +56,12 @@ export function withWebsite(
   selectedSiteId: string | undefined,
 ): Session {
   const wanted = selectedSiteId ?? session.siteId;
-  const isBegun = session.siteId !== '' || session.hostingId !== '';
+  const isBegun = session.siteId !== '' || session.hostingId !== '' || !isAccountStep(session.step);
   const site = sites.find(({ id }) => id === wanted) ?? (isBegun ? undefined : sites[0]);
   const isKnown = site && hosting.some(({ id }) => id === site.hosting_id);
-  return isKnown ? { ...session, siteId: site.id, hostingId: site.hosting_id } : session;
+  return isKnown
+    ? { ...session, siteId: site.id, hostingId: site.hosting_id, addsHosting: false }
+    : session;
 }
 
 /** The session of this visit. What cannot be saved counts as long as the window is open. */
@@ -84,7 +90,7 @@ export function useSession(startsNew: boolean, selectedSiteId: string | undefine
     session,
     problem,
     update: useCallback(
-      (changes: Partial<Pick<Session, 'step' | 'hostingId' | 'siteId'>>) =>
+      (changes: Partial<Omit<Session, 'schema' | 'actorId' | 'workspaceId'>>) =>
         setSession((latest) => ({ ...latest, ...changes })),
       [],
     ),

@@ -21,9 +21,9 @@ test.each<[string, Place, Progress, boolean, Place]>([
 
 test('only a person’s own session of the workspace is gone on with', () => {
   const saved = { schema: 1, actorId: 'a', workspaceId: 'w', step: 'staging', hostingId: 'h' };
-  const empty = { ...saved, step: 'ai', hostingId: '', siteId: '' };
+  const empty = { ...saved, step: 'ai', hostingId: '', siteId: '', addsHosting: false };
   const read = (value: unknown) => readSession(JSON.stringify(value), 'a', 'w');
-  expect(read({ ...saved, more: 1 })).toEqual({ ...saved, siteId: '' });
+  expect(read({ ...saved, more: 1 })).toEqual({ ...saved, siteId: '', addsHosting: false });
   expect(read({ ...saved, step: 'ready', hostingId: 7 })).toEqual(empty);
   for (const other of [{ schema: 2 }, { actorId: 'b' }, { workspaceId: 'x' }])
     expect(read({ ...saved, ...other })).toEqual(empty);
@@ -45,6 +45,7 @@ test('the website that the person looks at goes before the saved one, and that b
   expect(chosen('removed')).toBe('removed');
   expect(chosen('', 'three')).toBe('');
   // Another hosting is being connected, for a website that is still to be chosen.
-  const another = { ...session, hostingId: 'new' };
+  const another = { ...session, step: 'hosting', addsHosting: true } as const;
   expect(withWebsite(another, { sites, hosting }, undefined)).toEqual(another);
+  expect(withWebsite(another, { sites, hosting }, 'one')).toMatchObject({ addsHosting: false });
 });

@@ -51,7 +51,6 @@ export function SetupWizard() {
   );
   const { isBusy, failure, operate } = useOperation();
   const [isFinished, setFinished] = useState(false);
-  const [isAddingHosting, setAddingHosting] = useState(false);
   /** The person wants to see how their hosting is connected, though it is. */
   const [isReviewingHosting, setReviewingHosting] = useState(false);
   const stepWork = useWorkInside();
@@ -70,7 +69,7 @@ export function SetupWizard() {
   );
   const scope = { hostingId: session.hostingId, siteId: site?.id ?? '' };
   const setupChats = useSetupChats(scope, step);
-  const isHostingReady = !isAddingHosting && hosting !== undefined && isHostingConnected(hosting);
+  const isHostingReady = hosting !== undefined && isHostingConnected(hosting);
   const isWebsiteReady = isHostingReady && site?.status === 'verified';
   useMovedChats(setupChats, scope, { hosting, isHostingReady, isWebsiteReady });
 
@@ -98,10 +97,9 @@ export function SetupWizard() {
     (!connection && !(hasFailed && isAccountStep(step))) ||
     (isPastWebsite && isWebsiteReady && website === undefined);
 
-  const chooseHosting = (hostingId: string) => {
-    setAddingHosting(false);
+  const chooseHosting = (hostingId: string, addsHosting = false) => {
     setTold(undefined);
-    update({ hostingId, siteId: '', step: 'hosting' });
+    update({ hostingId, siteId: '', step: 'hosting', addsHosting });
   };
   const chooseWebsite = (siteId: string) => {
     setTold(undefined);
@@ -151,9 +149,7 @@ export function SetupWizard() {
   }, [provenAt, site?.id, update]);
 
   const needsHelp =
-    panel && step === 'hosting' && hosting && !isAddingHosting && !isHostingReady
-      ? hosting.id
-      : undefined;
+    panel && step === 'hosting' && hosting && !isHostingReady ? hosting.id : undefined;
   const helpedHosting = useRef<string>(undefined);
   const openHelp = useEffectEvent(async () => {
     if (!hosting || helpedHosting.current === hosting.id) return;
@@ -223,11 +219,11 @@ export function SetupWizard() {
             <HostingStep
               hosting={hosting}
               isReady={isHostingReady}
-              isAdding={isAddingHosting}
+              isAdding={session.addsHosting}
               isReviewing={isReviewingHosting}
               isBusy={stepWork.isBusy}
               suggestedServer={ofHosting?.server}
-              onAdd={() => setAddingHosting(true)}
+              onAdd={() => chooseHosting('', true)}
               onChoose={chooseHosting}
             />
           )}
