@@ -157,7 +157,7 @@ const waits = ({ onboarding, basic_run_id, phase }: Study, runId: string) =>
   onboarding && phase === 'full' && basic_run_id === runId;
 
 const CHECKS_FIRST =
-  'Basic is recorded. End your reply here: the next one makes the two checks of the live website, and then goes on with Full.';
+  'Basic is recorded. End your reply here: the next one begins by itself, makes the two checks of the live website, and then goes on with Full.';
 
 function answer(
   study: Study,
@@ -182,6 +182,7 @@ function answer(
     phase,
     documents: documents.map(({ path, level }) => ({ path, level })),
     next: sentences[phase],
+    endsReply: waits(study, runId),
   };
 }
 

@@ -84,6 +84,8 @@ const nativeProgress = z.object({
   documents: z.array(z.object({ path: z.string(), level })),
   /** What to do now, in words for the agent. */
   next: z.string(),
+  /** The reply ends here, and another one goes on. */
+  endsReply: z.boolean(),
 });
 export type NativeStudyProgress = z.infer<typeof nativeProgress>;
 

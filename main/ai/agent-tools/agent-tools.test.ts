@@ -222,7 +222,10 @@ test('words about credentials are no credentials', async () => {
 
 test('a Study is recorded only as its agent has read and reviewed it', async () => {
   const receipt = randomUUID();
-  const next = { purpose: 'study', phase: 'full', documents: [], next: 'Go on.' };
+  const next = {
+    ...{ purpose: 'study', phase: 'full', documents: [], next: 'Go on.' },
+    endsReply: false,
+  };
   const hash = 'ab'.repeat(32);
   let held: string | undefined;
   const saveContext = vi.fn(async () => {});
@@ -252,6 +255,20 @@ test('a Study is recorded only as its agent has read and reviewed it', async () 
     reviewed: true,
   });
   await expect(reply().call('study_progress')).rejects.toThrow('Unknown tool.');
+});
+
+test('a Study whose first reply ends with Basic goes on by itself', async () => {
+  const answer = { purpose: 'study', phase: 'full', documents: [], next: 'End.', endsReply: true };
+  const study = {
+    current: () => ({ receipt: randomUUID() }),
+    saveContext: async () => {},
+    hashes: async () => [],
+  };
+  const { call, appAction } = reply({ record: answer }, { study });
+  await call('study_record', { depth: 'basic', documents: ['design.md'] });
+  expect(appAction).toHaveBeenCalledWith(
+    expect.objectContaining({ kind: 'study-start', siteId: site, resume: true }),
+  );
 });
 
 test('one Study begins after a reply, however often its agent asks', async () => {
