@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react';
 import type { Website } from '../../shared/cloud/index.ts';
+import { CorrectAddress } from '../hostings/index.tsx';
 import { Failure } from '../kit/index.ts';
 import { healthIsCurrent, healthSummary, websiteHealth } from '../websites/index.ts';
 import { useWorkspace } from '../window/index.ts';
@@ -17,6 +18,7 @@ export function WebsiteState({ site }: { site: Website }) {
       </p>
       <p className="text-muted">{healthSummary(health, site.last_check_at)}</p>
       <Failure text={site.last_check_error ?? ''} />
+      <CorrectAddress key={site.id} site={site} />
     </div>
   );
 }

@@ -1,9 +1,10 @@
 import { type FormEvent, useState } from 'react';
-import { type Website, websiteRequests } from '../../shared/cloud/index.ts';
+import { websiteRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft } from '../window/index.ts';
+import { CorrectAddress } from './correct-address.tsx';
 import { manualWebsiteInput } from './kinds.ts';
 import type { StepProps } from './manual-steps.tsx';
 
@@ -17,34 +18,26 @@ type AddressedWebsitesProps = StepProps & {
 export function AddressedWebsites(props: AddressedWebsitesProps) {
   const t = useT();
   const { context, siteId, busy } = props;
-  const [typing, setTyping] = useState<'new' | Website>();
+  const [isAdding, setAdding] = useState(false);
   const site = context.sites.find(({ id }) => id === siteId);
-  const end = () => setTyping(undefined);
   if (!context.sites.length) return <AddressForm {...props} />;
-  if (typing === 'new') return <AddressForm {...props} onEnd={end} />;
-  if (typing) return <AddressForm {...props} corrected={typing} onEnd={end} />;
+  if (isAdding) return <AddressForm {...props} onEnd={() => setAdding(false)} />;
   return (
     <div className="flex flex-wrap gap-2">
-      {site && !site.address_proof && (
-        <Button variant="outline" disabled={busy !== ''} onClick={() => setTyping(site)}>
-          {t('websites.HostingConnectionChangeWebsiteAddress')}
-        </Button>
-      )}
-      <Button variant="outline" disabled={busy !== ''} onClick={() => setTyping('new')}>
+      {site && <CorrectAddress key={site.id} site={site} />}
+      <Button variant="outline" disabled={busy !== ''} onClick={() => setAdding(true)}>
         {t('websites.HostingConnectionAddAnotherWebsite')}
       </Button>
     </div>
   );
 }
 
-type AddressFormProps = AddressedWebsitesProps & { corrected?: Website; onEnd?: () => void };
+type AddressFormProps = AddressedWebsitesProps & { onEnd?: () => void };
 
 function AddressForm(props: AddressFormProps) {
-  const { hosting, place, busy, run, setError, onAdded, corrected, onEnd } = props;
+  const { hosting, place, busy, run, setError, onAdded, onEnd } = props;
   const t = useT();
-  const draft = useDraft(`address:${hosting.id}:${corrected?.id ?? 'new'}`, () => ({
-    address: corrected?.url ?? '',
-  }));
+  const draft = useDraft(`address:${hosting.id}:new`, () => ({ address: '' }));
   const { address } = draft.fields;
 
   function end() {
@@ -60,14 +53,6 @@ function AddressForm(props: AddressFormProps) {
       return;
     }
     const { org } = place;
-    if (corrected) {
-      const { name, url } = body;
-      const answer = await run('Changing website address', () =>
-        ask(websiteRequests.setAddress, { org, site: corrected.id, body: { name, url } }),
-      );
-      if (answer?.ok) end();
-      return;
-    }
     const answer = await run('Adding website', () => ask(websiteRequests.create, { org, body }));
     if (!answer?.ok) return;
     onAdded(answer.id);
@@ -88,13 +73,7 @@ function AddressForm(props: AddressFormProps) {
           onChange={({ target }) => draft.edit({ address: target.value })}
         />
         <div className="flex gap-2">
-          <Button type="submit">
-            {t(
-              corrected
-                ? 'websites.HostingConnectionSaveNewServerAddress'
-                : 'websites.HostingConnectionAddWebsite',
-            )}
-          </Button>
+          <Button type="submit">{t('websites.HostingConnectionAddWebsite')}</Button>
           {onEnd && (
             <Button type="button" variant="outline" onClick={end}>
               {t('websites.HostingConnectionCancel')}

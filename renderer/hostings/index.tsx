@@ -12,6 +12,7 @@ import { HostingRow } from './hosting-row.tsx';
 
 export { AddWebsite } from './add-website.tsx';
 export { ConnectionPanel } from './connection-panel.tsx';
+export { CorrectAddress } from './correct-address.tsx';
 export { CustomServerDiscovery } from './custom-server-discovery.tsx';
 export { HostingPage } from './hosting-page.tsx';
 export { hostingInventory } from './inventory.ts';

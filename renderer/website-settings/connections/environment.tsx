@@ -1,6 +1,7 @@
 import { type FormEvent, type ReactNode, useState } from 'react';
 import { type Website, websiteRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
+import { CorrectAddress } from '../../hostings/index.tsx';
 import {
   BusyText,
   Button,
@@ -165,6 +166,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
         </Fact>
         <Fact term={t('websites.WebsiteEnvironmentAddressProof')}>
           {ownedCopy(addressProofLabel(site))}
+          {mayManage && <CorrectAddress key={site.id} site={site} />}
         </Fact>
         {role === 'production' && (
           <Fact term={t('websites.WebsiteKeyRowWebsiteKey')}>

@@ -1,0 +1,78 @@
+import { type FormEvent, useState } from 'react';
+import { type Website, websiteRequests } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Button, Failure, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useDraft, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { addsWebsitesByAddress, isSiteGround, manualWebsiteInput } from './kinds.ts';
+
+/** Lets a person correct an address that they have typed, for as long as the website has not confirmed it. */
+export function CorrectAddress({ site }: { site: Website }) {
+  const t = useT();
+  const { data } = useWorkspace();
+  const [isOpen, setOpen] = useState(false);
+  const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
+  const isTyped = hosting && (addsWebsitesByAddress(hosting) || isSiteGround(hosting));
+  if (!isTyped || site.address_proof) return null;
+  if (isOpen) return <AddressForm key={site.id} site={site} onEnd={() => setOpen(false)} />;
+  return (
+    <Button variant="outline" className="self-start" onClick={() => setOpen(true)}>
+      {t('websites.HostingConnectionChangeWebsiteAddress')}
+    </Button>
+  );
+}
+
+function AddressForm({ site, onEnd }: { site: Website; onEnd: () => void }) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const store = useWindowStore();
+  const { isBusy, failure, setFailure, operate } = useOperation();
+  const draft = useDraft(`address:${site.hosting_id}:${site.id}`, () => ({ address: site.url }));
+  const { address } = draft.fields;
+  const place = { org: orgId, site: site.id };
+
+  function end() {
+    draft.discard();
+    onEnd();
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    const typed = manualWebsiteInput(site.hosting_id, address);
+    if (!typed) return setFailure(t('websites.HostingConnectionEnterWebsiteAddress'));
+    const { name, url } = typed;
+    operate(async () => {
+      const answer = await ask(websiteRequests.setAddress, { ...place, body: { name, url } });
+      if (!answer.ok) throw new Error(answer.error);
+      // The WordPress that was found already is asked whether this is its address.
+      const { sitePath } = site.verification;
+      if (sitePath)
+        await ask(websiteRequests.setFolder, { ...place, body: { sitePath } }).catch(() => {});
+      await store.refresh();
+      end();
+    }, t('websites.HostingConnectionTheConnectionCouldNotBeVerified'));
+  }
+
+  return (
+    <form className="w-full" onSubmit={submit}>
+      <fieldset disabled={isBusy} className="flex flex-col gap-3">
+        <TextField
+          label={t('websites.HostingConnectionWebsiteAddress')}
+          autoComplete="off"
+          spellCheck={false}
+          required
+          maxLength={2048}
+          value={address}
+          onChange={({ target }) => draft.edit({ address: target.value })}
+        />
+        <Failure text={failure} />
+        <div className="flex gap-2">
+          <Button type="submit">{t('websites.HostingConnectionSaveNewServerAddress')}</Button>
+          <Button variant="outline" onClick={end}>
+            {t('websites.HostingConnectionCancel')}
+          </Button>
+        </div>
+      </fieldset>
+    </form>
+  );
+}
