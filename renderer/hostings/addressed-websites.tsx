@@ -24,7 +24,7 @@ export function AddressedWebsites(props: AddressedWebsitesProps) {
   if (isAdding) return <AddressForm {...props} onEnd={() => setAdding(false)} />;
   return (
     <div className="flex flex-wrap gap-2">
-      {site && <CorrectAddress key={site.id} site={site} />}
+      {site && <CorrectAddress key={site.id} site={site} reload={props.reload} />}
       <Button variant="outline" disabled={busy !== ''} onClick={() => setAdding(true)}>
         {t('websites.HostingConnectionAddAnotherWebsite')}
       </Button>

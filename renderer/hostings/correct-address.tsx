@@ -6,15 +6,21 @@ import { useT } from '../language/index.ts';
 import { useDraft, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { addsWebsitesByAddress, isSiteGround, manualWebsiteInput } from './kinds.ts';
 
+interface CorrectAddressProps {
+  site: Website;
+  /** Reads the website anew; by itself the workspace. */
+  reload?: (() => Promise<unknown>) | undefined;
+}
+
 /** Lets a person correct an address that they have typed, for as long as the website has not confirmed it. */
-export function CorrectAddress({ site }: { site: Website }) {
+export function CorrectAddress({ site, reload }: CorrectAddressProps) {
   const t = useT();
   const { data } = useWorkspace();
   const [isOpen, setOpen] = useState(false);
   const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
   const isTyped = hosting && (addsWebsitesByAddress(hosting) || isSiteGround(hosting));
   if (!isTyped || site.address_proof) return null;
-  if (isOpen) return <AddressForm key={site.id} site={site} onEnd={() => setOpen(false)} />;
+  if (isOpen) return <AddressForm site={site} reload={reload} onEnd={() => setOpen(false)} />;
   return (
     <Button variant="outline" className="self-start" onClick={() => setOpen(true)}>
       {t('websites.HostingConnectionChangeWebsiteAddress')}
@@ -22,7 +28,9 @@ export function CorrectAddress({ site }: { site: Website }) {
   );
 }
 
-function AddressForm({ site, onEnd }: { site: Website; onEnd: () => void }) {
+type AddressFormProps = CorrectAddressProps & { onEnd: () => void };
+
+function AddressForm({ site, reload, onEnd }: AddressFormProps) {
   const t = useT();
   const { orgId } = useWorkspace();
   const store = useWindowStore();
@@ -48,7 +56,7 @@ function AddressForm({ site, onEnd }: { site: Website; onEnd: () => void }) {
       const { sitePath } = site.verification;
       if (sitePath)
         await ask(websiteRequests.setFolder, { ...place, body: { sitePath } }).catch(() => {});
-      await store.refresh();
+      await (reload ?? store.refresh)();
       end();
     }, t('websites.HostingConnectionTheConnectionCouldNotBeVerified'));
   }

@@ -261,6 +261,7 @@ test('a Study whose first reply ends with Basic goes on by itself', async () => 
   const answer = { purpose: 'study', phase: 'full', documents: [], next: 'End.', endsReply: true };
   const study = {
     current: () => ({ receipt: randomUUID() }),
+    hold: () => {},
     saveContext: async () => {},
     hashes: async () => [],
   };
