@@ -15,6 +15,7 @@ import {
   teamRequests,
   websiteAgentRequests,
   websiteRequests,
+  websiteSourceRequests,
   workspaceRequests,
 } from './index.ts';
 
@@ -56,6 +57,7 @@ test.each<[z.ZodType, object, RegExp]>([
     /^What you add for the website takes/,
   ],
   [scheduleRequests.save.body, { hours: 0.5 }, /^Choose an interval/],
+  [websiteSourceRequests.create.body, { repository: 'My shop' }, /^Name the repository as owner/],
   [supportRequests.submit.body, { message: long }, /^A message takes at most 10,000/],
   [actionRequests.write.body, { text: '' }, /^Write a message/],
 ])('what people fill in is refused in a sentence of its own (%#)', (body, value, sentence) => {

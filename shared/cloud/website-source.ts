@@ -7,7 +7,10 @@ import { id, request } from './request.ts';
 /** "owner/name" */
 export const repositoryName = z
   .string()
-  .regex(/^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/, 'Name it "owner/name"');
+  .regex(
+    /^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/,
+    'Name the repository as owner/name, such as studio/bakery-theme.',
+  );
 const place = '/api/workspaces/{org}/sites/{site}/repository';
 const BRANCHES = '/api/workspaces/{org}/sites/{site}/workflow/branches';
 const BRANCH_NAMES = 'Use a Git branch name, such as staging or main.';
