@@ -99,6 +99,18 @@ test('it is sent by itself after a restart, in the name of its person alone', as
   expect(saved).toEqual([whole]);
 });
 
+test('after a restart they arrive as they ended, not as they began', async () => {
+  const { begin, stop } = app('robin');
+  const [first, second, third] = [begin('r1'), begin('r2'), begin('r3')];
+  third.text('Half a word');
+  await second.end({ ...whole, id: 'r2' }, {});
+  await first.end(whole, {});
+  stop();
+  isAway = false;
+  app('robin');
+  await vi.waitFor(() => expect(saved.map(({ id }) => id)).toEqual(['r2', 'r1', 'r3']));
+});
+
 test('what was being written when the app was killed is saved as interrupted', async () => {
   const reply = app('robin').begin();
   reply.step({ id: 's', name: 'Bash', state: 'running' });

@@ -63,12 +63,17 @@ export function createKeptReplies({ session, personalFolder }: KeptRepliesOption
     const { userId } = owner;
     const folder = folderOf(userId);
     const names = await readdir(folder).catch(() => []);
+    const ended: (Waiting & { endedAt: number })[] = [];
     for (const file of names.sort().map((name) => join(folder, name))) {
       if (running.has(file) || waiting.has(file)) continue;
       const reply = await readReplyFile(file).catch(() => undefined);
-      if (person !== owner) return;
-      if (reply) waiting.set(file, { userId, file, conversation: conversationOf(reply) });
+      if (!reply) continue;
+      const { endedAt } = reply;
+      ended.push({ userId, file, conversation: conversationOf(reply), endedAt });
     }
+    if (person !== owner) return;
+    for (const reply of ended.sort((one, other) => one.endedAt - other.endedAt))
+      waiting.set(reply.file, reply);
   }
 
   function send(reply: Waiting): Promise<boolean> {

@@ -34,8 +34,8 @@ type Entry =
   | { stay: number; text: string }
   | { step: ToolActivityStep }
   | { image: GeneratedImage }
-  /** The whole reply, as it ended. */
-  | { message: NewMessage };
+  /** The whole reply, as it ended, and when: finer than by milliseconds, in which two may end. */
+  | { message: NewMessage; endedAt: number };
 
 export type ReplyFile = ReturnType<typeof createReplyFile>;
 
@@ -78,7 +78,7 @@ export function createReplyFile(file: string, reply: BegunReply) {
     image: (image: GeneratedImage) => write({ image }),
     /** Answers whether the whole reply lies on the disk. */
     end(message: NewMessage): boolean {
-      write({ message });
+      write({ message, endedAt: performance.timeOrigin + performance.now() });
       const isWritten = descriptor !== undefined;
       close();
       return isWritten;
@@ -102,7 +102,7 @@ export async function readReplyFile(file: string) {
   const steps = new Map<string, ToolActivityStep>();
   const images: GeneratedImage[] = [];
   for (const entry of entries.filter(isObject) as unknown as Entry[]) {
-    if ('message' in entry) return { ...reply, interrupted: false, message: entry.message };
+    if ('message' in entry) return { ...reply, ...entry, interrupted: false };
     if ('text' in entry) text = text.slice(0, entry.stay) + entry.text;
     if ('step' in entry) steps.set(entry.step.id, entry.step);
     if ('image' in entry) images.push(entry.image);
@@ -110,6 +110,7 @@ export async function readReplyFile(file: string) {
   return {
     ...reply,
     interrupted: true,
+    endedAt: Number.MAX_SAFE_INTEGER,
     message: interrupted(reply, text, [...steps.values()], images),
   };
 }
