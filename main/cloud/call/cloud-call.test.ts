@@ -108,6 +108,12 @@ test.each<[string, number, Record<string, string>, unknown, Partial<CloudRequest
 const notReached = 'Trellane could not be reached. Check your connection and try again.';
 test.each<[string, (response: ServerResponse) => void, string, string]>([
   ['a page of HTML', (r) => r.writeHead(502).end('<html>'), 'SyntaxError', 'Could not load this.'],
+  [
+    'a page of HTML about its size',
+    (r) => r.writeHead(413).end('<html>'),
+    'Error',
+    'This request is larger than Trellane accepts.',
+  ],
   ['an empty success', (r) => r.writeHead(204).end(), 'SyntaxError', 'Could not load this.'],
   ['half a JSON text', (r) => r.end('{"title": "Hel'), 'SyntaxError', 'Could not load this.'],
   ['a cut connection', (r) => r.destroy(), 'TypeError', notReached],

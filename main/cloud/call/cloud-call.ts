@@ -61,6 +61,8 @@ async function readJson(response: Response): Promise<unknown> {
   try {
     return await response.json();
   } catch (error) {
+    // A server on the way says it in a page of its own, and would say it again.
+    if (response.status === 413) return { error: 'This request is larger than Trellane accepts.' };
     // A connection that breaks inside the body is reported in other words than one that breaks before it.
     if (error instanceof TypeError) throw new TypeError('fetch failed', { cause: error });
     throw error;
