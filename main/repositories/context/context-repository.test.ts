@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate as immediate } from 'node:timers/promises';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ContextSaveRequest } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
@@ -27,6 +27,8 @@ import {
   syncContextRepository,
 } from './index.ts';
 
+// Each asks Git many times.
+vi.setConfig({ testTimeout: 150_000 });
 const endpoint = '/api/repositories/context';
 
 /** A cloud repository over Git itself, as strict as the real one about who saved last. */

@@ -7,8 +7,9 @@ import {
   safeContextPath,
 } from '../../../shared/cloud/index.ts';
 import { blobId, createTakenNames, fitsDisks, safeName } from '../../../shared/git/index.ts';
+import { inGroups } from './groups.ts';
 import { isClosed, isExecutable, ownContextPath, walkFiles } from './local-files.ts';
-import { cloudCommitOf, headOf, listCommit, sameFile } from './repository.ts';
+import { cloudCommitOf, headOf, listCommit, sameFile, type TrackedFile } from './repository.ts';
 
 const ADMITTED_MODES = new Set(['040000', '100644', '100755']);
 
@@ -73,43 +74,57 @@ export async function changesSince(
 
   const changes: Change[] = [];
   const left: LeftFile[] = [];
+  const paths: string[] = [];
+  for await (const path of walkFiles(dir, enter)) paths.push(path);
+  const standing = new Map<string, StandingFile | LeftFile['reason']>();
+  await inGroups(paths, async (path) => {
+    standing.set(path, await standingFile(join(dir, path), baseline.files.get(path)));
+  });
+
   const take = createTakenNames(baseline.files.keys());
-  for await (const path of walkFiles(dir, enter)) {
-    const state = await lstat(join(dir, path));
-    if (!state.isFile() || state.nlink !== 1) {
-      left.push({ path, reason: 'link' });
+  for (const path of paths) {
+    const file = standing.get(path);
+    if (typeof file !== 'object') {
+      if (file) left.push({ path, reason: file });
       continue;
     }
-    if (state.size > MAX_FILE_BYTES) {
-      left.push({ path, reason: 'size' });
-      continue;
-    }
-    const data = await readFile(join(dir, path)).catch((error) => {
-      if (isClosed(error)) return undefined;
-      throw error;
-    });
-    if (!data) {
-      left.push({ path, reason: 'closed' });
-      continue;
-    }
+    const { isText, ...found } = file;
     const known = baseline.files.get(path);
-    const file = { oid: blobId(data), executable: isExecutable(state.mode, known) };
     const document = documents.get(path);
     // An unchanged file has news only for a document that the cloud already knows.
-    if (!document?.id && sameFile(file, known)) continue;
+    if (!document?.id && sameFile(found, known)) continue;
     if (!known && !fitsDisks(path)) {
       left.push({ path, reason: 'length' });
       continue;
     }
-    if (safeContextPath(path) && readableText(data) === undefined)
-      left.push({ path, reason: 'text' });
+    if (safeContextPath(path) && !isText) left.push({ path, reason: 'text' });
     // A document that has moved makes room for itself.
     else if (!known && !document?.id && !take(path)) left.push({ path, reason: 'taken' });
-    else changes.push({ path, ...file, bytes: state.size, document });
+    else changes.push({ path, ...found, document });
   }
   const { fitting, others } = whatFits(changes, baseline.files);
   const full = others.map(({ path }) => ({ path, reason: 'full' }) as const);
   return { changes: fitting, left: [...left, ...full] };
+}
+
+type StandingFile = Pick<Change, 'oid' | 'bytes' | 'executable'> & { isText: boolean };
+
+/** A file as it lies there, or why no repository takes it. */
+async function standingFile(
+  file: string,
+  known: TrackedFile | undefined,
+): Promise<StandingFile | LeftFile['reason']> {
+  const state = await lstat(file);
+  const { mode, nlink, size } = state;
+  if (!state.isFile() || nlink !== 1) return 'link';
+  if (size > MAX_FILE_BYTES) return 'size';
+  const data = await readFile(file).catch((error) => {
+    if (isClosed(error)) return undefined;
+    throw error;
+  });
+  if (!data) return 'closed';
+  const isText = readableText(data) !== undefined;
+  return { oid: blobId(data), bytes: size, executable: isExecutable(mode, known), isText };
 }
 
 /** A repository has room for so many files only. Documents go first: people read them. */

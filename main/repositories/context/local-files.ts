@@ -59,19 +59,43 @@ export async function* walkFiles(
 type Known = Pick<ReadonlySet<string>, 'has'>;
 
 /** Whether a path counts as content: everything that is tracked, and what no ignore rule names. */
-export const ownPath =
-  (dir: string, { files, folders }: { files: Known; folders: Known }, system = fs) =>
-  async (path: string, _name: string, folder: boolean) =>
+export function ownPath(
+  dir: string,
+  { files, folders }: { files: Known; folders: Known },
+  system = fs,
+) {
+  const rules = readOnce(system);
+  return async (path: string, _name: string, folder: boolean) =>
     files.has(path) ||
     folders.has(path) ||
     // A rule that ends in a slash names folders only, and is told of them by theirs.
     !(await (
       await gitLibrary()
     ).isIgnored({
-      fs: system,
+      fs: rules,
       dir,
       filepath: folder ? `${path}/` : path,
     }));
+}
+
+/** Git's library reads all rules again for every path, which takes minutes for thousands of them. */
+function readOnce(system: typeof fs): typeof fs {
+  const { stat, readFile } = system.promises;
+  const once = <Answer>(read: (path: string, options?: object) => Promise<Answer>) => {
+    const answers = new Map<string, Promise<Answer>>();
+    return (path: string, options?: object) => {
+      const answer = answers.get(path) ?? read(path, options);
+      answers.set(path, answer);
+      return answer;
+    };
+  };
+  const promises = {
+    ...system.promises,
+    stat: once(stat as never),
+    readFile: once(readFile as never),
+  };
+  return { ...system, promises } as unknown as typeof fs;
+}
 
 /** Thousands of files that everybody can install again; they would leave a repository no room for anything else. */
 const INSTALLED = 'node_modules';
