@@ -43,8 +43,9 @@ export async function cloneWebsite(turn: Turn) {
     return false;
   }
 
-  const size = await turn.step({ kind: 'command', command: SIZE }, false);
-  const [, count, kilobytes] = /^(\d+)\s+(\d+)/.exec(size?.trim() ?? '') ?? [];
+  const [, look = ''] = /```bash\n([\s\S]*?)```/.exec(procedures['inspect.md'] ?? '') ?? [];
+  const size = await turn.step({ kind: 'command', command: look }, false);
+  const [, count, kilobytes] = /^files: *(\d+)\nkilobytes: *(\d+)/m.exec(size ?? '') ?? [];
   if (!count) {
     await ask('blocked', { category: 'hosting-access' });
     return turn.say(`The website’s server did not answer: ${size}`);
@@ -79,8 +80,5 @@ export async function cloneWebsite(turn: Turn) {
       : `The copy was not verified: ${reason}.`,
   );
 }
-
-const SIZE =
-  "ssh -F .trellane/ssh-config trellane-site -- 'find . -type f | wc -l; du -sk . | cut -f1'";
 
 const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
