@@ -99,14 +99,19 @@ test('a file is saved also when a colleague has saved another one meanwhile', as
   const { page } = started.app;
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const place = await colleagueSaves(started, 'architecture.md', 'One server.');
-  await page.evaluate(async ({ orgId, siteId }) => {
-    const repository = `/api/workspaces/${orgId}/sites/${siteId}/repositories/context`;
-    const newest = (await window.trellane?.api({ path: repository })) as { head: string };
-    const file = { path: 'prices.txt', executable: false, data: btoa('Bread 4') };
-    const save = { expectedHead: newest.head, message: 'Prices', files: [file] };
-    const body = { ...save, operationId: crypto.randomUUID() };
-    await window.trellane?.api({ path: `${repository}/files`, method: 'POST', body });
-  }, place);
+  const savesPrices = (prices: string) =>
+    page.evaluate(
+      async ({ orgId, siteId, prices }) => {
+        const repository = `/api/workspaces/${orgId}/sites/${siteId}/repositories/context`;
+        const newest = (await window.trellane?.api({ path: repository })) as { head: string };
+        const file = { path: 'prices.txt', executable: false, data: btoa(prices) };
+        const save = { expectedHead: newest.head, message: 'Prices', files: [file] };
+        const body = { ...save, operationId: crypto.randomUUID() };
+        await window.trellane?.api({ path: `${repository}/files`, method: 'POST', body });
+      },
+      { ...place, prices },
+    );
+  await savesPrices('Bread 4');
   await page.getByLabel('Search project').fill('');
   await button('Refresh website context').click();
   await button('prices.txt').click();
@@ -117,6 +122,17 @@ test('a file is saved also when a colleague has saved another one meanwhile', as
   await button('Save').click();
   await page.getByText('Bread 5').waitFor();
   await page.getByText('Saved in a new commit.').waitFor();
+
+  // Where it was this one, the person decides.
+  await button('Edit').click();
+  await page.getByLabel('File content').fill('Bread 6');
+  await savesPrices('Bread 7');
+  await button('Save').click();
+  await button('Replace it with mine').click();
+  expect(await page.getByLabel('File content').inputValue()).toBe('Bread 6');
+  await button('Save').click();
+  await page.getByText('Saved in a new commit.').waitFor();
+  await page.getByText('Bread 6').waitFor();
 });
 
 test('a context that was refused for a while is there again after a retry', async () => {

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
 import { Button, Failure, Loading, LongText, Modal, Textarea } from '../kit/index.ts';
 import { getLocale, useT } from '../language/index.ts';
-import { useDraft, useLoad } from '../window/index.ts';
+import { LeftDraft, useDraft, useLoad } from '../window/index.ts';
 import {
   encodeRepositoryBytes,
   fileSuffix,
@@ -59,7 +59,6 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
 
   useLoad(
     async (isWanted) => {
-      if (isEditing && loaded) return;
       try {
         const { head, files } = await repositoryRead<RepositorySnapshot>(scope);
         const at = (version: string) =>
@@ -69,7 +68,8 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
         const current = isPresent ? await at(head) : undefined;
         if (!isWanted()) return;
         setLoaded({ file, head, ...(current && { current }) });
-        setError('');
+        // Why a save was refused is read beside the words.
+        if (!isEditing) setError('');
       } catch (failure) {
         if (isWanted()) setError((failure as Error).message);
       }
@@ -110,12 +110,22 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
       );
     } catch (failure) {
       setError((failure as Error).message || t('websites.OwnedRepositoryCouldNotSave'));
+      // Somebody else may have saved it.
+      setRefresh((count) => count + 1);
     }
     setBusy(false);
   }
 
   const { file, head, current } = loaded ?? {};
   const text = file ? repositoryText(file.data) : null;
+  const begunOn = draft.fields.oid;
+  const replaceNewer =
+    file && head !== undefined && begunOn !== undefined && begunOn !== file.oid
+      ? () => {
+          draft.edit({ head, oid: file.oid });
+          setError('');
+        }
+      : undefined;
   // A skill package keeps its version there.
   const isReserved = scope.kind === 'skills' && path.endsWith('/skill.json');
   const mayRestore = commit !== undefined && commit !== head && !isReserved;
@@ -191,6 +201,9 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
                 });
               }}
             >
+              <LeftDraft
+                draft={{ ...draft, isLeftOver: draft.isLeftOver || !!replaceNewer, replaceNewer }}
+              />
               <Textarea
                 rows={20}
                 className="font-mono"
