@@ -1,5 +1,6 @@
 import { hostname } from 'node:os';
 import { expect, test } from 'vitest';
+import { diskIsFull } from '../../../shared/errors/index.ts';
 import type { Attempt } from './attempt.ts';
 import { backUp, type WebsiteBackup } from './backup.ts';
 
@@ -23,9 +24,10 @@ test('people read where the backup of an Action lies, and its agent what it lack
   expect(warning).toContain('media → /mnt/media');
   expect(note).toContain(warning);
 
-  const failed = await outcomeOf(() => Promise.reject(new Error('The disk is full.')));
+  const noSpace = new Error('ENOSPC: no space left on device, write');
+  const failed = await outcomeOf(() => Promise.reject(noSpace));
   expect(failed).toEqual({
-    warning: 'The disk is full.',
-    note: 'No backup of the website was made before this work. The disk is full.',
+    warning: diskIsFull,
+    note: `No backup of the website was made before this work. ${diskIsFull}`,
   });
 });

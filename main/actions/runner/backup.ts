@@ -1,5 +1,6 @@
 import { hostname } from 'node:os';
 import type { AttemptBackup } from '../../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { type Attempt, targetOf } from './attempt.ts';
 
 /** A fresh copy of the website on this computer. */
@@ -40,8 +41,7 @@ export async function backUp({ options, task, signal, stage }: Attempt): Promise
     await stage(
       'The automatic backup could not finish. Checking recovery options before continuing.',
     );
-    const warning =
-      (error instanceof Error && error.message) || 'The automatic backup could not finish.';
+    const warning = cloudErrorMessage(error, 'The automatic backup could not finish.');
     return { warning, note: `No backup of the website was made before this work. ${warning}` };
   }
 }
