@@ -29,6 +29,7 @@ import {
   DropdownMenuTrigger,
   Empty,
   Failure,
+  FileField,
   formatAge,
   formatDateTime,
   formatDateWithAge,
@@ -185,7 +186,7 @@ function Fields() {
       <TextField label="Name" placeholder="fernhill.example" />
       <TextField label="Invalid" defaultValue="not an address" aria-invalid />
       <TextField label="Locked" defaultValue="Cannot be changed" disabled />
-      <TextField label="File" type="file" />
+      <FileField label="File" />
       <TextField label="Date" type="date" />
       <Input type="search" aria-label="Search" placeholder="Search" />
       <TextareaField label="Notes" defaultValue={'Grows with\nits content,\nline by\nline.'} />

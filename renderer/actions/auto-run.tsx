@@ -1,9 +1,9 @@
-import { Globe } from 'lucide-react';
 import { useId, useState } from 'react';
 import { actionRequests, type WorkflowSetting } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Empty, Failure, Loading, Switch } from '../kit/index.ts';
+import { Failure, Loading, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { NoWebsites } from '../websites/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { useActions } from './task-list.tsx';
 
@@ -56,9 +56,7 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
       {!value && !error && <Loading>{t('actions.TaskListLoadingAutoRunSettings')}</Loading>}
-      {!data.sites.length && (
-        <Empty icon={Globe} text={t('actions.TaskListAddAWebsiteToManageAuto')} />
-      )}
+      {!data.sites.length && <NoWebsites text={t('actions.TaskListAddAWebsiteToManageAuto')} />}
     </section>
   );
 }

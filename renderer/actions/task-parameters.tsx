@@ -53,7 +53,7 @@ export function TaskParameters(props: TaskParametersProps) {
   const t = useT();
   const status = (
     <fieldset
-      className="flex flex-wrap items-center gap-2"
+      className="action-status"
       aria-label={t('common.TaskPageStatusForTemplate56', { value1: task.title })}
     >
       <span className="text-muted">

@@ -2,7 +2,7 @@ import { ArrowUp } from 'lucide-react';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { ask, taskChangedEvent } from '../cloud/index.ts';
-import { Alert, AlertDescription, Button, Failure, IconButton } from '../kit/index.ts';
+import { Alert, AlertDescription, Button, Failure, IconButton, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
@@ -74,9 +74,13 @@ export function TaskConversation(props: TaskConversationProps) {
 
   if (!feed)
     return (
-      <p role="status" className="flex h-full items-center justify-center text-muted">
-        {error ? errorText(error) : text('chat.ChatPanelLoadingTaskConversation')}
-      </p>
+      <div className="flex h-full items-center justify-center p-6">
+        {error ? (
+          <Failure text={error} retry={reload} />
+        ) : (
+          <Loading>{text('chat.ChatPanelLoadingTaskConversation')}</Loading>
+        )}
+      </div>
     );
   return (
     <TaskDiscussion value={true}>

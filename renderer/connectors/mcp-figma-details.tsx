@@ -51,8 +51,9 @@ export function McpFigmaDetails({ connector, onStatus }: McpFigmaDetailsProps) {
   const t = useT();
   const { orgId } = useWorkspace();
   const { navigate } = useNavigation();
-  const { isBusy, failure, setFailure, operate } = useOperation();
+  const { isBusy, failure, operate } = useOperation();
   const [latest, setLatest] = useState<ServiceConnectorStatus>();
+  const [isUnread, setUnread] = useState(false);
   /** How often the person has connected or disconnected: what was asked before that says nothing any more. */
   const changes = useRef(0);
   const { status, reason = 'codex-failed' } = latest ?? {};
@@ -60,18 +61,22 @@ export function McpFigmaDetails({ connector, onStatus }: McpFigmaDetailsProps) {
 
   const keep = (answer: ServiceConnectorStatus) => {
     setLatest(answer);
+    setUnread(false);
     onStatus(answer);
   };
+  async function read(isWanted = () => true) {
+    const before = changes.current;
+    const counts = () => isWanted() && changes.current === before;
+    try {
+      const answer = await askFigma(orgId, 'status');
+      if (counts()) keep(answer);
+    } catch {
+      if (counts()) setUnread(true);
+    }
+  }
   useLoad(async (isWanted) => {
     while (isWanted()) {
-      const before = changes.current;
-      const counts = () => isWanted() && changes.current === before;
-      try {
-        const answer = await askFigma(orgId, 'status');
-        if (counts()) keep(answer);
-      } catch {
-        if (counts()) setFailure(t('connections.McpFigmaDetailsTheConnectionCouldNotBeChecked'));
-      }
+      await read(isWanted);
       await new Promise((resolve) => setTimeout(resolve, READ_EVERY));
     }
   }, orgId);
@@ -109,12 +114,18 @@ export function McpFigmaDetails({ connector, onStatus }: McpFigmaDetailsProps) {
         )}
       </Heading>
       <p>{t(connector.description)}</p>
-      <div role="status" className="flex flex-wrap items-center gap-3">
-        <Badge variant={status === 'connected' ? 'default' : 'outline'}>
-          {status ? ownedCopy(WORDS[status]) : t('connections.McpFigmaDetailsChecking')}
-        </Badge>
-        {t(problem?.text ?? sentenceOf(status))}
-      </div>
+      {(status || !isUnread) && (
+        <div role="status" className="flex flex-wrap items-center gap-3">
+          <Badge variant={status === 'connected' ? 'default' : 'outline'}>
+            {status ? ownedCopy(WORDS[status]) : t('connections.McpFigmaDetailsChecking')}
+          </Badge>
+          {t(problem?.text ?? sentenceOf(status))}
+        </div>
+      )}
+      <Failure
+        text={isUnread && t('connections.McpFigmaDetailsTheConnectionCouldNotBeChecked')}
+        retry={() => read()}
+      />
       <Failure text={failure} />
       <WhatIsRead
         heading={t('connections.McpFigmaDetailsWhatTrellaneCanAccess')}

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { connectorRequests, type SiteConnectorsView } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { Button, Failure, Loading } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import { useLoad, useNavigation } from '../window/index.ts';
 import { connectorInfo } from './catalogue.ts';
 import { connectorSummary } from './summary.ts';
@@ -15,20 +15,21 @@ export function WebsiteConnectorList({ orgId, siteId, query }: WebsiteConnectorL
   const { navigate } = useNavigation();
   const [view, setView] = useState<SiteConnectorsView>();
   const [failure, setFailure] = useState('');
-  useLoad(async (isWanted) => {
+  const read = async (isWanted = () => true) => {
     try {
       const answer = await ask(connectorRequests.ofWebsite, { org: orgId, site: siteId });
       if (isWanted()) setView(answer);
     } catch (reason) {
       if (isWanted()) setFailure((reason as Error).message);
     }
-  }, '');
+  };
+  useLoad(read, '');
 
   if (!view)
-    return (
-      <p role={failure ? 'alert' : 'status'} className="px-4 text-muted">
-        {failure ? errorText(failure) : t('connections.siteConnectorsLoading')}
-      </p>
+    return failure ? (
+      <Failure text={failure} retry={() => read()} className="mx-4" />
+    ) : (
+      <Loading className="px-4">{t('connections.siteConnectorsLoading')}</Loading>
     );
   const wanted = query.trim().toLowerCase();
   const shown = view.connectors

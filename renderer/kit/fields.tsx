@@ -1,5 +1,6 @@
 import { Label as Primitive } from 'radix-ui';
 import { type ComponentProps, type ReactNode, useId } from 'react';
+import { Button } from './button.tsx';
 import { part } from './part.ts';
 
 export function Label({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
@@ -28,6 +29,19 @@ export function TextField({
     </div>
   );
 }
+
+/** Chooses files by a button of our own: a browser's has the system's language, not the window's. */
+export const FileField = ({
+  label,
+  ...props
+}: Omit<ComponentProps<'input'>, 'type'> & { label: ReactNode }) => (
+  <label {...part('file-field')}>
+    <Button asChild variant="outline">
+      <span>{label}</span>
+    </Button>
+    <input type="file" className="sr-only" {...props} />
+  </label>
+);
 
 export function TextareaField({
   label,

@@ -85,7 +85,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
 
   return (
     <div className="inspector">
-      <header className="flex items-center gap-2 px-4 py-2">
+      <header>
         <h3 className="flex-1 truncate text-strong" title={site?.name}>
           {site?.name ?? t('common.InspectorGeneralWorkspace')}
         </h3>
@@ -97,14 +97,14 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
           <RefreshCw className={classes(isRefreshing && 'animate-spin')} />
         </IconButton>
       </header>
-      <Tabs defaultValue="context" className="flex min-h-0 flex-1 flex-col">
-        <TabsList variant="line" className="px-4" aria-label={t('common.InspectorProjectExplorer')}>
+      <Tabs defaultValue="context">
+        <TabsList variant="line" aria-label={t('common.InspectorProjectExplorer')}>
           <TabsTrigger value="context">{t('common.InspectorContext')}</TabsTrigger>
           <TabsTrigger value="skills">{t('common.InspectorSkills')}</TabsTrigger>
           <TabsTrigger value="files">{t('common.InspectorWebsiteFiles')}</TabsTrigger>
           <TabsTrigger value="connectors">{t('common.InspectorConnectors')}</TabsTrigger>
         </TabsList>
-        <div className="px-4 py-2">
+        <div className="inspector-search">
           <Input
             type="search"
             aria-label={t('common.InspectorSearchProject')}

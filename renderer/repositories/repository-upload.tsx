@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, DialogFooter, Failure, Modal, TextField } from '../kit/index.ts';
+import { Button, DialogFooter, Failure, FileField, Modal, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { encodeRepositoryBytes, type RepositoryScope, saveFile } from './access.ts';
 
@@ -62,9 +62,8 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
           save();
         }}
       >
-        <TextField
+        <FileField
           label={t('websites.OwnedRepositoryChooseFile')}
-          type="file"
           disabled={isBusy}
           onChange={(event) => {
             const chosen = event.target.files?.[0];
@@ -72,6 +71,7 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
             if (chosen) setPath(chosen.name);
           }}
         />
+        {file && <p className="text-muted text-small">{file.name}</p>}
         <TextField
           label={t('websites.OwnedRepositoryRepositoryPath')}
           placeholder="docs/filename.md"

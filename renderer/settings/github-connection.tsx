@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { accountRequests, type GitHubConnection } from '../../shared/cloud/index.ts';
 import { accountApi, ask, githubSignInEvent } from '../cloud/index.ts';
 import { githubConnectionChangedEvent, KeptHere } from '../github/index.tsx';
-import { Badge, Button, Failure } from '../kit/index.ts';
+import { Badge, Button, Failure, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
 const WATCH_EVERY = 2_000;
@@ -83,9 +83,7 @@ export function GitHubConnectionPanel() {
         )}
         <KeptHere />
         {!connection && !error && (
-          <span role="status" className="text-muted text-small">
-            {t('common.GitHubConnectionLoadingConnection')}
-          </span>
+          <Loading className="text-small">{t('common.GitHubConnectionLoadingConnection')}</Loading>
         )}
         <Failure text={error} {...(!connection && { retry: readNow })} />
       </div>

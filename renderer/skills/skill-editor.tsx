@@ -10,6 +10,7 @@ import {
   Button,
   DialogFooter,
   Failure,
+  FileField,
   Modal,
   SelectField,
   TextareaField,
@@ -102,9 +103,8 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
         }}
       >
         <LeftDraft draft={written} />
-        <TextField
+        <FileField
           label={label('actions.SkillLibraryUploadMarkdownOrJSONPackage')}
-          type="file"
           accept=".md,.json"
           // Else the same file, mended by now, would be no new choice.
           onClick={({ currentTarget }) => {

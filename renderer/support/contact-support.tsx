@@ -2,7 +2,7 @@ import { type FormEvent, useRef, useState } from 'react';
 import { supportAttachmentTypes, supportCategories } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { useSupportSubmissions } from '../cloud/index.ts';
-import { Button, Failure, PageTop, TextareaField, TextField } from '../kit/index.ts';
+import { Button, Failure, FileField, PageTop, TextareaField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { DiagnosticsPreview } from './diagnostics-preview.tsx';
 import type { KeptDraft } from './kept-draft.ts';
@@ -101,7 +101,6 @@ function SupportForm({
               key={category}
               type="button"
               size="sm"
-              lang="en"
               variant={category === draft.category ? 'secondary' : 'outline'}
               aria-pressed={category === draft.category}
               onClick={() => change({ category })}
@@ -111,9 +110,8 @@ function SupportForm({
           ))}
         </div>
         <div className="flex flex-col gap-1">
-          <TextField
+          <FileField
             label={t('support.ContactSupportAttachFiles')}
-            type="file"
             multiple
             accept={supportAttachmentTypes.join()}
             onChange={({ target }) => {

@@ -1,9 +1,9 @@
-import { Globe } from 'lucide-react';
 import { useState } from 'react';
 import { type WebsiteAgent, websiteAgentRequests } from '../../shared/cloud/index.ts';
 import { asActionsChange, useRemote } from '../cloud/index.ts';
-import { Button, Empty, Failure, Input, Loading, PageTop, Section } from '../kit/index.ts';
+import { Button, Failure, Input, Loading, PageTop, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { NoWebsites } from '../websites/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { AgentList } from './agent-list.tsx';
 
@@ -80,7 +80,7 @@ function AgentChooser({ mayManage }: { mayManage: boolean }) {
           title={ownedCopy(agent.name)}
           text={ownedCopy(agent.description)}
         />
-        {!websites.length && <Empty icon={Globe} text={t('actions.AgentsConnectWebsite')} />}
+        {!websites.length && <NoWebsites text={t('actions.AgentsConnectWebsite')} />}
         <Section title={t('actions.AgentsChooseWebsite')} hidden={!websites.length}>
           {websites.length > 0 && (
             <Input

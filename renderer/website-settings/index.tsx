@@ -6,6 +6,7 @@ import { ownedCopy, useT } from '../language/index.ts';
 import { ContextSurface, RepositoryExplorer } from '../repositories/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
 import { WebsiteStudy } from '../study/index.ts';
+import { NoWebsites } from '../websites/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { WebsiteConnections } from './connections/index.tsx';
 import { WebsiteContextAvailability } from './context-availability.tsx';
@@ -37,10 +38,17 @@ export function WebsiteSettings() {
   if (site) return <SettingsOf key={`${orgId} ${site.id}`} site={site} />;
   return (
     <div className="mx-auto max-w-240 p-6">
-      <PageTop
-        title={t('websites.WebsiteSettingsChooseAWebsite')}
-        text={t('websites.WebsiteSettingsOpenItsSettingsFromTheWebsite')}
-      />
+      {data.sites.length ? (
+        <PageTop
+          title={t('websites.WebsiteSettingsChooseAWebsite')}
+          text={t('websites.WebsiteSettingsOpenItsSettingsFromTheWebsite')}
+        />
+      ) : (
+        <>
+          <PageTop title={t('common.WorkbenchWebsiteSettings')} />
+          <NoWebsites text={t('settings.AccountHomeNoWebsitesHaveBeenAddedTo')} />
+        </>
+      )}
     </div>
   );
 }

@@ -336,9 +336,11 @@ export function Workbench(props: WorkbenchProps) {
               onRetry={isChatPage && !isKnown ? undefined : () => store.retry()}
             />
             <div className="workbench-stage">
-              {isChatPage && isKnown && (
+              {isChatPage && (
                 <h1 className="sr-only">
-                  {website?.name ?? t('common.InspectorGeneralWorkspace')}
+                  {isKnown
+                    ? (website?.name ?? t('common.InspectorGeneralWorkspace'))
+                    : t('common.navigationWorkspace')}
                 </h1>
               )}
               {hydrated && (

@@ -3,8 +3,8 @@ import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
 import { ChatPanel, type MessageTarget } from '../../chat/index.tsx';
 import { ask } from '../../cloud/index.ts';
 import { HostingSetupChat } from '../../guided-connections/index.ts';
-import { Alert, AlertDescription, Button } from '../../kit/index.ts';
-import { errorText, ownedCopy, useLocale } from '../../language/index.ts';
+import { Failure } from '../../kit/index.ts';
+import { ownedCopy, useLocale } from '../../language/index.ts';
 import { hostingForSetupChat } from '../../setup-chats/index.ts';
 import { useNavigation, usePerson, useWorkspace } from '../../window/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
@@ -50,14 +50,12 @@ export function WorkbenchConversation({
           onOpenDetails={() => navigate('hosting-connection', hosting.id, 'manual')}
         />
       )}
-      {draft.error && (
-        <Alert className="m-4">
-          <AlertDescription>{errorText(draft.error)}</AlertDescription>
-          <Button variant="outline" size="sm" className="justify-self-start" onClick={draft.retry}>
-            {ownedCopy('Retry')}
-          </Button>
-        </Alert>
-      )}
+      <Failure
+        text={draft.error}
+        retry={draft.retry}
+        retryText={ownedCopy('Retry')}
+        className="m-4"
+      />
       <div className="min-h-0 flex-1">
         <ChatPanel
           orgId={orgId}
