@@ -31,7 +31,7 @@ export function DeliverySettings({
       aria-label={t('actions.DeliverySettingsWorkflow')}
       title={<span id={heading}>{t('actions.DeliverySettingsWorkflow')}</span>}
     >
-      <Failure text={delivery.error} />
+      <Failure text={delivery.error} retry={delivery.reload} />
       {!control.isPending && (
         <fieldset
           // What is typed while it starts would not be a part of it.
@@ -47,7 +47,7 @@ export function DeliverySettings({
                 name={heading}
                 label={t(label)}
                 stages={ownedCopy(stages)}
-                isChosen={picked.mode === mode}
+                isChosen={delivery.isLoaded && picked.mode === mode}
                 onChoose={() => delivery.choose({ mode })}
               />
             ))}

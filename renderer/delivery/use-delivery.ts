@@ -75,6 +75,8 @@ export function useDelivery(siteId: string, options: Options = {}) {
   return {
     siteId,
     error,
+    reload,
+    isLoaded,
     mayManage,
     recommends,
     draft,

@@ -36,24 +36,27 @@ export function useStudy(site: Website, isSetup: boolean) {
     };
   }, []);
 
+  async function read(isWanted = () => isShown.current) {
+    try {
+      const next = await ask(studyRequests.progress, place);
+      const live = await bridge?.status(orgId, site.id).catch(() => null);
+      if (!isWanted()) return;
+      setConversation(live ?? undefined);
+      setProgress(next);
+      setUnread('');
+      const { study_revision } = next.site;
+      if (study_revision && study_revision !== known.current) {
+        await store.refresh({ silent: true });
+        known.current = study_revision;
+      }
+    } catch (reason) {
+      if (isWanted())
+        setUnread(messageOf(reason) || t('websites.WebsiteStudyCouldNotLoadStudyProgress'));
+    }
+  }
   useLoad(async (isWanted) => {
     while (isWanted()) {
-      try {
-        const next = await ask(studyRequests.progress, place);
-        const live = await bridge?.status(orgId, site.id).catch(() => null);
-        if (!isWanted()) return;
-        setConversation(live ?? undefined);
-        setProgress(next);
-        setUnread('');
-        const { study_revision } = next.site;
-        if (study_revision && study_revision !== known.current) {
-          await store.refresh({ silent: true });
-          known.current = study_revision;
-        }
-      } catch (reason) {
-        if (isWanted())
-          setUnread(messageOf(reason) || t('websites.WebsiteStudyCouldNotLoadStudyProgress'));
-      }
+      await read(isWanted);
       await new Promise((resolve) => setTimeout(resolve, READ_EVERY));
     }
   }, `${orgId} ${site.id}`);
@@ -75,6 +78,7 @@ export function useStudy(site: Website, isSetup: boolean) {
     isStarting,
     isRunning: isStarting || (conversation?.running ?? false),
     unread,
+    readAgain: () => read(),
     failure,
     hasBridge: bridge !== undefined,
     show,

@@ -131,7 +131,8 @@ export function WebsiteStudy({ site, isSetup = false, onReady }: WebsiteStudyPro
           : {formatDate(progress.site.studied_at)}
         </p>
       )}
-      <Failure text={failure || unread || (isStarting ? '' : run?.error)} />
+      <Failure text={unread} retry={study.readAgain} />
+      <Failure text={failure || (isStarting ? '' : run?.error)} />
     </section>
   );
 }

@@ -13,21 +13,26 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
   const { selection } = useAi();
   const store = useWindowStore();
   const [status, setStatus] = useState<Status>();
+  const [unread, setUnread] = useState('');
   const [error, setError] = useState('');
   const [isDone, setDone] = useState(false);
   const [isRunning, setRunning] = useState(false);
   const run = useRef<string>(undefined);
   const read = () => ask(contextTemplateRequests.status, { org: orgId, site: siteId });
 
-  useLoad(async (isWanted) => {
-    await read().then(
-      (next) => isWanted() && setStatus(next),
-      (failure: Error) => {
-        if (!isWanted()) return;
-        setError(failure.message || t('websites.WebsiteContextUpgradeContextVersionIsUnavailable'));
-      },
-    );
-  }, `${orgId}:${siteId}`);
+  async function load(isWanted = () => true) {
+    try {
+      const next = await read();
+      if (!isWanted()) return;
+      setStatus(next);
+      setUnread('');
+    } catch (failure) {
+      const { message } = failure as Error;
+      if (isWanted())
+        setUnread(message || t('websites.WebsiteContextUpgradeContextVersionIsUnavailable'));
+    }
+  }
+  useLoad(load, `${orgId}:${siteId}`);
   // Nobody would see how it ends.
   useEffect(() => () => void (run.current && window.trellane?.cancel(run.current)), []);
 
@@ -101,6 +106,7 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
         </>
       )}
       {isDone && <p role="status">{ownedCopy('Website context upgraded.')}</p>}
+      <Failure text={unread} retry={() => load()} />
       <Failure text={error} />
     </Section>
   );
