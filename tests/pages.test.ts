@@ -119,6 +119,17 @@ test.each(['en', 'uk'] as const)(
   600_000,
 );
 
+test.each(['en', 'uk'] as const)(
+  'the context has room for its four tabs (%s)',
+  async (language) => {
+    await page.evaluate((next) => localStorage.setItem('test-language', next), language);
+    await page.reload();
+    const tabs = page.locator('.inspector').getByRole('tablist');
+    await tabs.getByText(translate(language, 'common.InspectorConnectors')).waitFor();
+    expect(await tabs.evaluate((it) => it.scrollWidth - it.clientWidth)).toBe(0);
+  },
+);
+
 test('axe finds nothing on any page of the web console', async () => {
   const { page: web } = await example.open({ isWeb: true });
   for (const section of SECTIONS) {
