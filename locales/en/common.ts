@@ -6,6 +6,7 @@ export default {
   AppOpeningYourWorkspace: 'Opening your workspace…',
   AppSigningOut: 'Signing out…',
   AppTryAgain: 'Try again',
+  tryAgainSentence: 'Try again.',
   AppActionsAgentsAndAutoRun: 'Actions, agents and auto-run',
   AppYourWorkspaceIsWaiting: 'Your workspace is waiting',
   AppOpenTheInvitationFromYourWorkspace:

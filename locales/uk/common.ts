@@ -9,6 +9,7 @@ export default {
   AppOpeningYourWorkspace: 'Відкриваємо ваш робочий простір…',
   AppSigningOut: 'Виходимо…',
   AppTryAgain: 'Спробувати ще раз',
+  tryAgainSentence: 'Спробуйте ще раз.',
   AppActionsAgentsAndAutoRun: 'Дії, агенти й автоматичний запуск',
   AppYourWorkspaceIsWaiting: 'Робочий простір чекає на вас',
   AppOpenTheInvitationFromYourWorkspace:

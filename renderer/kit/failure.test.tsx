@@ -36,5 +36,7 @@ test('what fails for one reason is said once, by the first on the screen, and re
   expect(said()).toEqual(['Unreachable. Try again', 'Refused. Try again', 'Unreachable.']);
   await act(() => root.render(screen('', 'Unreachable.')));
   expect(said()).toEqual(['Unreachable. Try again', 'Unreachable.']);
+  await act(() => root.render(screen('', 'Unread. Try again.')));
+  expect(said()).toEqual(['Unread. Try again', 'Unreachable.']);
   act(() => root.unmount());
 });

@@ -33,10 +33,14 @@ export function Failure({ text, retry, retryText, className, children }: Failure
     setRetrying(false);
   }
 
+  // The button says it already.
+  const request = t('common.tryAgainSentence');
+  const isAsked = retry !== undefined && words.endsWith(request);
+
   return words ? (
     <Alert ref={place} variant="destructive" className={className} hidden={isSaid}>
       <AlertDescription>
-        {words}
+        {isAsked ? words.slice(0, -request.length).trimEnd() : words}
         {children && <> {children}</>}
         {retry && (
           <>
