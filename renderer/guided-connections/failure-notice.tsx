@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
+import { registrationExtensionUrl, useExtension } from '../browser-extension/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useStore, useWorkspace } from '../window/index.ts';
@@ -26,6 +27,7 @@ export function FailureNotice({ runs, hostings, onOpen, otherwise }: FailureNoti
       !dismissed.has(run.runId) &&
       hostings.some(({ id }) => id === run.hostingId),
   );
+  const { problem } = useExtension(state !== undefined);
   if (!state) return otherwise;
   const { runId, hostingId, purpose, targetDomain, message } = state;
   const isWebsite = purpose === 'website';
@@ -63,9 +65,18 @@ export function FailureNotice({ runs, hostings, onOpen, otherwise }: FailureNoti
         {isWebsite ? targetDomain : hostings.find(({ id }) => id === hostingId)?.name}
       </p>
       <p>{errorText(message)}</p>
-      <Button variant="outline" size="sm" onClick={open}>
-        {t('common.hostingrunsViewConnection')}
-      </Button>
+      <div className="flex flex-wrap gap-2">
+        {problem && (
+          <Button asChild size="sm">
+            <a href={registrationExtensionUrl} target="_blank" rel="noopener noreferrer">
+              {t('onboarding.BrowserRequirementAddExtension')}
+            </a>
+          </Button>
+        )}
+        <Button variant="outline" size="sm" onClick={open}>
+          {t('common.hostingrunsViewConnection')}
+        </Button>
+      </div>
     </section>
   );
 }

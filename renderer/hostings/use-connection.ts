@@ -78,6 +78,8 @@ export function useConnection(hostingId: string, tab: string, showExploration: (
       if (!context && reading.current === own)
         setError(t('websites.HostingConnectionConnectionDetailsCouldNotBeLoaded'));
     });
+    // Told only where nothing was read yet, and no longer true.
+    if (answer && !context) setError('');
     if (answer)
       await prepareKey(answer).catch((failure) =>
         setError(cloudErrorMessage(failure, 'The connection could not be completed.')),

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { admToolsRequests, hostingRequests } from '../../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { type BrowserBridgeSession, isRetryable, wasDone } from '../../browser-bridge/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import type { ConnectorRun } from './connector.ts';
@@ -108,11 +109,17 @@ export async function connectAdmTools(run: ConnectorRun): Promise<void> {
     tell({ browserWaiting: false, ...ending(error) });
   }
 
+  function sentenceOf(error: unknown): string {
+    if (error instanceof AdmToolsFailure) return error.message;
+    // Before the browser is asked for anything, only our own service can have failed, which says why.
+    return phase === 'context' ? cloudErrorMessage(error, FAILURES.context) : FAILURES[phase];
+  }
+
   function ending(error: unknown) {
     if (!stopped.aborted)
       return {
         status: 'failed',
-        message: error instanceof AdmToolsFailure ? error.message : FAILURES[phase],
+        message: sentenceOf(error),
       } as const;
     return {
       status: 'stopped',

@@ -5,6 +5,7 @@ import {
   cloudwaysRequests,
   sealedToken,
 } from '../../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { type BrowserBridgeSession, isRetryable, wasDone } from '../../browser-bridge/index.ts';
 import { ask, tell as send } from '../../cloud/call/index.ts';
 import type { ConnectorRun } from './connector.ts';
@@ -62,7 +63,13 @@ export async function connectCloudways(run: ConnectorRun): Promise<void> {
     tell({ status, message, step: completed.length, completed: [...completed], ...more });
 
   async function connect(signal: AbortSignal, lost: () => void) {
-    const grant = await ask(api, cloudwaysRequests.open, ofRun, { timeout: 52 * SECOND, signal });
+    const grant = await ask(api, cloudwaysRequests.open, ofRun, {
+      timeout: 52 * SECOND,
+      signal,
+    }).catch((error) => {
+      failure = cloudErrorMessage(error, failure);
+      throw error;
+    });
     if (grant.expiresAt <= Date.now()) throw new Error(EXPIRED);
     if ('publicKey' in grant) await authorize(grant, signal, lost);
     finishStage();
