@@ -262,7 +262,9 @@ test.skipIf(!hasSshServer)(
         org: orchard.orgId,
         chat: begun.chatId,
       });
-      return { ...begun, said: messages.at(-1)?.content };
+      // The window may have begun the next reply already.
+      const said = messages.filter(({ role }) => role === 'assistant').at(-1)?.content;
+      return { ...begun, said };
     };
     const levels = async () =>
       (await person.ask(studyRequests.progress, study)).coverage?.documents.map(

@@ -1,5 +1,5 @@
 import type { Hosting, Website } from '../../shared/cloud/index.ts';
-import { AddWebsite, isAdmTools } from '../hostings/index.tsx';
+import { AddWebsite, CorrectAddress, isAdmTools } from '../hostings/index.tsx';
 import { Button, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useWindowStore, useWorkspace } from '../window/index.ts';
@@ -54,6 +54,7 @@ export function WebsiteStep(props: WebsiteStepProps) {
       {site && !isReady && (
         <div className="flex flex-col items-start gap-3">
           <p>{site.url}</p>
+          <CorrectAddress key={site.id} site={site} />
           <p role="status">{t('onboarding.WebsiteOnboardingWaitingForTheWebsiteConnectionTo')}</p>
           <Button variant="outline" onClick={() => store.refresh()}>
             {t('onboarding.WebsiteOnboardingCheckConnection')}

@@ -165,7 +165,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
           )}
         </Fact>
         <Fact term={t('websites.WebsiteEnvironmentAddressProof')}>
-          {ownedCopy(addressProofLabel(site))}
+          {ownedCopy(addressProofLabel(site))}{' '}
           {mayManage && <CorrectAddress key={site.id} site={site} />}
         </Fact>
         {role === 'production' && (
