@@ -16,7 +16,6 @@ export default {
   connectionNotCompleted: 'The connection could not be completed.',
   movingServerAddress: 'Moving server address',
   addingWebsite: 'Adding website',
-  changingWebsiteAddress: 'Changing website address',
   checkingSiteGroundServer: 'Checking SiteGround server',
   alreadyRunning: 'A hosting connection is already running. Open Hostings to view or stop it.',
   connectorNotStarted: 'The connector could not start. Check your hosting access and try again.',

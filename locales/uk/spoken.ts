@@ -18,7 +18,6 @@ export default {
   connectionNotCompleted: 'Не вдалося завершити підключення.',
   movingServerAddress: 'Зміна адреси сервера',
   addingWebsite: 'Додавання сайту',
-  changingWebsiteAddress: 'Зміна адреси сайту',
   checkingSiteGroundServer: 'Перевірка сервера SiteGround',
   alreadyRunning:
     'Підключення хостингу вже триває. Відкрийте «Хостинги», щоб переглянути або зупинити його.',
