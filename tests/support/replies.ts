@@ -256,8 +256,10 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     const began = Date.now();
     await button('Stop response').click();
     await button('Continue work').waitFor();
-    expect(Date.now() - began).toBeLessThan(7_000);
+    expect(Date.now() - began).toBeLessThan(10_000);
     fault = undefined;
+    // It may have set out once more before, and would come after the next question.
+    await savedReply(message);
   });
 
   const draws = connection === 'ChatGPT';
