@@ -1,5 +1,6 @@
 import { useEffect, useId, useState } from 'react';
 import type { DeviceSettings } from '../../shared/bridge/index.ts';
+import { cloudErrorMessage, diskIsFull } from '../../shared/errors/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { enableAgain, Failure, Label, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -33,8 +34,12 @@ export function DeviceSwitch({ setting, title, note }: DeviceSwitchProps) {
     try {
       const settings = await bridge?.deviceSettings({ [setting]: next });
       setValue(settings?.[setting]);
-    } catch {
-      setError('settings.BrightfenOnlyThisSettingCouldNotBeSaved');
+    } catch (failure) {
+      setError(
+        cloudErrorMessage(failure) === diskIsFull
+          ? 'common.errorHelpDiskFull'
+          : 'settings.BrightfenOnlyThisSettingCouldNotBeSaved',
+      );
     } finally {
       enableAgain(id, () => setSaving(false));
     }

@@ -1,6 +1,7 @@
 import { RefreshCw } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import type { UpdateRequest, UpdateState } from '../../shared/bridge/index.ts';
+import { cloudErrorMessage, diskIsFull } from '../../shared/errors/index.ts';
 import {
   Button,
   Failure,
@@ -166,7 +167,7 @@ const Detail = ({ name, children }: { name: string; children: ReactNode }) => (
 async function request(update: UpdateRequest, sentence: string) {
   try {
     await window.trellane?.updates(update);
-  } catch {
-    throw new Error(sentence);
+  } catch (failure) {
+    throw new Error(cloudErrorMessage(failure) === diskIsFull ? diskIsFull : sentence);
   }
 }

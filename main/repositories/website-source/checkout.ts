@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import type { GitHttpRequest, GitHttpResponse } from 'isomorphic-git';
 import { z } from 'zod';
 import { objectId } from '../../../shared/cloud/index.ts';
+import { cloudErrorMessage, diskIsFull } from '../../../shared/errors/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { hasCode, SafeToolError } from '../../base/errors/index.ts';
 import { standingAt } from '../../base/files/index.ts';
@@ -155,6 +156,7 @@ const inWords = (signal: AbortSignal) => (error: unknown) => {
 
 const incompleteUnlessTold = (signal: AbortSignal) => (error: unknown) => {
   signal.throwIfAborted();
+  if (cloudErrorMessage(error) === diskIsFull) throw new SafeToolError(diskIsFull);
   throw error instanceof SafeToolError || isInterruption(error) ? error : incomplete();
 };
 
