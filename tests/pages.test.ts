@@ -74,6 +74,7 @@ async function addresses() {
 /** What opens above a page, by the button for it. */
 const OPENERS: [address: string, button: LabelKey][] = [
   ['/', 'common.PanesPaneActions'],
+  ['/', 'common.PanesCommand'],
   ['/', 'websites.OwnedRepositoryNewContextDocument'],
   ['/', 'websites.OwnedRepositoryContextHistory'],
   ['/team', 'common.WorkspacePanelsInviteATeammate'],
