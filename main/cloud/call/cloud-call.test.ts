@@ -142,12 +142,16 @@ test("ends with the caller's own reason", async () => {
   const reason = new Error('Stopped.');
   const caller = new AbortController();
   answer = (response) => {
+    // Requests whose time was up may still arrive.
+    if (response.req.url !== '/api/a') return;
     response.write('{"a":');
     caller.abort(reason);
   };
   expect(await failure(call('/api/a', 'GET', undefined, undefined, caller.signal))).toBe(reason);
   expect(await failure(call('/api/b', 'GET', undefined, undefined, caller.signal))).toBe(reason);
-  expect(received.map(({ url }) => url)).toEqual(['/api/a']);
+  const urls = received.map(({ url }) => url);
+  expect(urls).toContain('/api/a');
+  expect(urls).not.toContain('/api/b');
 });
 
 test('connects no website without the browser extension', async () => {
