@@ -17,7 +17,7 @@ export interface TestProxy {
  */
 export async function startTestProxy(port: number, instances: () => number[]): Promise<TestProxy> {
   let turn = 0;
-  /** Those that have said that they are about to end. */
+  /** Those that have said that they are about to end, or still begin. */
   const ending = new Set<number>();
   const looking = setInterval(async () => {
     for (const instance of instances()) {
@@ -26,20 +26,24 @@ export async function startTestProxy(port: number, instances: () => number[]): P
       else ending.delete(instance);
     }
   }, 1000).unref();
-  async function next(): Promise<Socket | undefined> {
-    const ports = instances().filter((instance) => !ending.has(instance));
-    const first = turn++;
-    for (const index of ports.keys()) {
-      const socket = await connected(ports[(first + index) % ports.length] ?? 0);
+  /** Whoever has just failed is not asked again at once. One that does not call itself ready is the last resort. */
+  async function next(failed?: number): Promise<Socket | undefined> {
+    const others = instances().filter((instance) => instance !== failed);
+    const ready = others.filter((instance) => !ending.has(instance));
+    const first = turn++ % (ready.length || 1);
+    const rest = others.filter((instance) => ending.has(instance));
+    for (const instance of [...ready.slice(first), ...ready.slice(0, first), ...rest]) {
+      const socket = await connected(instance);
       if (socket) return socket;
     }
     return undefined;
   }
 
-  async function serve(request: IncomingMessage, response: ServerResponse, mayRepeat: boolean) {
+  async function serve(request: IncomingMessage, response: ServerResponse, failed?: number) {
     const fail = () => response.writeHead(502).end('<html>Bad Gateway</html>');
-    const socket = await next();
+    const socket = await next(failed);
     if (!socket) return fail();
+    const { remotePort } = socket;
     const { method, url, headers } = request;
     const own = { ...headers, 'x-forwarded-for': addressesOf(request), connection: 'close' };
     const passed = send({ createConnection: () => socket, method, path: url, headers: own });
@@ -51,16 +55,14 @@ export async function startTestProxy(port: number, instances: () => number[]): P
     });
     passed.once('error', () => {
       if (response.headersSent) response.destroy();
-      else if (mayRepeat) void serve(request, response, false);
+      else if (request.method === 'GET' && !failed) void serve(request, response, remotePort);
       else fail();
     });
     response.once('close', () => passed.destroy());
     request.pipe(passed);
   }
 
-  const server = createServer((request, response) =>
-    serve(request, response, request.method === 'GET'),
-  );
+  const server = createServer((request, response) => serve(request, response));
   server.on('upgrade', async (request, desktop: Socket, head) => {
     desktop.on('error', () => {});
     const socket = await next();

@@ -57,10 +57,7 @@ export async function startCloudInstances(
     start,
     async close() {
       proxy.close();
-      for (const { child } of running) {
-        child.kill('SIGKILL');
-        await once(child, 'exit');
-      }
+      for (const { child } of running) if (child.kill('SIGKILL')) await once(child, 'exit');
       await drop();
     },
   };
