@@ -209,8 +209,8 @@ async function propose(
 /**
  * A stopped attempt keeps its Action in the backlog; a failed one says why, and waits for a person. Where there was
  * nothing to mend in a prepared change, it is brought to the website once more; and where all work begins on a computer,
- * some of it changes no file there. The rounds of a website's agent go to
- * the next of its runners when this one lacks the AI for them.
+ * some of it changes no file there. The rounds of a website's agent go to the next of its runners when this one lacks
+ * the AI for them.
  */
 export const failAttempt = (
   database: Database,

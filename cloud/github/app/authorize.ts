@@ -3,12 +3,12 @@ import type { Hono } from 'hono';
 import { html } from 'hono/html';
 import { hashOf } from '../../../shared/hash.ts';
 import { plainPage, protectedPage } from '../../http/plain-page.ts';
+import { beginConnecting, inAWhile } from '../connecting.ts';
 import { type GitHubAccount, type GitHubStore, saveAccount, tokensOf } from './accounts.ts';
 import { unlessMissing } from './client.ts';
 
 /** Where GitHub sends people back to. */
 export const RETURN_PAGE = '/github/connected';
-const LIFE = 10 * 60_000;
 
 /** Answers GitHub's own page, at which the person lets the App use their account. */
 export async function beginAuthorization(
@@ -16,18 +16,11 @@ export async function beginAuthorization(
   origin: string,
   userId: string,
 ): Promise<string> {
-  const state = randomBytes(32).toString('hex');
-  await database.deleteFrom('github_authorizations').where('expires_at', '<', new Date()).execute();
-  await database
-    .insertInto('github_authorizations')
-    .values({ state_hash: hashOf(state), user_id: userId, expires_at: inAWhile() })
-    .execute();
+  const state = await beginConnecting(database, userId);
   const page = new URL('/login/oauth/authorize', client.web);
   page.search = `${new URLSearchParams({ client_id: client.clientId, redirect_uri: origin + RETURN_PAGE, state })}`;
   return page.href;
 }
-
-const inAWhile = () => new Date(Date.now() + LIFE);
 
 /**
  * GitHub lets an App that it knows through at once. So whoever was sent somebody else's link would connect their account

@@ -3,27 +3,18 @@ import type { Hono } from 'hono';
 import { html } from 'hono/html';
 import { hashOf } from '../../../shared/hash.ts';
 import { plainPage, protectedPage } from '../../http/plain-page.ts';
+import { beginConnecting } from '../connecting.ts';
 import { isGitHubLogin } from '../names.ts';
 import type { Keeping } from './repositories.ts';
 
 const PAGE = '/github/authorize';
-const LIFE = 10 * 60_000;
 
 /** Answers the address at which the person lets Trellane use their GitHub account. */
 export async function beginConnection(
   { database, origin }: Keeping,
   userId: string,
 ): Promise<string> {
-  const state = randomBytes(32).toString('hex');
-  await database.deleteFrom('github_authorizations').where('expires_at', '<', new Date()).execute();
-  await database
-    .insertInto('github_authorizations')
-    .values({
-      state_hash: hashOf(state),
-      user_id: userId,
-      expires_at: new Date(Date.now() + LIFE),
-    })
-    .execute();
+  const state = await beginConnecting(database, userId);
   return `${origin}${PAGE}?state=${state}`;
 }
 
