@@ -359,6 +359,7 @@ export default {
   cloneUnlisted:
     'The server’s own list of the website’s files, links or tables is missing or can’t be read.',
   cloneChanged: 'The saved copy has changed since it was verified, or can’t be read.',
+  cloneUnfinished: 'Your AI finished without a verified copy. Open the conversation or try again.',
   cloneInterrupted:
     'The copy was interrupted. Everything downloaded so far is kept, and it goes on from there.',
   cloneLocalRuntime:

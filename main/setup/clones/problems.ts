@@ -20,6 +20,7 @@ export const CLONE_PROBLEMS = {
   launch: 'The clone conversation could not start. Check your connection, then try again.',
   verification:
     'The downloaded copy did not pass verification. Your AI can repair it: open the conversation or try again.',
+  unfinished: 'Your AI finished without a verified copy. Open the conversation or try again.',
   interrupted:
     'The copy was interrupted. Everything downloaded so far is kept, and it goes on from there.',
   'local-runtime':

@@ -97,7 +97,7 @@ export function cloneView(facts: CloneFacts): SiteCloneView {
 }
 
 function problemIn(
-  { record, live, process, isAnswering, refusal }: CloneFacts,
+  { record, live, measured, process, isAnswering, refusal }: CloneFacts,
   verification: SiteCloneView['verification'],
   local: NonNullable<SiteCloneView['local']>['state'] | undefined,
 ): SiteCloneView['problem'] {
@@ -113,6 +113,7 @@ function problemIn(
   if (outcome === 'canceled') return;
   if (outcome === 'interrupted' || (isFailed && record.verification.reason === 'interrupted'))
     return problemOf('interrupted');
+  if (verification === 'idle' && outcome === 'complete') return unfinished(measured);
   if (!isFailed) return;
   const failure = databaseRestoreFailure(record.verification.details?.restoreFailure);
   if (failure) return { ...problemOf('verification'), message: databaseRestoreRecovery(failure) };
@@ -122,6 +123,14 @@ function problemIn(
     ? `Files of the copy are missing or differ: ${names.join(', ')}.`
     : CLONE_FAULTS[record.verification.reason ?? ''];
   return { category, message: fault ? `${fault} ${message}` : message };
+}
+
+/** What an AI has not even brought that ended without a check; nothing where all has arrived. */
+function unfinished({ websiteFiles, databaseBytes }: Measured): SiteCloneView['problem'] {
+  if (websiteFiles && databaseBytes) return;
+  const { category, message } = problemOf('unfinished');
+  const fault = CLONE_FAULTS[websiteFiles ? 'database-missing' : 'files-missing'];
+  return { category, message: `${fault} ${message}` };
 }
 
 function stateOf(

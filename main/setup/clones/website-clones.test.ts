@@ -270,6 +270,20 @@ test.each<[string, (clone: Clone) => void, object]>([
   });
 });
 
+test('an AI that ends without a check has brought no files, or no database', async () => {
+  const { ask, tool, download, destination, endReply } = await clone();
+  download();
+  rmSync(destination.website, { recursive: true });
+  expect(await tool({ operation: 'verify' })).toMatchObject({ error: expect.any(String) });
+  endReply();
+  const says = (message: string) => ({ state: 'attention', problem: { message } });
+  const lacking = (what: string) => says(expect.stringMatching(`^The copy holds no ${what}`));
+  expect(await ask('status')).toMatchObject(lacking('files'));
+  download();
+  rmSync(destination.database);
+  await expect.poll(() => ask('status'), { timeout: 10_000 }).toMatchObject(lacking('database'));
+});
+
 test('a clone that its AI never heard of can be resumed after a restart', async () => {
   const { ask, endReply, restart } = await clone();
   endReply({ state: 'saved' });
