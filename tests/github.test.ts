@@ -1,6 +1,6 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -33,10 +33,11 @@ import {
 } from '../shared/cloud/index.ts';
 import { freePort } from '../stand-ins/free-port.ts';
 import { startGitHub } from '../stand-ins/services/index.ts';
-import { connectGitHub, createVisitor } from './support/github.ts';
+import { connectAt, connectGitHub, createVisitor } from './support/github.ts';
 
 let gitHub: Awaited<ReturnType<typeof startGitHub>>;
 let cloud: TestCloud;
+const gitHubFolder = mkdtempSync(join(tmpdir(), 'service-'));
 let robin: Pick<Person, 'ask' | 'send' | 'cookie'>;
 let place: { org: string; site: string };
 
@@ -46,7 +47,7 @@ beforeAll(async () => {
     folder: mkdtempSync(join(tmpdir(), 'github-')),
     returnsTo: `http://localhost:${port}/github/connected`,
   });
-  cloud = await startTestCloud({ port, gitHubApp: gitHub.settings });
+  cloud = await startTestCloud({ port, gitHubFolder, gitHubApp: gitHub.settings });
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
   robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const site = await cloud.database
@@ -76,10 +77,22 @@ test('an account is connected once its person has said yes to the service, and n
   expect(answered.status).toBe(404);
   expect(await connection()).toMatchObject({ connected: false });
 
-  const { question, end } = await connectGitHub(robin, 'robin-vale');
+  const { question, end, again } = await connectGitHub(robin, 'robin-vale');
   expect(question).toContain(`Connect @robin-vale to ${EXAMPLE_ACCOUNT}?`);
   expect(end).toContain('GitHub is connected');
   expect(await connection()).toMatchObject({ connected: true, login: 'robin-vale' });
+  expect(await again()).toContain('Trellane works with <b>@robin-vale</b> now');
+});
+
+test('whoever comes back while GitHub is silent reads so, and can begin again', async () => {
+  const { url } = await robin.ask(accountRequests.connectGitHub, {});
+  set(gitHub.world, { trouble: { status: 502, message: 'Bad Gateway' } });
+  const { question } = await connectAt(createVisitor(), url, 'robin-vale');
+  restore();
+  expect(question).toContain('GitHub does not answer');
+  expect((await connectAt(createVisitor(), url, 'robin-vale')).end).toContain(
+    'GitHub is connected',
+  );
 });
 
 test('a website’s code is made, begun and read at GitHub', async () => {
@@ -88,8 +101,20 @@ test('a website’s code is made, begun and read at GitHub', async () => {
     bound: true,
     repository: 'robin-vale/North-Trail',
   });
-  const again = await robin.send(websiteSourceRequests.create, { ...place, body });
-  expect(again).toMatchObject({ status: 409 });
+  const create = (repository: string) =>
+    robin.send(websiteSourceRequests.create, { ...place, body: { repository } });
+  expect(await create(body.repository)).toMatchObject({ status: 409 });
+  const { world } = gitHub;
+  const company = { id: 1004, login: 'vale_company', name: 'Vale', members: ['robin-vale'] };
+  world.records.accounts.push({ ...company, hasPublicOnly: true });
+  expect(await create('vale_company/theme')).toMatchObject({
+    status: 403,
+    error: expect.stringContaining('does not let Trellane make a repository in vale_company'),
+  });
+  world.records.installations.push({ id: 503, account: 'vale_company', repositories: 'all' });
+  expect(await create('vale_company/theme')).toMatchObject({
+    error: expect.stringContaining('GitHub did not make the repository: Visibility can'),
+  });
   const { revision: none } = await robin.ask(websiteSourceRequests.seedState, place);
   expect(none).toBeNull();
   const files = [{ path: 'style.css', content: btoa('/* new */\n'), executable: false }];
@@ -151,8 +176,23 @@ test('each of GitHub’s bad days gets one sentence, and nothing is lost', async
   const owner = world.accountOf('robin-vale');
   const before = log();
 
+  const trouble = (status: number, message: string, headers = {}) =>
+    set(world, { trouble: { status, message, headers } });
   const days: [day: string, end: () => void, status: number, error: string | RegExp][] = [
-    ['a limit is reached', () => set(world, { isLimited: true }), 503, BUSY],
+    [
+      'a limit is reached',
+      () => trouble(403, 'Limit.', { 'x-ratelimit-remaining': '0' }),
+      503,
+      BUSY,
+    ],
+    [
+      'it is asked too fast',
+      () => trouble(403, 'You have exceeded a secondary rate limit.'),
+      503,
+      BUSY,
+    ],
+    ['it is out of order', () => trouble(502, 'Bad Gateway'), 503, BUSY],
+    ['it is blocked', () => trouble(403, 'Repository access blocked'), 403, NO_ACCESS],
     ['the App is uninstalled', () => set(records, { installations: [] }), 403, NO_ACCESS],
     ['it is deleted', () => set(records, { repositories: [] }), 403, NO_ACCESS],
     ['a session is demanded', () => set(owner, { demandsSession: true }), 403, SIGN_IN],
@@ -213,10 +253,11 @@ test('a repository that was renamed or moved stays the website’s and keeps its
   expect(await binding()).toMatchObject({ branch: 'trunk' });
   restore();
 
-  // It is given to an organisation, where Trellane works, too.
+  // It is given to an organisation, where Trellane works, too, and somebody takes its place.
   records.installations.push({ id: 502, account: 'vale-studio', repositories: 'all' });
   repository.formerNames.push('robin-vale/Trail');
   repository.owner = 'vale-studio';
+  await gitHub.world.create('robin-vale', 'Trail');
   aMinuteLater();
   const moved = { repository: 'vale-studio/Trail', branch: 'main' };
   expect(await read()).toMatchObject({ status: 200, ...moved });
@@ -239,6 +280,12 @@ test('what others force upon a branch is read as it is, and never overwritten', 
   expect(await read()).toMatchObject({ revision: log()[0]?.slice(0, 40) });
   await save('on top of what is there');
   expect(await source.entriesAt(newest.slice(0, 40))).not.toEqual([]);
+  // A service that was killed as it fetched the branch.
+  const copy = join(gitHubFolder, '.cache', `${repository?.id}.git`);
+  for (const file of ['config', 'shallow', 'refs/heads/main'])
+    writeFileSync(join(copy, `${file}.lock`), '');
+  aMinuteLater();
+  expect(await read()).toMatchObject({ status: 200 });
   // Where neither the service nor GitHub has it any more.
   expect(await source.entriesAt('1'.repeat(40))).toEqual([]);
 });
@@ -253,6 +300,12 @@ test('an access that has ended is renewed once, and one that was taken back asks
   expect(await Promise.all([read(), read(), read()])).toEqual(
     Array(3).fill(expect.objectContaining({ status: 200 })),
   );
+  end();
+  const { app } = records;
+  set(app, { clientSecret: 'another one' });
+  expect(await read()).toMatchObject({ status: 503, error: BUSY });
+  restore();
+  expect(await read()).toMatchObject({ status: 200 });
   end();
   records.accesses = [];
   const refused = { status: 403, code: 'github_authorization_required' };

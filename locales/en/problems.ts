@@ -219,6 +219,7 @@ export default {
   connectionOther: 'Another person has connected the account {login}.',
   gitHubUserName: 'Enter a GitHub user name.',
   gitHubChangesRefused: 'GitHub did not take the changes: {reason}.',
+  gitHubRepositoryNotMade: 'GitHub did not make the repository: {reason}.',
   gitHubRepositoryRefused:
     'GitHub does not let Trellane make a repository in {owner}. Allow it there under Settings > Connections > Manage repository access, then try again.',
   repositoryNameTaken: 'This account already has a repository of that name.',

@@ -227,6 +227,7 @@ export default {
   connectionOther: 'Обліковий запис {login} підключила інша людина.',
   gitHubUserName: 'Введіть ім’я користувача GitHub.',
   gitHubChangesRefused: 'GitHub не прийняв зміни: {reason}.',
+  gitHubRepositoryNotMade: 'GitHub не створив репозиторій: {reason}.',
   gitHubRepositoryRefused:
     'GitHub не дозволяє Trellane створити репозиторій у {owner}. Дозвольте це в розділі «Налаштування > Підключення > Керувати доступом до репозиторіїв» і спробуйте ще раз.',
   repositoryNameTaken: 'У цьому обліковому записі вже є репозиторій із такою назвою.',

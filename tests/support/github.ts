@@ -38,6 +38,6 @@ export async function connectAt(
   const there = await visit(url);
   const question = await visit(there.address, { login });
   const [, key = ''] = /name="key" value="(\w+)"/.exec(question.text) ?? [];
-  const end = await visit(question.address.replace(/\?.*/, ''), { key });
-  return { question: question.text, end: end.text };
+  const press = async () => (await visit(question.address.replace(/\?.*/, ''), { key })).text;
+  return { question: question.text, end: await press(), again: press };
 }

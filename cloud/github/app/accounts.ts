@@ -3,11 +3,10 @@ import type { Secrets } from '../../base/secrets.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import {
-  busy,
   type GitHubClient,
-  isLimit,
   isStatus,
   unlessMissing,
+  unlessRefused,
   wantsSingleSignOn,
 } from './client.ts';
 
@@ -120,21 +119,19 @@ async function renew(store: GitHubStore, userId: string, ended: string): Promise
     await forget(store, userId, ended);
     throw signInAgain();
   }
-  try {
-    const { authentication } = await store.client.sign.refreshToken({ refreshToken: refresh });
-    const next = tokensOf(authentication);
-    await store.database
-      .updateTable('github_connections')
-      .set({ tokens: store.secrets.seal(JSON.stringify(next)) })
-      .where('user_id', '=', userId)
-      .where('tokens', '=', sealed)
-      .execute();
-    return next.access;
-  } catch (error) {
-    if (isLimit(error) || !isStatus(error, 400, 401, 404)) throw busy();
+  const renewal = await unlessRefused(store.client.sign.refreshToken({ refreshToken: refresh }));
+  if (!renewal) {
     await forget(store, userId, ended);
     throw signInAgain();
   }
+  const next = tokensOf(renewal.authentication);
+  await store.database
+    .updateTable('github_connections')
+    .set({ tokens: store.secrets.seal(JSON.stringify(next)) })
+    .where('user_id', '=', userId)
+    .where('tokens', '=', sealed)
+    .execute();
+  return next.access;
 }
 
 async function openTokens({ database, secrets }: GitHubStore, userId: string) {

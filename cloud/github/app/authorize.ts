@@ -3,9 +3,13 @@ import type { Hono } from 'hono';
 import { html } from 'hono/html';
 import { hashOf } from '../../../shared/hash.ts';
 import { plainPage, protectedPage } from '../../http/plain-page.ts';
+import { Refusal } from '../../http/refusal.ts';
 import { beginConnecting, inAWhile } from '../connecting.ts';
 import { type GitHubAccount, type GitHubStore, saveAccount, tokensOf } from './accounts.ts';
-import { unlessMissing } from './client.ts';
+import { unlessMissing, unlessRefused } from './client.ts';
+
+/** What is left of an account that was connected, for whoever presses twice. */
+type Connected = Pick<GitHubAccount, 'login'>;
 
 /** Where GitHub sends people back to. */
 export const RETURN_PAGE = '/github/connected';
@@ -45,7 +49,13 @@ export const returnPage =
       const { code = '', state = '' } = context.req.query();
       const attempt = await waiting(state);
       if (!attempt || attempt.account) return context.html(expired(), 404);
-      const account = code && (await accountBehind(store, origin, code));
+      let account: GitHubAccount | undefined;
+      try {
+        account = code ? await accountBehind(store, origin, code) : undefined;
+      } catch (error) {
+        if (error instanceof Refusal) return context.html(silent(), error.status);
+        throw error;
+      }
       if (!account) return context.html(nothing());
       const key = randomBytes(32).toString('hex');
       const asked = await database
@@ -67,13 +77,17 @@ export const returnPage =
       const attempt = await waiting(String(key));
       const text = attempt?.account && secrets.open(attempt.account);
       if (!text) return context.html(expired(), 404);
-      const account = JSON.parse(text) as GitHubAccount;
-      await saveAccount(store, attempt.user_id, account);
-      await database
-        .deleteFrom('github_authorizations')
-        .where('state_hash', '=', attempt.state_hash)
-        .execute();
-      return context.html(connected(account.login));
+      const account: GitHubAccount | Connected = JSON.parse(text);
+      const { login } = account;
+      if ('tokens' in account) {
+        await saveAccount(store, attempt.user_id, account);
+        await database
+          .updateTable('github_authorizations')
+          .set({ account: secrets.seal(JSON.stringify({ login } satisfies Connected)) })
+          .where('state_hash', '=', attempt.state_hash)
+          .execute();
+      }
+      return context.html(connected(login));
     });
   };
 
@@ -84,10 +98,9 @@ async function accountBehind(
   code: string,
 ): Promise<GitHubAccount | undefined> {
   const redirectUrl = origin + RETURN_PAGE;
-  const { authentication } = await client.sign
-    .createToken({ code, redirectUrl })
-    .catch(() => ({ authentication: undefined }));
-  if (!authentication) return;
+  const signed = await unlessRefused(client.sign.createToken({ code, redirectUrl }));
+  if (!signed) return;
+  const { authentication } = signed;
   const person = client.person(authentication.token);
   const answer = await unlessMissing(person.rest.users.getAuthenticated());
   return (
@@ -119,6 +132,12 @@ const nothing = () =>
   plainPage(
     'Nothing was connected',
     html`<p>GitHub did not allow it. Choose “Connect” in Trellane to try again.</p>`,
+  );
+
+const silent = () =>
+  plainPage(
+    'GitHub does not answer',
+    html`<p>Nothing was connected. Wait a moment, then choose “Connect” in Trellane again.</p>`,
   );
 
 const expired = () =>

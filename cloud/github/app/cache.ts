@@ -47,6 +47,10 @@ const gitAt = (folder: string, token: string, timeout: number, ...args: string[]
 export const authorizationOf = (token: string) =>
   `Basic ${Buffer.from(`x-access-token:${token}`).toString('base64')}`;
 
+/** What an instance has left behind that was ended in the middle of it would keep everybody out for ever. */
+const unlock = (folder: string, ...files: string[]) =>
+  Promise.all(files.map((file) => rm(join(folder, `${file}.lock`), { force: true })));
+
 const saidBy = (error: unknown) => String((error as { stderr?: string }).stderr ?? '');
 
 /** Copies of what GitHub holds, as far as the service has needed it. */
@@ -64,6 +68,7 @@ export function createCache(store: Caching) {
   async function fetchBranch(repository: RepositoryPlace, folder: string, branch: string) {
     const place = await present(repository);
     const head = `refs/heads/${branch}`;
+    await unlock(folder, 'config', 'shallow', head);
     await prepareFolder(folder);
     const order = ['fetch', '--quiet', '--depth=1', '--no-tags', '--force', addressOf(place)];
     await gitAt(folder, place.token, LONGEST_FETCH, ...order, `${head}:${head}`).catch((error) => {
@@ -73,16 +78,8 @@ export function createCache(store: Caching) {
   }
 
   /** Git lets one fetch at a time into a folder, which other instances use, too. */
-  const alone = <Result>(
-    { github_id }: RepositoryPlace,
-    folder: string,
-    work: () => Promise<Result>,
-  ) =>
-    inTurn(store.database, `copy of GitHub repository ${github_id}`, async () => {
-      // Left behind by an instance that was ended in the middle of it.
-      await rm(join(folder, 'shallow.lock'), { force: true });
-      return work();
-    });
+  const alone = <Result>({ github_id }: RepositoryPlace, work: () => Promise<Result>) =>
+    inTurn(store.database, `copy of GitHub repository ${github_id}`, work);
 
   return (repository: RepositoryPlace): { folder: string; origin: Origin } => {
     const folder = join(store.folder, `${repository.github_id}.git`);
@@ -92,7 +89,7 @@ export function createCache(store: Caching) {
         const key = `${repository.github_id} ${branch}`;
         const last = fetched.get(key);
         if (last && Date.now() - last.at < FRESH) return inTime(last.end);
-        const end = alone(repository, folder, () => fetchBranch(repository, folder, branch));
+        const end = alone(repository, () => fetchBranch(repository, folder, branch));
         const entry = { at: Number.POSITIVE_INFINITY, end };
         fetched.set(key, entry);
         end.then(
@@ -111,9 +108,12 @@ export function createCache(store: Caching) {
         );
         if (isHere) return true;
         const place = await present(repository);
-        await prepareFolder(folder);
         const order = ['fetch', '--quiet', '--depth=1', '--no-tags', addressOf(place), commit];
-        return alone(repository, folder, () => gitAt(folder, place.token, PATIENCE, ...order)).then(
+        return alone(repository, async () => {
+          await unlock(folder, 'config', 'shallow');
+          await prepareFolder(folder);
+          await gitAt(folder, place.token, PATIENCE, ...order);
+        }).then(
           () => true,
           (error) => {
             if (/not our ref|couldn't find remote ref/.test(saidBy(error))) return false;

@@ -12,6 +12,8 @@ export interface GitHubAppSettings {
 }
 
 const PATIENCE = 10_000;
+/** GitHub runs these itself. A team's own server has its interface below its pages. */
+const HOSTED = /^https:\/\/(github|[\w-]+\.ghe)\.com$/;
 
 const BUSY =
   'GitHub could not check repository access right now. Your connection was kept. Try again shortly.';
@@ -31,7 +33,7 @@ export function gitHubClient({
   const web = new URL(address ?? 'https://github.com').origin;
   // People wait for the answer: whoever meets a limit says so at once.
   const Client = Octokit.defaults({
-    baseUrl: web === 'https://github.com' ? 'https://api.github.com' : `${web}/api/v3`,
+    baseUrl: HOSTED.test(web) ? web.replace('://', '://api.') : `${web}/api/v3`,
     throttle: { enabled: false },
     retry: { enabled: false },
     log: { debug() {}, info() {}, warn() {}, error() {} },
@@ -52,15 +54,16 @@ export function gitHubClient({
     web,
     clientId,
     app: app.octokit,
+    /** The same, also for addresses that GitHub's description of its interface leaves out. */
+    async asApp() {
+      const { token } = (await app.octokit.auth({ type: 'app' })) as { token: string };
+      return new Client({ auth: token });
+    },
     sign: app.oauth,
     person: (token: string) => new Client({ auth: token }),
     installation: (token: string) => new Client({ auth: token }),
   };
 }
-
-/** What GitHub says of a thing that is not there, or that the asker may not see. */
-export const isMissing = (error: unknown) =>
-  error instanceof RequestError && [404, 410, 451].includes(error.status);
 
 export const isStatus = (error: unknown, ...statuses: number[]): error is RequestError =>
   error instanceof RequestError && statuses.includes(error.status);
@@ -71,25 +74,39 @@ export const refusedToken = () =>
     request: { method: 'GET', url: '', headers: {} },
   });
 
-/** Somebody has used up what GitHub answers in an hour or a moment. */
-export const isLimit = (error: unknown) =>
+/** Somebody has used up what GitHub answers in an hour or a moment. The latter may be told by words alone. */
+const isLimit = (error: unknown) =>
   isStatus(error, 403, 429) &&
   (error.status === 429 ||
     error.response?.headers['x-ratelimit-remaining'] === '0' ||
-    error.response?.headers['retry-after'] !== undefined);
+    error.response?.headers['retry-after'] !== undefined ||
+    /rate limit/i.test(error.message));
 
 /** The account has to show GitHub a session at its organisation. */
 export const wantsSingleSignOn = (error: unknown) =>
   isStatus(error, 403) && error.response?.headers['x-github-sso'] !== undefined;
 
-/** Nothing where GitHub has none of it; a sentence where it does not tell in this moment. */
+/** Nothing where GitHub has none of it, or not for the asker; a sentence where it does not tell in this moment. */
 export async function unlessMissing<Answer>(asked: Promise<Answer>): Promise<Answer | undefined> {
   try {
     return await asked;
   } catch (error) {
     if (error instanceof Refusal) throw error;
-    if (isMissing(error)) return undefined;
-    if (isLimit(error) || !(error instanceof RequestError) || error.status >= 500) throw busy();
+    if (isLimit(error) || (error instanceof RequestError && error.status >= 500)) throw busy();
+    if (isStatus(error, 403, 404, 410, 451) && !wantsSingleSignOn(error)) return undefined;
     throw error;
+  }
+}
+
+/** Nothing where GitHub does not take what a person has brought, which may be old, used or made up. */
+export async function unlessRefused<Answer>(asked: Promise<Answer>): Promise<Answer | undefined> {
+  try {
+    return await asked;
+  } catch (error) {
+    const { error: reason } = Object(isStatus(error, 400) && error.response?.data);
+    if (reason === 'bad_verification_code' || reason === 'bad_refresh_token') return undefined;
+    // Whoever runs the service may have to mend its settings. The error itself holds secrets.
+    console.error('GitHub signs nobody in:', error instanceof Error ? error.message : reason);
+    throw busy();
   }
 }

@@ -124,10 +124,12 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
           ? repos.createForAuthenticatedUser(wanted)
           : repos.createInOrg({ org: owner, ...wanted });
       }).catch((error) => {
-        if (isStatus(error, 422))
-          throw new Refusal(409, 'This account already has a repository of that name.');
-        if (isStatus(error, 403)) return undefined;
-        throw error;
+        if (!isStatus(error, 422)) throw error;
+        const [problem] = Object(error.response?.data).errors ?? [];
+        const reason = String(problem?.message ?? error.message).replace(/\.$/, '');
+        throw /already exists/.test(reason)
+          ? new Refusal(409, 'This account already has a repository of that name.')
+          : new Refusal(403, `GitHub did not make the repository: ${reason}.`);
       });
       if (!answer)
         throw new Refusal(

@@ -21,23 +21,33 @@ const MINUTE = 60_000;
  * their old name may be another one's now. Nothing where the App is not installed for it any more.
  */
 export function createWhereabouts(
-  { app, installation }: GitHubClient,
+  { app, asApp, installation }: GitHubClient,
   note: (found: Whereabouts) => Promise<void>,
 ) {
   const known = new Map<string, { at: number; found: Promise<Whereabouts | undefined> }>();
 
   async function look({ owner, name, github_id }: RepositoryPlace) {
-    const installed = await unlessMissing(app.rest.apps.getRepoInstallation({ owner, repo: name }));
-    if (!installed || installed.data.suspended_at) return;
+    const named = await unlessMissing(app.rest.apps.getRepoInstallation({ owner, repo: name }));
+    const place = named && (await enter(named.data.id, github_id));
+    if (place) return place;
+    // Somebody else may have taken the name since. This is where GitHub leads from former names.
+    const all = await asApp();
+    const moved = await unlessMissing(
+      all.request('GET /repositories/{github_id}/installation', { github_id }),
+    );
+    return moved && moved.data.id !== named?.data.id ? enter(moved.data.id, github_id) : undefined;
+  }
+
+  /** Finds the repository in an installation, which is nothing where that is suspended or does not reach it. */
+  async function enter(installationId: number, github_id: string | null) {
     const access = await unlessMissing(
       app.rest.apps
         .createInstallationAccessToken({
-          installation_id: installed.data.id,
+          installation_id: installationId,
           repository_ids: [Number(github_id)],
           permissions: { contents: 'read', metadata: 'read' },
         })
         .catch((error) => {
-          // It is suspended, or does not reach this repository.
           if (isStatus(error, 422)) return undefined;
           throw error;
         }),

@@ -1,10 +1,11 @@
 import { createPublicKey, randomBytes, verify } from 'node:crypto';
-import type { paths } from '@octokit/openapi-types';
+import type { components, paths } from '@octokit/openapi-types';
 import type { Context, Hono } from 'hono';
 import { appOf, installationOf, publicUserOf, repositoryOf } from './descriptions.ts';
 import type { Access } from './records.ts';
 import type { GitHubWorld } from './world.ts';
 
+type Schemas = components['schemas'];
 type Json<Response> = Response extends { content: { 'application/json': infer Body } }
   ? Body
   : null;
@@ -25,12 +26,15 @@ const says = <Status extends number, Body>(status: Status, body: Body): [Status,
 /** Ends a request as GitHub does it everywhere. */
 class Problem extends Error {
   readonly status: number;
-  readonly headers: Record<string, string>;
+  readonly headers: object;
+  /** What is wrong with the fields that were sent. */
+  readonly errors: Schemas['validation-error']['errors'];
 
-  constructor(status: number, message: string, headers = {}) {
+  constructor(status: number, message: string, headers = {}, errors?: Problem['errors']) {
     super(message);
     this.status = status;
     this.headers = headers;
+    this.errors = errors;
   }
 }
 
@@ -52,18 +56,15 @@ export function addApi(app: Hono, world: GitHubWorld) {
 
   async function answer(context: Context, reply: (context: Context) => Promise<unknown>) {
     const headers = { 'x-ratelimit-limit': '5000', 'x-ratelimit-remaining': '4999' };
-    if (world.isLimited)
-      return context.json({ message: 'API rate limit exceeded.' }, 403, {
-        ...headers,
-        'x-ratelimit-remaining': '0',
-      });
     try {
+      if (world.trouble)
+        throw new Problem(world.trouble.status, world.trouble.message, world.trouble.headers);
       const [status, body] = (await reply(context)) as [number, object];
       return context.json(body, status as 200, headers);
     } catch (error) {
       if (!(error instanceof Problem)) throw error;
-      const { message, status } = error;
-      return context.json({ message }, status as 400, { ...headers, ...error.headers });
+      const { message, errors, status } = error;
+      return context.json({ message, errors }, status as 400, { ...headers, ...error.headers });
     }
   }
 
@@ -205,7 +206,13 @@ export function addApi(app: Hono, world: GitHubWorld) {
     const isInstalled = records.installations.some((one) => world.isSame(one.account, owner));
     if (!isInstalled || !world.belongsTo(login, owner))
       throw new Problem(403, 'Resource not accessible by integration');
-    if (world.find(owner, name).repository) throw new Problem(422, 'Repository creation failed.');
+    const refuse = (field: string, message: string) => {
+      const error = { resource: 'Repository', code: 'custom', field, message };
+      throw new Problem(422, 'Repository creation failed.', {}, [error]);
+    };
+    if (world.find(owner, name).repository) refuse('name', 'name already exists on this account');
+    if (world.accountOf(owner).hasPublicOnly)
+      refuse('visibility', "Visibility can't be private. Please contact an organization owner.");
     const repository = await world.create(world.accountOf(owner).login, name);
     const rights = world.rightsOf(login, repository);
     return repositoryOf(

@@ -10,6 +10,8 @@ export interface Account {
   members?: string[];
   /** An organisation that lets nobody in without a session of its own. */
   demandsSession?: boolean;
+  /** An organisation whose members make no private repositories. */
+  hasPublicOnly?: boolean;
 }
 
 export interface StoredRepository {

@@ -71,8 +71,8 @@ export function createWorld(folder: string, web: string) {
     web,
     records,
     save,
-    /** Answers nothing more in this hour. */
-    isLimited: false,
+    /** What its interface says to everybody in a bad hour. */
+    trouble: undefined as { status: number; message: string; headers?: object } | undefined,
     isSame: same,
     accountNamed,
     accountOf,
