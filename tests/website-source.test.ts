@@ -319,6 +319,20 @@ test('a broken download leaves nothing half, and the next one succeeds', async (
   expect(await get()).toMatchObject({ bound: true });
 });
 
+test('where the history does not come through, the newest version comes alone', async () => {
+  await publish('Newest');
+  let asked = 0;
+  example.faults.next = (_, path) =>
+    path.endsWith('/git-upload-pack') && !asked++ ? { kind: 'status', status: 502 } : undefined;
+  const got = await get();
+  expect(got).toMatchObject({ bound: true, upToDate: true, history: 'latest-only' });
+  if (!got.bound) return;
+  const git = gitIn(got.path);
+  expect(git('log', '--format=%s')).toBe('Note\n');
+  expect(git('status', '--porcelain')).toBe('');
+  git('fsck', '--strict');
+});
+
 test('a connection that is cut in the middle leaves the former copy, and the next press succeeds', async () => {
   const road = await interruptibleRoad(new URL(example.cloud.origin));
   sources = sourcesFrom(road.origin);

@@ -51,7 +51,7 @@ export async function measure() {
     {
       name: `getting ${FILES} files with ${COMMITS} commits, to git clone and git fsck through the same proxy`,
       ratio: median(gets) / median(clones),
-      limit: 10,
+      limit: 4,
     },
   ];
 }

@@ -10,6 +10,7 @@ import {
   decode,
   entriesOnDisk,
   gitIndexFingerprint,
+  indexPack,
   inIndex,
   packIndex,
   readPack,
@@ -105,6 +106,27 @@ test('a pack made by Git is whole, and a changed one is not', async () => {
   await writeFile(cut, (await readFile(file('.pack'))).subarray(0, -3));
   await expect(readPack(cut)).rejects.toThrow('did not complete');
   expect(await entriesOnDisk(root)).toBe(3);
+});
+
+test('a pack that has come gets the same index as from Git itself', async () => {
+  const { signal } = new AbortController();
+  const lines = Array.from({ length: 3000 }, (_, line) => `Line ${line}\n`);
+  for (const change of ['one', 'two', 'three']) {
+    lines.splice(lines.length / 3, 1, `${change}\n`);
+    await writeFile(join(root, 'long.txt'), lines.join(''));
+    git('add', '.');
+    git('commit', '-qm', change);
+  }
+  git('tag', '-m', 'Named', 'named');
+  for (const changes of [[], ['--delta-base-offset']]) {
+    const order = ['pack-objects', '--all', '--revs', '--stdout', '-q', ...changes];
+    const pack = execFileSync('git', order, { cwd: root, input: '' });
+    const file = join(root, 'sent.pack');
+    await writeFile(file, pack);
+    git('index-pack', file);
+    expect(await indexPack(pack, signal)).toEqual(await readFile(join(root, 'sent.idx')));
+    await expect(indexPack(pack.subarray(0, -30), signal)).rejects.toThrow();
+  }
 });
 
 test('the fingerprint sees what is staged, not when or by whom', async () => {

@@ -49,6 +49,8 @@ export async function readPack(file: string, signal?: AbortSignal): Promise<Pack
 interface PackIndex {
   /** The ids of all objects, ascending, 20 bytes each. */
   names: Buffer;
+  /** Where each of them begins in the pack, 4 bytes each. */
+  offsets: Buffer;
   count: number;
 }
 
@@ -70,20 +72,29 @@ export function packIndex(index: Buffer, pack: PackSummary): PackIndex {
     !index.subarray(-ID_BYTES).equals(sum)
   )
     throw incomplete();
-  return { names: index.subarray(INDEX_TABLES, INDEX_TABLES + count * ID_BYTES), count };
+  const afterNames = INDEX_TABLES + count * ID_BYTES;
+  return {
+    names: index.subarray(INDEX_TABLES, afterNames),
+    // The objects' checksums stand between the two.
+    offsets: index.subarray(afterNames + count * 4, afterNames + count * 8),
+    count,
+  };
 }
 
-export function inIndex({ names, count }: PackIndex, id: Buffer): boolean {
+export const inIndex = (index: PackIndex, id: Buffer) => offsetIn(index, id) !== undefined;
+
+/** Where in the pack the object lies; nothing where the pack lacks it. */
+export function offsetIn({ names, offsets, count }: PackIndex, id: Buffer): number | undefined {
   let low = 0;
   let high = count - 1;
   while (low <= high) {
     const middle = Math.floor((low + high) / 2);
     const order = names.compare(id, 0, ID_BYTES, middle * ID_BYTES, (middle + 1) * ID_BYTES);
-    if (order === 0) return true;
+    if (order === 0) return offsets.readUInt32BE(middle * 4);
     if (order < 0) low = middle + 1;
     else high = middle - 1;
   }
-  return false;
+  return undefined;
 }
 
 /** How many files and folders lie below a folder, Git's own left out. */

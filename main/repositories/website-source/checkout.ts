@@ -1,27 +1,20 @@
 import fs from 'node:fs';
-import { lstat, mkdtemp, readdir, readFile, realpath, rename, rm } from 'node:fs/promises';
+import { lstat, mkdtemp, readdir, realpath, rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { GitHttpRequest, GitHttpResponse } from 'isomorphic-git';
 import { z } from 'zod';
 import { objectId } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage, diskIsFull } from '../../../shared/errors/index.ts';
 import type { Session } from '../../account/session/index.ts';
-import { hasCode, SafeToolError } from '../../base/errors/index.ts';
+import { SafeToolError } from '../../base/errors/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { withTimeLimit } from '../../base/time-limit/index.ts';
 import { gitLibrary, plainContextTree } from '../context/index.ts';
-import {
-  commitLinks,
-  entriesOnDisk,
-  incomplete,
-  inIndex,
-  packIndex,
-  readPack,
-  TransferFailed,
-  treeEntries,
-} from '../git-formats/index.ts';
+import { entriesOnDisk, incomplete, TransferFailed } from '../git-formats/index.ts';
+import { cloneBranch } from './clone-branch.ts';
 import { existingCopy, headOf, sourceHistory } from './existing-copy.ts';
 import { safeSourcePath } from './paths.ts';
+import { verifyDownload } from './verify-download.ts';
 
 const MiB = 1024 * 1024;
 const HISTORY_BYTES = 128 * MiB;
@@ -182,29 +175,16 @@ async function download(
   const staging = await mkdtemp(join(cwd, STAGING));
   const cache = {};
   try {
-    await git
-      .clone({
-        fs,
-        dir: staging,
-        http: { request: (sent) => proxied(options, sent, depth) },
-        url: proxyOf(options),
-        // A tag may have the same name.
-        ref: `refs/heads/${branch}`,
-        singleBranch: true,
-        noCheckout: true,
-        noTags: true,
-        cache,
-        ...(depth && { depth }),
-        onProgress: () => signal.throwIfAborted(),
-      })
-      .catch(incompleteUnlessTold(signal));
-    const found = (await headOf(staging)).revision;
-    if (!found) throw incomplete();
-    if (found !== revision)
-      throw new SafeToolError(
-        'The repository advanced during download. Refresh its source before retrying; existing files were preserved.',
-      );
-    await verifyDownload(staging, revision, depth, signal);
+    await cloneBranch({
+      dir: staging,
+      url: proxyOf(options),
+      branch,
+      revision,
+      depth,
+      request: (sent) => proxied(options, sent, depth),
+      signal,
+    }).catch(incompleteUnlessTold(signal));
+    await verifyDownload(staging, revision, depth, signal).catch(incompleteUnlessTold(signal));
     const paths = await checkTree(staging, cache, signal);
     await git.checkout({ fs, dir: staging, ref: branch, cache });
     if ((await entriesOnDisk(staging, signal)) !== paths) throw new SafeToolError(UNSUPPORTED);
@@ -273,68 +253,6 @@ async function* counted(body: ReadableStream<Uint8Array>, most: number, signal: 
     if (bytes > most) throw new TransferFailed(TOO_LARGE);
     yield piece;
   }
-}
-
-/** Proves that every commit, folder and file that belongs to the download is there. */
-export async function verifyDownload(
-  dir: string,
-  tip: string,
-  depth: number | undefined,
-  signal: AbortSignal,
-) {
-  const git = await gitLibrary();
-  const cache = {};
-  const packs = join(dir, '.git/objects/pack');
-  const indexes: ReturnType<typeof packIndex>[] = [];
-  for (const name of (await readdir(packs)).filter((file) => file.endsWith('.pack'))) {
-    const pack = await readPack(join(packs, name), signal);
-    const index = await readFile(join(packs, name.replace(/pack$/, 'idx'))).catch(() => {
-      throw incomplete();
-    });
-    indexes.push(packIndex(index, pack));
-  }
-  if (!indexes.length) throw incomplete();
-  const isPresent = (oid: string) => {
-    const id = Buffer.from(oid, 'hex');
-    return indexes.some((index) => inIndex(index, id));
-  };
-  const boundary = await shallowBoundary(dir);
-  if (boundary.size && !depth) throw incomplete();
-  const body = async (oid: string, type: 'commit' | 'tree') => {
-    signal.throwIfAborted();
-    const found = isPresent(oid)
-      ? await git.readObject({ fs, dir, oid, format: 'content', cache }).catch(() => undefined)
-      : undefined;
-    if (found?.type !== type) throw incomplete();
-    return Buffer.from(found.object as Uint8Array);
-  };
-
-  const trees = new Set<string>();
-  const commits = new Set([tip]);
-  for (const oid of commits) {
-    const links = commitLinks(await body(oid, 'commit'));
-    if (!links) throw incomplete();
-    trees.add(links.tree);
-    if (!boundary.has(oid)) for (const parent of links.parents) commits.add(parent);
-  }
-  for (const oid of boundary) if (!commits.has(oid)) throw incomplete();
-  for (const oid of trees) {
-    const entries = treeEntries(await body(oid, 'tree'));
-    if (!entries) throw incomplete();
-    for (const entry of entries)
-      if (entry.mode === '40000') trees.add(entry.oid);
-      else if (entry.mode !== '160000' && !isPresent(entry.oid)) throw incomplete();
-  }
-}
-
-async function shallowBoundary(dir: string): Promise<Set<string>> {
-  const text = await readFile(join(dir, '.git/shallow'), 'utf8').catch((error) => {
-    if (hasCode(error, 'ENOENT')) return '';
-    throw incomplete();
-  });
-  const lines = text.split('\n').filter(Boolean);
-  if (!lines.every((line) => objectId.safeParse(line).success)) throw incomplete();
-  return new Set(lines);
 }
 
 /** Refuses what could not stand on every computer, and answers how many files and folders there are. */
