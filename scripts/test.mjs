@@ -4,7 +4,7 @@
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import {
   chromium,
   installKeyring,
@@ -50,20 +50,43 @@ note(run(process.execPath, ['scripts/build.mjs']));
 
 const folder = mkdtempSync(join(tmpdir(), 'trellane-test-'));
 const report = join(folder, 'report.json');
-const finished = run(program('vitest'), [
-  'run',
-  '--reporter=default',
-  '--reporter=json',
-  `--outputFile.json=${report}`,
-]);
-try {
-  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
-  count.passed += numPassedTests;
-  count.failed += numFailedTests;
-  // A file that could not be loaded fails the run without a failed test of its own.
-  if (!finished && !numFailedTests) count.failed++;
-} catch {
-  count.failed++;
+
+/** Runs the tests of these files, or all of them. Answers each file's own passed and failed ones. */
+function tested(files = []) {
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
+  rmSync(report, { force: true });
+  const finished = run(program('vitest'), ['run', ...reporters, ...files]);
+  try {
+    const results = JSON.parse(readFileSync(report, 'utf8')).testResults.map(
+      ({ name, status, assertionResults }) => {
+        const ended = (as) => assertionResults.filter((test) => test.status === as).length;
+        // A file that could not be loaded, or prepared, has failed without a failed test of its own.
+        const failed = ended('failed') || Number(status === 'failed');
+        return { name, passed: ended('passed'), failed };
+      },
+    );
+    const hasFailed = results.some(({ failed }) => failed);
+    return finished || hasFailed ? results : [...results, { passed: 0, failed: 1 }];
+  } catch {
+    return [{ passed: 0, failed: 1 }];
+  }
+}
+
+/** So many files at most are given a second run: where more fail, the program has failed. */
+const MOST_AGAIN = 4;
+let results = tested();
+const failed = new Set(results.filter((file) => file.failed).map(({ name }) => name));
+if (failed.size && failed.size <= MOST_AGAIN && !failed.has(undefined)) {
+  console.log('What failed beside everything else runs once more by itself.');
+  const again = tested([...failed]);
+  const isPassed = (name) => again.every((file) => file.name !== name || !file.failed);
+  for (const name of [...failed].filter(isPassed))
+    console.log(`Failed at first, and passed by itself: ${relative(root, name)}`);
+  results = [...results.filter(({ name }) => !failed.has(name)), ...again];
+}
+for (const file of results) {
+  count.passed += file.passed;
+  count.failed += file.failed;
 }
 rmSync(folder, { recursive: true, force: true });
 

@@ -145,7 +145,7 @@ test.skipIf(!hasSshServer)(
     await signIn(await tabAt(/login\.siteground/));
     expect(await finished.outcome()).toMatchObject({
       status: 'complete',
-      targetDomain: 'pebbleyard.example',
+      message: expect.stringContaining('Server access for pebbleyard.example is established.'),
     });
     expect(providers.siteGround.keysOf('pebbleyard.example')).toHaveLength(2);
   },
