@@ -5,7 +5,7 @@ import type { CopyOrder, CopyScope, CopySnapshotSource, SiteCopyReceipt } from '
 import { entriesOf, type JournalWriter, placeFile } from './journal.ts';
 import type { Progress } from './progress.ts';
 import { placesOf, publish } from './receipt.ts';
-import { copyTree, RECEIPT, verifyTree } from './tree.ts';
+import { copyTree, RECEIPT, removeTree, verifyTree } from './tree.ts';
 
 interface Proof {
   root: string;
@@ -55,7 +55,7 @@ export async function proveCopy(proof: Proof, checkRevision: () => Promise<void>
   await verify(copy);
   const backupVerification = await restore(proof, copy);
   if (!backupVerification) throw new Error('The backup restore check returned no evidence.');
-  await rm(restoring, { recursive: true });
+  await removeTree(restoring);
 
   const receipt: SiteCopyReceipt = {
     jobId,

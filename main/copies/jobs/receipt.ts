@@ -5,7 +5,7 @@ import { isFinderFile, standingAt } from '../../base/files/index.ts';
 import { type CopyScope, type SiteCopyReceipt, sameScope, siteCopyReceipt } from './copy.ts';
 import { entriesOf } from './journal.ts';
 import { plainDirectory } from './paths.ts';
-import { forAll, RECEIPT, verifyTree } from './tree.ts';
+import { closeFiles, RECEIPT, verifyTree } from './tree.ts';
 
 /** Where the parts of a copy lie in its job's folder. */
 export const placesOf = (root: string, jobId: string) => ({
@@ -110,7 +110,7 @@ async function textAt(file: string) {
 export async function publish(root: string, receipt: SiteCopyReceipt) {
   const { staging, working, backup } = placesOf(root, receipt.jobId);
   const entries = entriesOf(receipt).filter(({ path }) => !isFinderFile(path));
-  await forAll(entries, ({ path }) => chmod(join(backup, path), 0o400));
+  await closeFiles(entries.map(({ path }) => join(backup, path)));
   await chmod(backup, 0o500);
   await rename(staging, working);
 }

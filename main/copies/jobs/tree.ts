@@ -1,5 +1,16 @@
 import { createHash } from 'node:crypto';
-import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
+import {
+  chmodSync,
+  closeSync,
+  constants,
+  fstatSync,
+  openSync,
+  readdirSync,
+  readSync,
+  rmdirSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { chmod, copyFile, lstat, mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -25,11 +36,18 @@ export async function writeAndHash(
   signal?: AbortSignal,
   onBytes?: (length: number) => void,
 ): Promise<Omit<CopyEntry, 'path'>> {
+  if (bytes instanceof Uint8Array) {
+    signal?.throwIfAborted();
+    writeFileSync(path, bytes, { flag: 'wx', mode: 0o600 });
+    onBytes?.(bytes.length);
+    await otherWork();
+    return { bytes: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') };
+  }
   const file = await open(path, 'wx', 0o600);
   try {
     const hash = createHash('sha256');
     let written = 0;
-    for await (const chunk of bytes instanceof Uint8Array ? [bytes] : bytes) {
+    for await (const chunk of bytes) {
       signal?.throwIfAborted();
       await file.writeFile(chunk);
       hash.update(chunk);
@@ -117,7 +135,7 @@ let resumedAt = 0;
 
 /**
  * A copy has thousands of small files, each of which is read several times. Handing every step of it to another thread
- * takes this one longer than reading the file, so it reads here, and lets everything else have its turn in between.
+ * takes this one longer than the step itself, so it is done here, and everything else has its turn in between.
  */
 async function otherWork() {
   if (performance.now() - resumedAt < AT_A_STRETCH) return;
@@ -189,6 +207,25 @@ export async function copyTree(
   );
   for (const { name } of entries.filter((_, index) => isFolder[index]))
     await copyTree(join(from, name), join(to, name), signal, onFile);
+}
+
+/** Closes files against changes. */
+export async function closeFiles(paths: readonly string[]) {
+  for (const path of paths) {
+    chmodSync(path, 0o400);
+    await otherWork();
+  }
+}
+
+/** Removes a folder of files that nobody has closed. */
+export async function removeTree(folder: string) {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) await removeTree(path);
+    else unlinkSync(path);
+    await otherWork();
+  }
+  rmdirSync(folder);
 }
 
 /** Works on a few at a time. Answers in their order, and fails with the first failure in that order. */
