@@ -1,4 +1,10 @@
-import type { AccessLevel, WorkspaceRole } from '../../shared/cloud/index.ts';
+import {
+  type AccessLevel,
+  connectsWorkspace,
+  editsWorkspace,
+  managesWorkspace,
+  type WorkspaceRole,
+} from '../../shared/cloud/index.ts';
 import { type Database, together } from '../database/index.ts';
 
 interface Grant {
@@ -16,10 +22,6 @@ export const highest = (...levels: AccessLevel[]): AccessLevel =>
 
 /** Roles that reach every hosting and website of their workspace. */
 const EVERYTHING: readonly WorkspaceRole[] = ['owner', 'admin', 'support'];
-const EDITORS: readonly WorkspaceRole[] = ['owner', 'admin', 'editor', 'support'];
-/** Support looks after a workspace without signing in anywhere in its name. */
-const CONNECTORS: readonly WorkspaceRole[] = ['owner', 'admin', 'editor'];
-export const MANAGERS: readonly WorkspaceRole[] = ['owner', 'admin'];
 
 /** What one person may do in one workspace: by their role, and by what was shared with them. */
 export class Access {
@@ -42,19 +44,16 @@ export class Access {
     this.#grants = grants;
   }
 
-  /** May change hostings, websites and schedules. */
   get edits(): boolean {
-    return !this.shared && EDITORS.includes(this.role);
+    return editsWorkspace(this);
   }
 
-  /** May connect the accounts of outside services that all websites use. */
   get connects(): boolean {
-    return !this.shared && CONNECTORS.includes(this.role);
+    return connectsWorkspace(this);
   }
 
-  /** May change who belongs to the workspace, and take websites out of it. */
   get manages(): boolean {
-    return !this.shared && MANAGERS.includes(this.role);
+    return managesWorkspace(this);
   }
 
   /** The level that comes with the workspace role. */

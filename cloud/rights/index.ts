@@ -6,7 +6,7 @@ import type { Answering, Route, Visit } from '../http/route.ts';
 import { type Access, atLeast, readAccess } from './access.ts';
 import { noteSupportActivity } from './support-activity.ts';
 
-export { Access, atLeast, highest, MANAGERS, readAccess } from './access.ts';
+export { Access, atLeast, highest, readAccess } from './access.ts';
 export { PERSON_LEFT, plansWithoutPerson } from './planned-work.ts';
 export { noteSupportActivity } from './support-activity.ts';
 

@@ -1,5 +1,5 @@
 import { sql } from 'kysely';
-import type { AnswerOf, handOverRequests } from '../../shared/cloud/index.ts';
+import { type AnswerOf, type handOverRequests, MANAGERS } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import {
   boundRepository,
@@ -9,7 +9,6 @@ import {
   websiteSource,
 } from '../github/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
-import { MANAGERS } from '../rights/index.ts';
 
 /** The window says more about it. */
 const UNVERIFIED =

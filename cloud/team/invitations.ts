@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { sql } from 'kysely';
-import { invitationToken, type WorkspaceRole } from '../../shared/cloud/index.ts';
+import { invitationToken, MANAGERS, type WorkspaceRole } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { MANAGERS, readAccess } from '../rights/index.ts';
+import { readAccess } from '../rights/index.ts';
 
 const LIFE = 7 * 24 * 60 * 60_000;
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import type { RegistrationHandoff } from '../../shared/cloud/index.ts';
+import { editsWorkspace, type RegistrationHandoff } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import type { Route } from '../routes/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
@@ -82,5 +82,4 @@ const isNewWorkspace = ({ orgId, readyOrg, data }: WindowState) =>
   data.sites.length === 0 &&
   !data.awaits_access &&
   data.chats.length === 0 &&
-  !data.shared &&
-  ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  editsWorkspace(data);

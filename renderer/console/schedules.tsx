@@ -1,5 +1,6 @@
 import { CalendarClock, CirclePause } from 'lucide-react';
 import { useState } from 'react';
+import { editsWorkspace } from '../../shared/cloud/index.ts';
 import {
   Badge,
   Button,
@@ -23,7 +24,7 @@ export function Schedules() {
   const { data } = useWorkspace();
   const [isPlanning, setPlanning] = useState(false);
   const [failure, setFailure] = useState('');
-  const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const mayEdit = editsWorkspace(data);
   const reviews = data.skills.filter(({ kind, site_id }) => kind === 'review' && !site_id);
   const siteNames = new Map(data.sites.map(({ id, name }) => [id, name]));
   const covered = (id: string) =>

@@ -1,6 +1,6 @@
 import { Globe } from 'lucide-react';
 import { useState } from 'react';
-import type { Website } from '../../shared/cloud/index.ts';
+import { editsWorkspace, type Website } from '../../shared/cloud/index.ts';
 import { AddWebsite } from '../hostings/index.tsx';
 import {
   Badge,
@@ -28,7 +28,7 @@ export function Websites() {
   const { selectWebsite } = useSelectedWebsite();
   const [isAdding, setAdding] = useState(false);
   const [isBusy, setBusy] = useState(false);
-  const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const mayEdit = editsWorkspace(data);
   const addButton = (
     <Button disabled={!mayEdit} onClick={() => setAdding(true)}>
       {t('common.WorkspacePanelsAddWebsite')}

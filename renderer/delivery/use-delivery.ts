@@ -3,6 +3,7 @@ import {
   actionRequests,
   type Delivery,
   type DeliveryMode,
+  editsWorkspace,
   localRoute,
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, useRemote } from '../cloud/index.ts';
@@ -10,7 +11,6 @@ import { useDraft, useWorkspace } from '../window/index.ts';
 import { sameDelivery, workflowRoute } from './routes.ts';
 import { useDeliverySetup } from './use-delivery-setup.ts';
 
-const MANAGERS = ['owner', 'admin', 'editor', 'support'];
 const DIRECT: Delivery = { mode: 'production', stagingSiteId: null, instructions: '' };
 
 interface Options {
@@ -34,7 +34,7 @@ export function useDelivery(siteId: string, options: Options = {}) {
     asActionsChange,
   );
   const isLoaded = value !== undefined;
-  const mayManage = !data.shared && MANAGERS.includes(data.role) && isLoaded;
+  const mayManage = editsWorkspace(data) && isLoaded;
   const setting = value?.settings.find(({ site_id }) => site_id === siteId);
   const active = setting?.delivery ?? DIRECT;
   const control = useDeliverySetup(siteId, recommends && mayManage);

@@ -1,3 +1,4 @@
+import { editsWorkspace } from '../../shared/cloud/index.ts';
 import { Button, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import {
@@ -26,7 +27,7 @@ export function GetStarted() {
     : data.handoff_sites[0];
   if (route.page === 'get-started' && handedOver?.connectionReady)
     return <ClientRepoSetup key={`${id} ${orgId} ${handedOver.siteId}`} site={handedOver} />;
-  const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const mayEdit = editsWorkspace(data);
   if (mayEdit) return <SetupWizard key={`${id} ${orgId} ${number}`} />;
   return (
     <div className="mx-auto flex max-w-180 flex-col items-start gap-4 p-6">

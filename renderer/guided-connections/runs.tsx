@@ -1,11 +1,10 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
 import type { ConnectorInput, HostingConnectorState } from '../../shared/bridge/index.ts';
+import { editsWorkspace } from '../../shared/cloud/index.ts';
 import { providerOf } from '../../shared/hosting-providers.ts';
 import { useStore, useWindowStore, useWorkspace } from '../window/index.ts';
 import { FailureNotice } from './failure-notice.tsx';
 import { RunStore } from './run-store.ts';
-
-const WATCHERS = ['owner', 'admin', 'editor', 'support'];
 
 const HostingRunsContext = createContext(new RunStore());
 
@@ -22,7 +21,7 @@ export function HostingRunsProvider({ onOpen, otherwise, children }: HostingRuns
   const store = useWindowStore();
   const { orgId, data } = useWorkspace();
   const runs = useMemo(() => new RunStore(), []);
-  const hostings = WATCHERS.includes(data.role) && !data.shared ? data.hosting : [];
+  const hostings = editsWorkspace(data) ? data.hosting : [];
   const asked = hostings
     .filter(({ provider }) => providerOf(provider).connects !== 'by-hand')
     .map(({ id }) => id)

@@ -1,4 +1,5 @@
 import { type FormEvent, useEffect, useState } from 'react';
+import { editsWorkspace } from '../../shared/cloud/index.ts';
 import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import { BusyText, Button, DialogFooter, Failure, Loading, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -68,7 +69,7 @@ export function AddWebsite(props: AddWebsiteProps) {
     source?.kind === 'listed' ||
     (source?.kind === 'by-hand' && Boolean(fingerprint || pendingFingerprint));
 
-  if (data.shared || !['owner', 'admin', 'editor', 'support'].includes(data.role))
+  if (!editsWorkspace(data))
     return <p>{t('websites.AddWebsiteAWorkspaceOwnerAdministratorOrEditor')}</p>;
 
   function submit(event: FormEvent) {

@@ -1,6 +1,11 @@
 import { Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
+import {
+  type Hosting,
+  hostingRequests,
+  managesWorkspace,
+  type ServerAddress,
+} from '../../shared/cloud/index.ts';
 import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
@@ -72,7 +77,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   const isUntouched =
     hosting.status !== 'verified' &&
     !data.sites.some(({ hosting_id }) => hosting_id === hosting.id);
-  const mayShare = data.role === 'owner' || data.role === 'admin';
+  const mayShare = managesWorkspace(data);
 
   function close() {
     if (onClose) return onClose();

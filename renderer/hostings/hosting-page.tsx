@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { editsWorkspace } from '../../shared/cloud/index.ts';
 import { PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation, useWorkspace } from '../window/index.ts';
@@ -11,7 +12,7 @@ export function HostingPage() {
   const { route, navigate } = useNavigation();
   const visit = useVisits(route);
   const hosting = data.hosting.find(({ id }) => id === route.hostingId);
-  const mayManage = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const mayManage = editsWorkspace(data);
   if (!hosting || !mayManage)
     return (
       <div className="mx-auto max-w-240 p-6">

@@ -1,6 +1,6 @@
 import { Server } from 'lucide-react';
 import { useState } from 'react';
-import { hostingRequests } from '../../shared/cloud/index.ts';
+import { editsWorkspace, hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Empty, Failure, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -31,7 +31,7 @@ function HostingList() {
   const store = useWindowStore();
   const { isBusy, failure, setFailure, operate } = useOperation();
   const [isAdding, setAdding] = useState(false);
-  const mayEdit = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const mayEdit = editsWorkspace(data);
 
   const add = (hosting: NewHosting, onAdded: () => void) =>
     operate(async () => {

@@ -1,6 +1,7 @@
 import { CalendarClock } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import {
+  editsWorkspace,
   type ScheduleAction,
   scheduleRequests,
   type WorkflowSchedule,
@@ -46,7 +47,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   const [notice, setNotice] = useState('');
   const { isBusy, failure, setFailure, operate } = useOperation();
   const sent = useRef({});
-  const mayCreate = ['owner', 'admin', 'editor', 'support'].includes(data.role) && !data.shared;
+  const mayCreate = editsWorkspace(data);
 
   const act = ({ id, revision }: WorkflowSchedule, action: ScheduleAction) =>
     operate(async () => {

@@ -1,6 +1,10 @@
 import { Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { teamRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import {
+  managesWorkspace,
+  teamRequests,
+  type WorkspaceSnapshot,
+} from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { ask } from '../cloud/index.ts';
 import { RepositoryRequests } from '../github/index.tsx';
@@ -54,7 +58,7 @@ function TeamPage() {
   const [shownMember, setShownMember] = useState<string>();
   const heading = useRef<HTMLDivElement>(null);
   const removeButton = useRef<Element | null>(null);
-  const manages = !data.shared && (data.role === 'owner' || data.role === 'admin');
+  const manages = managesWorkspace(data);
 
   // Somebody joins from their own computer, and can be given access from then on.
   useEffect(() => {

@@ -1,5 +1,9 @@
 import { useState } from 'react';
-import { type WorkspaceRow, workspaceRequests } from '../../shared/cloud/index.ts';
+import {
+  managesWorkspace,
+  type WorkspaceRow,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { useLoad, useOperation } from '../window/index.ts';
@@ -35,6 +39,6 @@ export function useReleaseChannel(orgId: string) {
     });
   }
 
-  const canChoose = workspace && !workspace.shared && ['owner', 'admin'].includes(workspace.role);
+  const canChoose = workspace && managesWorkspace(workspace);
   return { workspace, channel, canChoose, choose, isSaving: isBusy, failure };
 }

@@ -1,5 +1,9 @@
 import { useState } from 'react';
-import { type WebsiteAgent, websiteAgentRequests } from '../../shared/cloud/index.ts';
+import {
+  editsWorkspace,
+  type WebsiteAgent,
+  websiteAgentRequests,
+} from '../../shared/cloud/index.ts';
 import { asActionsChange, useRemote } from '../cloud/index.ts';
 import { Button, Failure, Input, Loading, PageTop, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
@@ -14,7 +18,7 @@ export function WebsiteAgents() {
   const { route } = useNavigation();
   const { selectedSiteId } = useSelectedWebsite();
   const siteId = route.page === 'site-agents' ? selectedSiteId : undefined;
-  const mayManage = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const mayManage = editsWorkspace(data);
   return (
     <section
       aria-label={t('actions.AgentsPageAgents')}

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { hasOwnServerAccess, type Website } from '../../shared/cloud/index.ts';
+import { hasOwnServerAccess, managesWorkspace, type Website } from '../../shared/cloud/index.ts';
 import { WebsiteConnectors } from '../connectors/index.tsx';
 import { Button, PageTop, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
@@ -57,7 +57,7 @@ function SettingsOf({ site }: { site: Website }) {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { route, navigate } = useNavigation();
-  const canShare = !data.shared && (data.role === 'owner' || data.role === 'admin');
+  const canShare = managesWorkspace(data);
   const section = selectedSection(route.section, canShare);
   /** The person wants a staging website; until its setup has begun. */
   const [wantsStaging, setWantsStaging] = useState(false);

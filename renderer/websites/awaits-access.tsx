@@ -1,3 +1,4 @@
+import { MANAGERS } from '../../shared/cloud/index.ts';
 import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 
@@ -5,7 +6,7 @@ import { useWorkspace } from '../window/index.ts';
 export function AwaitsAccess() {
   const t = useT();
   const { data } = useWorkspace();
-  const people = data.members.filter(({ role }) => role === 'owner' || role === 'admin');
+  const people = data.members.filter(({ role }) => MANAGERS.includes(role));
   return (
     <p className="wrap-anywhere text-muted">
       {t('common.awaitsAccess', { people: people.map(({ email }) => email).join(', ') })}

@@ -1,4 +1,5 @@
 import { Globe } from 'lucide-react';
+import { editsWorkspace } from '../../shared/cloud/index.ts';
 import { Button, Empty } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation, useWorkspace } from '../window/index.ts';
@@ -9,7 +10,7 @@ export function NoWebsites({ text }: { text: string }) {
   const t = useT();
   const { data } = useWorkspace();
   const { navigate } = useNavigation();
-  const mayAdd = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const mayAdd = editsWorkspace(data);
   if (data.awaits_access)
     return (
       <Empty icon={Globe}>

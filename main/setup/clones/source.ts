@@ -3,6 +3,7 @@ import {
   actionRequests,
   type DeliveryMode,
   deliveryMode,
+  editsWorkspace,
   gitHubRequests,
   reading,
   websiteSourceRequests,
@@ -73,8 +74,6 @@ const settings = reading(
   }),
 );
 
-const MAY_CLONE = ['owner', 'admin', 'editor', 'support'];
-
 export async function describeCloneSource(
   api: CloudCall,
   actorId: string,
@@ -97,8 +96,7 @@ export async function describeCloneSource(
   const setting = work.settings.find(ofSite);
   const staging = snapshot.sites.find(({ id }) => id === setting?.delivery?.stagingSiteId);
   const isUsable = !grant || grant.state === 'active' || grant.state === 'rotating';
-  const mayClone =
-    !snapshot.shared && MAY_CLONE.includes(snapshot.role ?? '') && site.status === 'verified';
+  const mayClone = editsWorkspace(snapshot) && site.status === 'verified';
   const kind = environment.parse(kept?.environment);
   return {
     binding: hashOf(

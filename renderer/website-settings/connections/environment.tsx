@@ -1,5 +1,5 @@
 import { type FormEvent, type ReactNode, useState } from 'react';
-import { type Website, websiteRequests } from '../../../shared/cloud/index.ts';
+import { editsWorkspace, type Website, websiteRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
 import { CorrectAddress } from '../../hostings/index.tsx';
 import {
@@ -43,7 +43,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
   const draft = useDraft<{ folder?: string }>(`folder:${site.id}`, () => ({}));
   const { folder } = draft.fields;
   const [notice, setNotice] = useState('');
-  const mayManage = !data.shared && ['owner', 'admin', 'editor', 'support'].includes(data.role);
+  const mayManage = editsWorkspace(data);
   if (!saved)
     return (
       <p role="note">

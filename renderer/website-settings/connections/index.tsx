@@ -1,5 +1,10 @@
 import { Fragment } from 'react';
-import { actionRequests, type Website } from '../../../shared/cloud/index.ts';
+import {
+  actionRequests,
+  editsWorkspace,
+  managesWorkspace,
+  type Website,
+} from '../../../shared/cloud/index.ts';
 import { providerOf } from '../../../shared/hosting-providers.ts';
 import { asActionsChange, useRemote } from '../../cloud/index.ts';
 import { stagingWebsite } from '../../delivery/index.ts';
@@ -21,8 +26,8 @@ export function WebsiteConnections({ site, onSetUpStaging }: WebsiteConnectionsP
   const { orgId, data } = useWorkspace();
   const { navigate } = useNavigation();
   const { role, isKnown, error, reload, partners } = usePartners(site);
-  const mayChange = !data.shared && (data.role === 'owner' || data.role === 'admin');
-  const mayManage = !data.shared && data.role !== 'reviewer';
+  const mayChange = managesWorkspace(data);
+  const mayManage = editsWorkspace(data);
   const isStaging = role === 'staging';
   const others = partners.length ? (
     partners.map((partner) => (

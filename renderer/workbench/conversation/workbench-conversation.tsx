@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
+import { type Chat, chatRequests, connectsWorkspace } from '../../../shared/cloud/index.ts';
 import { ChatPanel, type MessageTarget } from '../../chat/index.tsx';
 import { ask } from '../../cloud/index.ts';
 import { HostingSetupChat } from '../../guided-connections/index.ts';
@@ -38,7 +38,7 @@ export function WorkbenchConversation({
   const { navigate } = useNavigation();
   const hostingId = tab.chatId && hostingForSetupChat({ userId, orgId }, tab.chatId);
   const hosting = data.hosting.find(({ id }) => id === hostingId);
-  const mayConnect = ['owner', 'admin', 'editor'].includes(data.role);
+  const mayConnect = connectsWorkspace(data);
   return (
     <div className="flex h-full flex-col">
       {hosting && tab.chatId && mayConnect && (
