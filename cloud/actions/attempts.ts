@@ -1,6 +1,11 @@
 import { sql } from 'kysely';
 import { z } from 'zod';
-import { MODEL_UNAVAILABLE, stagingRoute, UNCHANGED_SOURCE } from '../../shared/cloud/index.ts';
+import {
+  MODEL_UNAVAILABLE,
+  needsNoSource,
+  stagingRoute,
+  UNCHANGED_SOURCE,
+} from '../../shared/cloud/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -223,8 +228,7 @@ export const failAttempt = (
 ) =>
   transaction(database, async (open) => {
     const task = await endAttempt(open, attempt);
-    const { artifact, mode } = task.delivery ?? {};
-    if (error === UNCHANGED_SOURCE && (artifact || mode?.startsWith('local-'))) {
+    if (error === UNCHANGED_SOURCE && needsNoSource(task.delivery)) {
       const delivery = task.delivery && {
         ...task.delivery,
         ...(sourcePlace !== undefined && { sourcePlace }),

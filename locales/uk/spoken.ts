@@ -392,5 +392,7 @@ export default {
   backupComputer: 'Вона на комп’ютері {name}.',
   backupFolder: 'Її папка: {folder}.',
   backupLacks: 'У резервній копії немає того, на що вказують ці посилання: {names}.',
+  sourceNotNeeded: 'У коді сайту нічого не довелося змінювати.',
+  sourceGoesOn: 'Дія продовжується на самому сайті.',
   sourceDeletion: 'Видалення файлів коду потребує окремого перевіреного розгортання.',
 } satisfies Translation<typeof en>;

@@ -311,6 +311,10 @@ export const actionRequests = {
 /** Why an attempt fails that was to prepare a change and has changed nothing. */
 export const UNCHANGED_SOURCE = 'Local preparation produced no source changes.';
 
+/** Whether an Action goes on after that: on the website itself, or with the files that it has already. */
+export const needsNoSource = (delivery: z.infer<typeof workflowTask>['delivery'] | null) =>
+  !!delivery?.artifact || !!delivery?.mode.startsWith('local-');
+
 /** Why an attempt fails whose computer lacks the AI tool or the model of its Action. */
 export const MODEL_UNAVAILABLE =
   'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.';

@@ -83,11 +83,11 @@ export function createLiveView(options: {
       return this.show(shown);
     },
     /** The last update, which the caller tells: what was still on its way doesn't matter any more. */
-    break(reason: string): TaskActivityUpdate {
+    end(reason: string, outcome: 'complete' | 'failed'): TaskActivityUpdate {
       over = true;
       for (const step of steps.values())
-        if (step.state === 'running') steps.set(step.id, { ...step, state: 'failed' });
-      state = 'failed';
+        if (step.state === 'running') steps.set(step.id, { ...step, state: outcome });
+      state = outcome;
       text = `${text.slice(0, LONGEST_TEXT - reason.length - 2)}\n\n${reason}`;
       return update();
     },

@@ -1,4 +1,10 @@
-import { attemptRequests, type CloudRequest, type InputOf } from '../../../shared/cloud/index.ts';
+import {
+  attemptRequests,
+  type CloudRequest,
+  type InputOf,
+  needsNoSource,
+  UNCHANGED_SOURCE,
+} from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { boundTo, tell } from '../../cloud/call/index.ts';
 import { createWebsiteCommands } from '../../website-access/commands/index.ts';
@@ -18,6 +24,10 @@ const LAST_WORDS_LIMIT = 2 * 60_000;
 
 const LEASE_LOST =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
+
+const STOPPED = 'Stopped at your request. This task is preserved in Backlog.';
+const NO_SOURCE_NEEDED =
+  'Nothing had to change in the website’s code. This Action goes on with the website itself.';
 
 /** Carries the Action out and tells the cloud how it ended. Answers why it failed, or nothing. */
 export async function runAttempt(
@@ -98,11 +108,10 @@ export async function runAttempt(
     // Whoever quits may only come back after the cloud has given the attempt up.
     if (stopped) await attempt.finished.handOver(api, LIMIT_AFTER_STOP).catch(() => {});
   } else if (failure !== undefined) {
-    const shown = view.break(
-      stopped
-        ? 'Stopped at your request. This task is preserved in Backlog.'
-        : `Recovery needed: ${failure}`,
-    );
+    const goesOn = !stopped && failure === UNCHANGED_SOURCE && needsNoSource(task.delivery);
+    const shown = goesOn
+      ? view.end(NO_SOURCE_NEEDED, 'complete')
+      : view.end(stopped ? STOPPED : `Recovery needed: ${failure}`, 'failed');
     await lastly(attemptRequests.tell, { ...place, body: { ...body, ...shown } });
     const error = failure.slice(0, 1000);
     const { sourcePlace } = attempt;

@@ -274,6 +274,9 @@ test('tells where the source lies in its WordPress when it found nothing to chan
   expect(sent('failure')).toMatchObject([
     { error: UNCHANGED_SOURCE, sourcePlace: 'wp-content/themes/shop' },
   ]);
+  // The cloud goes on with it, so nothing has failed for the people who read it.
+  const [text, state] = ['This Action goes on with the website itself.', 'complete'];
+  expect(sent('activity').at(-1)).toMatchObject({ state, text: expect.stringContaining(text) });
 });
 
 test('a sign of life waits for a long request, and follows it', async () => {
