@@ -109,7 +109,10 @@ async function provenCopies({ options, siteId }: SetupCall, admit: () => Promise
 
 async function boundSource({ options, siteId }: SetupCall, admit: () => Promise<void>) {
   const found = await options.sources.status(options.orgId, siteId, options.signal);
-  if (!found.bound) throw new Error('The website has no bound source on this computer.');
+  if (!found.bound)
+    throw new SafeToolError(
+      `${found.problem ?? 'The website’s files are not on this computer yet.'} The operation "checkout" of trellane_github gets them.`,
+    );
   await admit();
   return found.path;
 }
