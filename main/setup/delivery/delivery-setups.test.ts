@@ -1,13 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtemp } from 'node:fs/promises';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { WorkflowSetupRequest } from '../../../shared/bridge/index.ts';
 import type { Delivery, DeliverySetup } from '../../../shared/cloud/index.ts';
 import type { RunInput } from '../../../shared/runs/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
-import { LocalRuntimeAccessLost, type LocalWordPress } from '../../local/app/index.ts';
+import {
+  LocalRuntimeAccessLost,
+  type LocalWordPress,
+  preparedFolder,
+} from '../../local/app/index.ts';
 import { signedIn } from '../../test-session.ts';
 import { createAiProcesses } from '../launched-work/index.ts';
 import { createWorkflowSetups } from './index.ts';
@@ -76,24 +80,33 @@ async function computer(refusals: Record<string, Error> = {}) {
   const folder = join(await mkdtemp(join(tmpdir(), 'setups-')), 'ai-processes');
   /** What the Local app was asked for. */
   const prepared: Parameters<NonNullable<LocalWordPress['provision']>>[] = [];
+  const sites = join(dirname(folder), 'Local Sites');
+  const othersCopy = join(sites, 'others');
   const localWordPress: LocalWordPress = {
     discover: async () => ({
       provider: 'local',
-      state: 'failed',
+      state: 'available',
       ready: false,
-      candidates: [],
+      candidates: ['own', 'others', 'plain'].map((id) => ({
+        ...{ id, name: id, path: join(sites, id), url: `http://${id}.local/` },
+        ...{ state: 'running', match: 'marker' },
+      })),
       note: '',
     }),
     async provision(...step) {
       prepared.push(step);
-      return { provider: 'local', ready: false, state: 'created', note: step[0].action };
+      const [{ action: note }] = step;
+      const destination = { name: 'own', domain: 'own.local', path: join(sites, 'own') };
+      return { provider: 'local', ready: false, state: 'created', note, destination };
     },
   };
   const processes = createAiProcesses({ ...shared, folder, hasFileModes: true });
   const setups = createWorkflowSetups({
     ...shared,
     processes,
-    sources: {} as never,
+    sources: {
+      status: async () => ({ bound: true, repository: 'a/b', path: preparedFolder(othersCopy) }),
+    } as never,
     localWordPress,
     localFolder: folder,
     async startRun(run) {
@@ -112,6 +125,7 @@ async function computer(refusals: Record<string, Error> = {}) {
     sent,
     ask,
     prepared,
+    sites,
     refuse(name: string, refusal: Error) {
       refusals[name] = refusal;
     },
@@ -147,6 +161,13 @@ async function computer(refusals: Record<string, Error> = {}) {
   };
 }
 const now = () => new Date().toISOString();
+const readyAssessment = () => ({
+  operation: 'record-assessment',
+  revision: 1,
+  previousAssessmentId: null,
+  outcome: 'ready',
+  criteria: [{ id: 'access', status: 'pass', observedAt: now(), observation: 'Fine.' }],
+});
 
 test('a recommendation is asked for once, and its conversation goes on as the setup', async () => {
   const { ask, start, chats, runs, live, setups, orgId } = await computer();
@@ -226,18 +247,31 @@ test('the agent of a local route prepares a website in Local, which may run unti
   await expect(keepAlive?.()).rejects.toThrow(LocalRuntimeAccessLost);
 });
 
+test('the agent of a local route reads which copies in Local it can’t start, and can’t bind one', async () => {
+  const { start, tool, sites } = await computer();
+  for (const name of ['own', 'others'])
+    await mkdir(preparedFolder(join(sites, name)), { recursive: true });
+  await writeFile(join(preparedFolder(join(sites, 'others')), 'wp-load.php'), '');
+  const { setup } = await start({ ...direct, mode: 'local-production' });
+  const { call } = tool(setup?.chatId ?? '');
+  const found = await call({ operation: 'local' });
+  const marked = { preparedByOthers: true };
+  expect(found).toMatchObject({
+    candidates: [{ id: 'own' }, { id: 'others', ...marked }, { id: 'plain' }],
+    note: expect.stringContaining('make a separate one with local-create'),
+  });
+  expect(JSON.stringify(found).match(/"preparedByOthers"/g)).toHaveLength(1);
+  const local = { provider: 'local', siteId: 'others' };
+  expect(await call({ ...readyAssessment(), local })).toEqual({
+    error: expect.stringMatching(/^This copy in Local was prepared by another/),
+  });
+});
+
 test('a local route is put into force only with a local website that was checked', async () => {
   const { start, tool, sent } = await computer();
   const { setup } = await start({ ...direct, mode: 'local-production' });
   const { call } = tool(setup?.chatId ?? '');
-  const observedAt = now();
-  await call({
-    operation: 'record-assessment',
-    revision: 1,
-    previousAssessmentId: null,
-    outcome: 'ready',
-    criteria: [{ id: 'access', status: 'pass', observedAt, observation: 'Fine.' }],
-  });
+  await call(readyAssessment());
   expect(await call({ operation: 'verify', revision: 1 })).toEqual({
     error: expect.stringContaining('the saved assessment names none'),
   });

@@ -6,8 +6,10 @@ import {
   stagingRoute,
 } from '../../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
+import { standingAt } from '../../../base/files/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import { hostingGuides, systemReference } from '../../../context/runtime-content/index.ts';
+import { preparedFolder } from '../../../local/app/index.ts';
 import { backupsOf } from '../backups.ts';
 import { setupGuide, skillVersion } from '../guide.ts';
 import { localSelection } from '../local-binding.ts';
@@ -153,8 +155,17 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
     const { localWordPress, signal } = call.options;
     const { website } = await call.context();
     const found = await localWordPress.discover({ id: call.siteId, url: website.url }, signal);
+    const own = await call.ownCopy();
+    const candidates = await Promise.all(
+      found.candidates.map(async (candidate) => {
+        const { path } = candidate;
+        const isOthers = path !== own && (await standingAt(preparedFolder(path)));
+        return isOthers ? { ...candidate, preparedByOthers: true } : candidate;
+      }),
+    );
     await call.context();
-    return found;
+    const hasOthers = candidates.some((candidate) => 'preparedByOthers' in candidate);
+    return { ...found, candidates, note: hasOthers ? `${found.note} ${OTHERS_NOTE}` : found.note };
   }),
 
   backup: operation(
@@ -233,6 +244,8 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
   ),
 };
 
+const OTHERS_NOTE =
+  'A candidate with preparedByOthers is the copy of another app profile, account or setup, which alone can start it: tell the person of it, and make a separate one with local-create.';
 const NO_STAGING = 'Select the separate staging website in this setup first.';
 
 const preflight = (call: SetupCall, read: number) =>

@@ -10,7 +10,7 @@ import type { Session } from '../../../account/session/index.ts';
 import type { AgentToolOptions } from '../../../ai/agent-tools/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
-import type { LocalWordPress } from '../../../local/app/index.ts';
+import { type LocalWordPress, preparedFolder } from '../../../local/app/index.ts';
 import type { WebsiteSources } from '../../../repositories/website-source/index.ts';
 import type { WorkRecord } from '../../launched-work/index.ts';
 import type { SetupBackups } from '../backups.ts';
@@ -110,14 +110,34 @@ export async function openSetup(options: SetupToolOptions) {
     };
   }
 
+  /** The folder in the Local app of the copy that this setup can start, whether it is there yet or not. */
+  async function ownCopy(): Promise<string | undefined> {
+    const { localWordPress, localFolder: root, person } = options;
+    const { website } = await context();
+    const { url } = website;
+    const asked = { root, userId: person.userId, orgId, setupId: id, website: { id: siteId, url } };
+    const found = await localWordPress.provision?.(
+      { ...asked, action: 'status' },
+      signal,
+      async () => void assertAccess(),
+    );
+    return found?.destination?.path;
+  }
+
   return {
     options,
     siteId,
     place,
 
     /** The website on this computer that the agent has chosen, with the bound source or with one that may be bound. */
-    local: async (selection: LocalSelection, source?: Parameters<typeof sought>[0]) =>
-      resolveSkillLocal(selection, await sought(source)),
+    async local(selection: LocalSelection, source?: Parameters<typeof sought>[0]) {
+      const found = await resolveSkillLocal(selection, await sought(source));
+      const own = found.managedRuntimeCandidate && (await ownCopy());
+      if (own !== undefined && found.wordpressPath !== preparedFolder(own))
+        throw new SafeToolError(OTHERS_COPY);
+      return found;
+    },
+    ownCopy,
     /** The same one as when the route was checked. */
     savedLocal: async (saved: LocalBinding) => resolveSavedLocal(saved, await sought()),
 
@@ -151,6 +171,8 @@ export async function openSetup(options: SetupToolOptions) {
   };
 }
 
+const OTHERS_COPY =
+  'This copy in Local was prepared by another app profile, account or setup, which alone can start it. Make a separate copy with local-create, and bind the source that is placed there.';
 const OTHERS_WORK =
   'Let the other website responses finish before switching its source folder or importing data. Continue this setup afterward; existing files are preserved.';
 const UNKNOWN_WORK =
