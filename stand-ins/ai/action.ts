@@ -31,17 +31,23 @@ export async function workOnAction(
   };
   const reviewed = action.phase === 'execute' ? await reviewedIn(turn.folder) : undefined;
   let report: string | undefined;
+  let isUndelivered = false;
   for (const instruction of instructionsOf(message)) {
     const { word, rest } = instruction;
     if (word === 'limit') return 'usage-limit';
     if (word === 'report') report = rest;
-    else if (word === 'deploy') say(reviewed ? await deploy(turn, reviewed, rest) : '');
-    else if (word !== 'edit' || !reviewed)
+    else if (word === 'deploy') {
+      if (!reviewed) continue;
+      const output = await deploy(turn, reviewed, rest);
+      isUndelivered ||= output !== DONE;
+      say(deliveryNote(reviewed, output));
+    } else if (word !== 'edit' || !reviewed)
       await follow({ ...turn, say, step: inWorkingCopy(turn, action) }, instruction);
   }
   // What runs on the website needs no preparation of its source.
   const isLater = action.phase === 'prepare' && commandsIn(message).length > 0;
   let question = said || isLater ? undefined : WITHOUT_ORDER;
+  if (isUndelivered) question = UNDELIVERED;
   if (action.phase === 'execute' && !reviewed)
     for (const command of commandsIn(message)) {
       const output = await onWebsite(turn, asInstructed(turn, command));
@@ -64,6 +70,10 @@ const inWorkingCopy =
       ? step({ ...work, file: work.file.slice('source/'.length), folder: workingCopy }, asks)
       : step(work, asks);
 
+/** What a command is told to have said that said nothing. */
+const DONE = 'Ended with code 0.';
+const UNDELIVERED =
+  'The files could not be put on the website. When that is mended, order it again: `#deploy` and the folder.';
 const REFUSED = 'You refused the command. May I run it?';
 const NOTHING_DONE = 'No AI model is at work here, so nothing was changed.';
 const WITHOUT_ORDER =
@@ -91,7 +101,7 @@ async function reviewedIn(folder: string): Promise<ReviewedSource | undefined> {
   return reviewedSource.safeParse(parsedJson(text)).data;
 }
 
-async function deploy(turn: Turn, { files, revision }: ReviewedSource, target: string) {
+async function deploy(turn: Turn, { files }: ReviewedSource, target: string) {
   const folder = join(turn.folder, '.trellane/to-deploy');
   for (const { path, content } of files) {
     await mkdir(dirname(join(folder, path)), { recursive: true });
@@ -101,8 +111,13 @@ async function deploy(turn: Turn, { files, revision }: ReviewedSource, target: s
   const command = `tar -C .trellane/to-deploy -cf - . | ${SSH} ${unpack}`;
   const output = await turn.step({ kind: 'command', command }, false);
   await rm(folder, { recursive: true });
-  return `Put ${files.length} files of commit ${revision.slice(0, 10)} on the website. ${output ?? REFUSED}\n`;
+  return output;
 }
+
+const deliveryNote = ({ files, revision }: ReviewedSource, output = REFUSED) =>
+  output === DONE
+    ? `Put ${files.length} files of commit ${revision.slice(0, 10)} on the website.\n`
+    : `The files are not on the website. ${output}\n`;
 
 interface Installed {
   kind: 'plugin' | 'theme';
