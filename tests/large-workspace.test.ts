@@ -23,6 +23,8 @@ beforeAll(async () => {
   });
   const person = await cloud.person('reader@example.com');
   await cloud.database.updateTable('users').set({ github_login: 'reader' }).execute();
+  const account = { login: 'reader', user_id: person.user.id, key_hash: null };
+  await cloud.database.insertInto('github_accounts').values(account).execute();
   const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
   const [site_id = ''] = await fillWorkspace(cloud, org, person.user.id, {
     websites: 500,

@@ -48,6 +48,7 @@ test('the page behind “Connect” connects the account of the person who opene
   expect(await connection()).toMatchObject({ connected: false, login: '', gitHub: null });
   expect((await allow('Ana-Codes')).status).toBe(200);
   expect(await connection()).toMatchObject({ connected: true, login: 'Ana-Codes' });
+  expect(await allow('Ana-Codes')).toMatchObject({ status: 200, key: expect.any(String) });
   expect((await allow('somebody-else')).status).toBe(404);
   expect((await fetch(url)).status).toBe(404);
 });

@@ -8,7 +8,7 @@ import {
   gitHubRepositories,
   returnPage,
 } from './app/index.ts';
-import { type Keeping, keptPages, keptRepositories } from './kept/index.ts';
+import { type Keeping, keptPages, keptRepositories, namingPage } from './kept/index.ts';
 import { fullName } from './names.ts';
 import { NO_ACCESS } from './sentences.ts';
 import type { RepositoryPlace, Way } from './way.ts';
@@ -64,7 +64,7 @@ export function createGitHub({ app, ...options }: Options): {
     },
     pages(web) {
       addKept(web);
-      if (store) returnPage(store)(web);
+      (store ? returnPage(store) : namingPage(options))(web);
     },
   };
 }

@@ -1069,6 +1069,8 @@ export default {
   WorkspacePanelsCancelInvitationConfirm: 'Cancel invitation',
   repositoriesKeptHere:
     'This Trellane service has no GitHub App, so it keeps the repositories itself. They are not on github.com.',
+  repositoryKeptHere:
+    'Trellane keeps the website’s present repository itself. One of the same name at GitHub is another one.',
   footnotes: 'Footnotes',
   footnoteBack: 'Back to the text of note {number}',
   label_declining: 'Declining',

@@ -1112,6 +1112,8 @@ export default {
   WorkspacePanelsCancelInvitationConfirm: 'Скасувати запрошення',
   repositoriesKeptHere:
     'Ця служба Trellane не має застосунку GitHub, тож зберігає репозиторії сама. На github.com їх немає.',
+  repositoryKeptHere:
+    'Теперішній репозиторій сайту Trellane зберігає сам. Репозиторій з такою самою назвою на GitHub – інший.',
   footnotes: 'Примітки',
   footnoteBack: 'Назад до тексту примітки {number}',
   label_declining: 'Відхиляється',

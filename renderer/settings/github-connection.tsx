@@ -28,7 +28,8 @@ export function GitHubConnectionPanel() {
       setConnection(next);
       setError('');
       window.dispatchEvent(new Event(githubConnectionChangedEvent));
-      if (next.connected) watchedUntil.current = 0;
+      // Whoever connects anew was connected before, and may come back with another account.
+      if (next.connected && !connection?.connected) watchedUntil.current = 0;
     } catch (failure) {
       setError(failure instanceof Error ? failure.message : String(failure));
     } finally {
@@ -92,9 +93,19 @@ export function GitHubConnectionPanel() {
           {t('common.GitHubConnectionManageRepositoryAccess')}
         </Button>
       )}
-      {connection?.connected === false && (
-        <Button disabled={opening} onClick={connect}>
-          {t(opening ? 'common.GitHubConnectionOpeningGitHub' : 'common.GitHubConnectionConnect')}
+      {connection && (
+        <Button
+          variant={connection.connected ? 'outline' : 'default'}
+          disabled={opening}
+          onClick={connect}
+        >
+          {t(
+            opening
+              ? 'common.GitHubConnectionOpeningGitHub'
+              : connection.connected
+                ? 'connections.accountsReconnect'
+                : 'common.GitHubConnectionConnect',
+          )}
         </Button>
       )}
     </section>

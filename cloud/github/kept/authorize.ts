@@ -8,6 +8,7 @@ import { isGitHubLogin } from '../names.ts';
 import type { Keeping } from './repositories.ts';
 
 const PAGE = '/github/authorize';
+const PRESSED_TWICE = 30_000;
 
 /** Answers the address at which the person lets Trellane use their GitHub account. */
 export async function beginConnection(
@@ -23,14 +24,14 @@ export async function beginConnection(
  * The address is opened in a browser that may know nothing of the desktop app's session, so its state
  * alone says whose connection it is.
  */
-export const gitHubPages =
+export const namingPage =
   ({ database, origin }: Keeping) =>
   (app: Hono) => {
     const waiting = (state: string) =>
       database
         .selectFrom('github_authorizations')
         .innerJoin('users', 'users.id', 'user_id')
-        .select(['user_id', 'email'])
+        .select(['user_id', 'email', 'account'])
         .where('state_hash', '=', hashOf(state))
         .where('expires_at', '>', new Date())
         .executeTakeFirst();
@@ -40,7 +41,7 @@ export const gitHubPages =
     app.get(PAGE, async (context) => {
       const state = context.req.query('state') ?? '';
       const person = await waiting(state);
-      if (!person) return context.html(expired(), 404);
+      if (!person || person.account) return context.html(expired(), 404);
       return context.html(question(person.email, state));
     });
 
@@ -48,7 +49,9 @@ export const gitHubPages =
       const form = await context.req.parseBody();
       const [state, login] = [String(form.state), String(form.login)];
       const person = await waiting(state);
-      if (!person) return context.html(expired(), 404);
+      // Whoever presses twice sees the second answer alone, so it has to hold a key, too.
+      if (!person || (person.account && person.account !== login))
+        return context.html(expired(), 404);
       if (!isGitHubLogin(login))
         return context.html(question(person.email, state, 'Enter a GitHub user name.'), 400);
       const key = randomBytes(20).toString('hex');
@@ -73,7 +76,8 @@ export const gitHubPages =
         .where('id', '=', person.user_id)
         .execute();
       await database
-        .deleteFrom('github_authorizations')
+        .updateTable('github_authorizations')
+        .set({ account: login, expires_at: new Date(Date.now() + PRESSED_TWICE) })
         .where('state_hash', '=', hashOf(state))
         .execute();
       return context.html(connected(login, key, origin));

@@ -4,7 +4,7 @@ import { fullName } from '../names.ts';
 import { repositoryIn } from '../repository.ts';
 import type { Way } from '../way.ts';
 import { accessPageOf, listPageOf, repositoryAccessPages } from './access-pages.ts';
-import { beginConnection, gitHubPages } from './authorize.ts';
+import { beginConnection } from './authorize.ts';
 import { answerOfGit, gitHubServer } from './git-server.ts';
 import { createKept, folderOf, type Keeping, keptFor } from './repositories.ts';
 
@@ -14,10 +14,13 @@ export function keptRepositories(keeping: Keeping): Way {
   const reach: Way['reach'] = async (userId, repository) =>
     (await keptFor(database, userId, repository))[0];
   const connection: Way['connection'] = async (userId) => {
+    // The account may be one at GitHub, from when the service had a GitHub App.
     const person = await database
       .selectFrom('users')
+      .innerJoin('github_accounts as account', 'user_id', 'users.id')
       .select('github_login')
-      .where('id', '=', userId)
+      .where('users.id', '=', userId)
+      .where(({ eb, fn, ref }) => eb(fn('lower', ['github_login']), '=', ref('account.login')))
       .executeTakeFirst();
     const login = person?.github_login ?? '';
     return { connected: login !== '', login, accessPage: listPageOf(origin), gitHub: null };
@@ -47,9 +50,10 @@ export function keptRepositories(keeping: Keeping): Way {
   };
 }
 
+export { namingPage } from './authorize.ts';
 export { type Keeping, missingFolders } from './repositories.ts';
 
 /** What the service puts in the place of GitHub's pages and of its Git server. */
 export const keptPages = (keeping: Keeping) => (app: Hono) => {
-  for (const add of [gitHubPages, gitHubServer, repositoryAccessPages]) add(keeping)(app);
+  for (const add of [gitHubServer, repositoryAccessPages]) add(keeping)(app);
 };

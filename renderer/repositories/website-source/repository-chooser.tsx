@@ -1,9 +1,14 @@
 import { useState } from 'react';
-import { type AnswerOf, gitHubRequests } from '../../../shared/cloud/index.ts';
+import {
+  type AnswerOf,
+  gitHubRequests,
+  websiteSourceRequests,
+} from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
+import { useAccountConnections } from '../../github/index.tsx';
 import { Button, Failure, Input, Loading, Modal } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
-import { useLoad } from '../../window/index.ts';
+import { useLoad, useWindowEvent } from '../../window/index.ts';
 import { CreateWebsiteRepository } from './create-repository.tsx';
 
 type RepositoryChooserProps = {
@@ -18,7 +23,11 @@ type RepositoryChooserProps = {
   onClose: () => void;
 };
 
-type Answer = AnswerOf<typeof gitHubRequests.repositories>;
+interface Known {
+  listed: AnswerOf<typeof gitHubRequests.repositories>;
+  /** The website's present one. Its name may be another's, too. */
+  bound: AnswerOf<typeof websiteSourceRequests.binding>;
+}
 
 export function noRepositoriesNote(login: string) {
   const missing = login
@@ -31,23 +40,37 @@ export function noRepositoriesNote(login: string) {
 export function RepositoryChooser(props: RepositoryChooserProps) {
   const { orgId, siteId, current, isBusy, error, onUse, onCreated, onClose } = props;
   const t = useT();
-  const [answer, setAnswer] = useState<Answer>();
+  const [known, setKnown] = useState<Known>();
   const [failure, setFailure] = useState('');
   const [filter, setFilter] = useState('');
-  const [chosen, setChosen] = useState(current);
+  const [picked, setPicked] = useState<string>();
+  const [visits, setVisits] = useState(0);
   useLoad(async (isWanted) => {
-    const next = await ask(gitHubRequests.repositories, { org: orgId }).catch((reason: Error) => {
-      if (isWanted()) setFailure(reason.message || 'Could not load repositories.');
-    });
-    if (isWanted() && next) setAnswer(next);
-  }, orgId);
+    try {
+      const [listed, bound] = await Promise.all([
+        ask(gitHubRequests.repositories, { org: orgId }),
+        ask(websiteSourceRequests.binding, { org: orgId, site: siteId }),
+      ]);
+      if (!isWanted()) return;
+      setKnown({ listed, bound });
+      setFailure('');
+    } catch (reason) {
+      if (isWanted()) setFailure((reason as Error).message || 'Could not load repositories.');
+    }
+  }, `${orgId} ${siteId} ${visits}`);
+  // The person may have let Trellane into more of them.
+  useWindowEvent('focus', () => setVisits((count) => count + 1));
 
-  const { repositories = [], login = '' } = answer ?? {};
+  const { repositories = [], login = '', installUrl } = known?.listed ?? {};
+  const boundId = known?.bound.id ?? known?.bound.repository;
+  const chosen = repositories.find(({ id }) => id === (picked ?? boundId));
+  const { connection } = useAccountConnections();
+  const isKeptBesideGitHub = connection?.gitHub && known?.bound.repository && !known.bound.id;
   const shown = repositories.filter(({ name }) =>
     name.toLowerCase().includes(filter.trim().toLowerCase()),
   );
   const problem =
-    failure || error || (answer && !repositories.length ? noRepositoriesNote(login) : '');
+    failure || error || (known && !repositories.length ? noRepositoriesNote(login) : '');
   return (
     <Modal
       title={t(
@@ -65,7 +88,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
         value={filter}
         onChange={(event) => setFilter(event.target.value)}
       />
-      {!answer && !problem && (
+      {!known && !problem && (
         <Loading>{t('websites.RepositoryExplorerLoadingRepositories')}</Loading>
       )}
       <fieldset className="flex flex-col gap-1">
@@ -77,22 +100,32 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
             <input
               type="radio"
               name="repository"
-              checked={name === chosen}
-              onChange={() => setChosen(name)}
+              checked={id === chosen?.id}
+              onChange={() => setPicked(id)}
             />
             <span className="text-strong">{name}</span>
             <span className="text-faint">{branch}</span>
           </label>
         ))}
       </fieldset>
+      {isKeptBesideGitHub && <p className="text-muted">{t('common.repositoryKeptHere')}</p>}
       <Failure text={problem} />
-      <Button
-        className="self-start"
-        disabled={isBusy || !chosen || chosen === current}
-        onClick={() => chosen && onUse(chosen)}
-      >
-        {t('websites.RepositoryExplorerUseThisRepository')}
-      </Button>
+      <div className="flex flex-wrap items-center gap-2">
+        <Button
+          disabled={isBusy || !chosen || chosen.id === boundId}
+          onClick={() => chosen && onUse(chosen.name)}
+        >
+          {t('websites.RepositoryExplorerUseThisRepository')}
+        </Button>
+        {installUrl && (
+          <Button
+            variant="link"
+            onClick={() => window.open(installUrl, '_blank', 'noopener,noreferrer')}
+          >
+            {t('common.GitHubConnectionManageRepositoryAccess')}
+          </Button>
+        )}
+      </div>
       {login && (
         <CreateWebsiteRepository
           orgId={orgId}
