@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   type BrowserBridge,
@@ -12,9 +11,8 @@ import { connectorsWith } from '../main/hostings/guided-connections/index.ts';
 import type { HostingConnectorState } from '../shared/bridge/index.ts';
 import { hostingRequests } from '../shared/cloud/index.ts';
 import type { HostingProvider } from '../shared/hosting-providers.ts';
-import { CUSTOMER } from '../stand-ins/hosting-providers/index.ts';
 import { placeBrowser } from './support/browser.ts';
-import { startProvidersForCloud } from './support/hosting-providers.ts';
+import { signIn, startProvidersForCloud } from './support/hosting-providers.ts';
 import { hasSshServer, startServedWebsites } from './support/website-server.ts';
 
 const browser = placeBrowser();
@@ -104,25 +102,13 @@ function connect(
   };
 }
 
-async function tabAt(address: RegExp): Promise<Page> {
-  const find = () => browser.context.pages().findLast((page) => address.test(page.url()));
-  await expect.poll(find, { timeout: 20_000 }).toBeDefined();
-  return find() as Page;
-}
-
-async function signIn(tab: Page) {
-  await tab.getByLabel('Email').fill(CUSTOMER.email);
-  await tab.getByLabel('Password').fill(CUSTOMER.password);
-  await tab.getByRole('button', { name: 'Sign in' }).click();
-}
-
 test.skipIf(!hasSshServer)(
   'whatever interrupts a connection is told in a sentence, and the next one finishes with the same key',
   async () => {
     const place = await add('siteground');
     const closed = connect(place, 'siteground');
     await closed.until('Sign in to SiteGround.');
-    await (await tabAt(/login\.siteground/)).close();
+    await (await browser.tabAt(/login\.siteground/)).close();
     expect(await closed.outcome()).toMatchObject({
       status: 'failed',
       message: expect.stringContaining('Return to Trellane and retry.'),
@@ -130,7 +116,7 @@ test.skipIf(!hasSshServer)(
 
     const killed = connect(place, 'siteground');
     await killed.until('Sign in to SiteGround.');
-    await signIn(await tabAt(/login\.siteground/));
+    await signIn(await browser.tabAt(/login\.siteground/));
     await killed.until('Installing Trellane’s server access key');
     process.kill(browser.browserProcess(), 'SIGKILL');
     expect(await killed.outcome()).toMatchObject({
@@ -142,7 +128,7 @@ test.skipIf(!hasSshServer)(
     providers.siteGround.signIn.endSessions();
     const finished = connect(place, 'siteground');
     await finished.until('Sign in to SiteGround.');
-    await signIn(await tabAt(/login\.siteground/));
+    await signIn(await browser.tabAt(/login\.siteground/));
     expect(await finished.outcome()).toMatchObject({
       status: 'complete',
       message: expect.stringContaining('Server access for pebbleyard.example is established.'),

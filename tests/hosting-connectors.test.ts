@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
 import { signInCookie } from '../cloud/test-cloud.ts';
-import { CUSTOMER } from '../stand-ins/hosting-providers/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { placeBrowser } from './support/browser.ts';
-import { startProvidersForCloud } from './support/hosting-providers.ts';
+import { signIn, startProvidersForCloud } from './support/hosting-providers.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 import { talkIn } from './support/talk.ts';
 import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
@@ -54,19 +52,6 @@ async function addHosting(provider: string, name: string) {
   await page.getByRole('tab', { name: 'Connection', exact: true }).click();
 }
 
-/** The tab that the run has opened in the person's browser. */
-async function tabAt(address: RegExp): Promise<Page> {
-  const find = () => browser.context.pages().findLast((page) => address.test(page.url()));
-  await expect.poll(find, { timeout: 20_000 }).toBeDefined();
-  return find() as Page;
-}
-
-async function signIn(tab: Page) {
-  await tab.getByLabel('Email').fill(CUSTOMER.email);
-  await tab.getByLabel('Password').fill(CUSTOMER.password);
-  await tab.getByRole('button', { name: 'Sign in' }).click();
-}
-
 /** The next reply works on the server of the website that is selected. */
 async function expectCommandRuns(websiteName: string) {
   // Each message is one of a kind, so that no earlier one's reply is taken for its own.
@@ -84,7 +69,7 @@ test.skipIf(!hasSshServer)(
     // Its conversation, which has opened by itself, is called the same.
     await button('Connect ADM Tools').last().click();
     await said('Sign in to ADM Tools');
-    const tab = await tabAt(/adm\.tools\/user\/login/);
+    const tab = await browser.tabAt(/adm\.tools\/user\/login/);
     await signIn(tab);
     await said('Authorize access in ADM Tools');
     await tab.getByRole('button', { name: 'Accept the terms' }).click();
@@ -147,7 +132,7 @@ test.skipIf(!hasSshServer)(
     await providers.placeKey(person, { org, hosting }, { hostname, username: 'fernfox', port: 22 });
 
     await said('Cloudways is waiting for browser authentication.');
-    await signIn(await tabAt(/cloudways\.com\/login/));
+    await signIn(await browser.tabAt(/cloudways\.com\/login/));
     await button('Fern & Fox · fernandfox.example · Studio server').click();
     await said('Cloudways is connected. WordPress access is verified.');
     const [token] = providers.cloudways.tokens();
@@ -165,7 +150,7 @@ test.skipIf(!hasSshServer)(
     const { page } = started.app;
     await addHosting('SiteGround', 'Agency');
     await said('Sign in to SiteGround. Trellane will continue automatically.');
-    await signIn(await tabAt(/login\.siteground/));
+    await signIn(await browser.tabAt(/login\.siteground/));
     await button('quayside.example').click({ timeout: 60_000 });
     const established = /^Hosting connected\. Server access for quayside\.example is established/;
     await page.getByText(established).waitFor({ timeout: 60_000 });
@@ -187,7 +172,7 @@ test.skipIf(!hasSshServer)(
   'a person’s AI leads through their GoDaddy account, and connects the website that they choose',
   async () => {
     await addHosting('GoDaddy', 'Client account');
-    await signIn(await tabAt(/sso\.godaddy/));
+    await signIn(await browser.tabAt(/sso\.godaddy/));
     await button('maplesmile.example').click({ timeout: 60_000 });
     await button('Continue').click();
     await expect
@@ -209,7 +194,7 @@ test.skipIf(!hasSshServer)(
       return message;
     };
     await savedReply(await use('start'));
-    const tab = await tabAt(/account\.godaddy\.com\/products/);
+    const tab = await browser.tabAt(/account\.godaddy\.com\/products/);
     const longName = 'Manage the-bakery-at-the-old-harbor-of-lisbon.example and cancel it';
     await tab.evaluate((name) => {
       const link = Object.assign(document.createElement('a'), { href: '/cancel', text: name });

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
+import { expect } from 'vitest';
 import { release } from '../../shared/extension-release.ts';
 
 /** A person's home folder with their own browser in it, and our extension in the browser. */
@@ -20,6 +21,8 @@ export interface PersonsBrowser {
   popup: Page;
   /** The program that the browser has started for its extension. */
   hostProcess(): number;
+  /** The latest tab at such an address, as soon as there is one. */
+  tabAt(address: RegExp): Promise<Page>;
   browserProcess(): number;
   remove(): Promise<void>;
 }
@@ -58,6 +61,11 @@ export function placeBrowser(): PersonsBrowser {
       });
       browser.popup = await browser.context.newPage();
       await browser.popup.goto(`chrome-extension://${release.extensionId}/popup.html`);
+    },
+    async tabAt(address) {
+      const find = () => browser.context.pages().findLast((page) => address.test(page.url()));
+      await expect.poll(find, { timeout: 20_000 }).toBeDefined();
+      return find() as Page;
     },
     hostProcess: () => Number(execFileSync('pgrep', ['-f', `host.mjs ${socketPath}`])),
     browserProcess: () => Number(readlinkSync(join(folder, 'SingletonLock')).split('-').at(-1)),

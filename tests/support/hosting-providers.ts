@@ -1,10 +1,11 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import type { Caller } from '../../cloud/test-cloud.ts';
 import { hostingRequests } from '../../shared/cloud/index.ts';
 import { browserSwitches } from '../../stand-ins/browser-switches.ts';
-import { startHostingProviders } from '../../stand-ins/hosting-providers/index.ts';
+import { CUSTOMER, startHostingProviders } from '../../stand-ins/hosting-providers/index.ts';
 import { leadNames, type Names } from '../../stand-ins/website-server/index.ts';
 
 const names: Names = {};
@@ -41,4 +42,11 @@ export async function startProvidersForCloud(programs: string) {
       });
     },
   };
+}
+
+/** As the customer whom every provider knows. */
+export async function signIn(tab: Page) {
+  await tab.getByLabel('Email').fill(CUSTOMER.email);
+  await tab.getByLabel('Password').fill(CUSTOMER.password);
+  await tab.getByRole('button', { name: 'Sign in' }).click();
 }
