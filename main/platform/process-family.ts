@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { win32 } from 'node:path';
 import type { ProcessFamily } from './record.ts';
 import { listProcesses, listWindowsProcesses } from './running-processes.ts';
@@ -24,14 +24,18 @@ export const processGroup: ProcessFamily = {
   list: listProcesses,
 };
 
-/** Windows knows no polite end: the whole tree is ended at once, while its root can still be found. */
+/**
+ * Windows knows no polite end: the whole tree is ended at once, while its root can still be found. The app's own end
+ * takes the root along, and whoever was sent to find it, so the last word is waited for.
+ */
 export const processTree = (systemRoot: () => string): ProcessFamily => ({
   detached: false,
-  end(pid) {
-    spawn(win32.join(systemRoot(), 'System32', 'taskkill.exe'), ['/PID', String(pid), '/T', '/F'], {
-      stdio: 'ignore',
-      windowsHide: true,
-    }).on('error', () => {});
+  end(pid, signal) {
+    const program = win32.join(systemRoot(), 'System32', 'taskkill.exe');
+    const args = ['/PID', String(pid), '/T', '/F'];
+    const options = { stdio: 'ignore', windowsHide: true, timeout: 5_000 } as const;
+    if (signal === 'SIGKILL') spawnSync(program, args, options);
+    else spawn(program, args, options).on('error', () => {});
   },
   remains: () => false,
   list: listWindowsProcesses(systemRoot),

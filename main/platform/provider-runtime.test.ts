@@ -1,7 +1,8 @@
-import { mkdir, mkdtemp, realpath, symlink } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, realpath, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { macosExecutionIsolation } from './execution-isolation.ts';
 import { macosProviderRuntime } from './macos-provider-runtime.ts';
 import { createWindowsProviderRuntime } from './windows-provider-runtime.ts';
@@ -57,6 +58,17 @@ test('on Windows the tools are looked for in every absolute folder of the path',
   expect(() => runtime.environment(false, ambient, 'C:\\me')).toThrow(
     'Restricted provider execution is unavailable on Windows until native isolation is verified.',
   );
+});
+
+test('on Windows everything that a program has started is gone before the app is', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'windows-'));
+  const [killer, ended] = [join(folder, '\\System32\\taskkill.exe'), join(folder, 'ended')];
+  await writeFile(killer, `#!/bin/sh\nsleep 0.2\necho "$@" > '${ended}'\n`, { mode: 0o700 });
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  const { processes } = createWindowsProviderRuntime({ SystemRoot: '\\' });
+  processes.end(50, 'SIGKILL');
+  vi.unstubAllEnvs();
+  expect(existsSync(ended)).toBe(true);
 });
 
 test('the isolation hides the person’s own instructions, also where they are a link', async () => {

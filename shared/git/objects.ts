@@ -7,12 +7,14 @@ import {
   readFileSync,
   readSync,
   renameSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { constants, deflate, deflateSync, inflate, inflateSync } from 'node:zlib';
+import { moveSync } from '../move.ts';
 
 /** The largest stored form that both sides take: a file of 8,000,000 bytes with its header. */
 export const MAX_STORED_BYTES = 8_001_000;
@@ -81,8 +83,13 @@ export async function writeObject(
   options?: Pick<Placing, 'flush'>,
 ) {
   const content = await packed(stored);
-  await placeFile(gitFolder, join(gitFolder, objectPath(id)), content, { mode: 0o444, ...options });
+  await placeFile(gitFolder, join(gitFolder, objectPath(id)), content, {
+    mode: READ_ONLY,
+    ...options,
+  });
 }
+
+const READ_ONLY = 0o444;
 
 interface Placing {
   mode?: number;
@@ -108,6 +115,8 @@ export async function placeFile(
     renameSync(temporary, file);
   } catch {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-    renameSync(temporary, file);
+    // Windows replaces no file that is read-only, as half an object is that a power cut has left.
+    if (mode === READ_ONLY) rmSync(file, { force: true });
+    moveSync(temporary, file);
   }
 }

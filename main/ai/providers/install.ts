@@ -44,7 +44,8 @@ export async function installProvider(
       await finished({ ...installer(script), cwd: folder, env, family: processes }, ending, signal);
     });
   } finally {
-    await rm(folder, { recursive: true, force: true });
+    // Windows removes no folder in which a program still ends, and the person hears how the installation went.
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
 }
 

@@ -23,6 +23,11 @@ test.each([
   ],
   ['what outlived its program', [one(60, 1, 50, 9), one(61, 1, 61, 9)], [60]],
   ['nothing when the number has passed on', [one(50, 1, 50, 900), one(60, 50, 50, 901)], []],
+  [
+    'nobody whose parent had the number of a child before',
+    [one(50, 1, 0), one(60, 50, 0, 9), one(70, 60, 0, -900)],
+    [50, 60],
+  ],
   ['nothing that is older', [one(60, 1, 50, -900)], []],
 ])('finds %s', (_case, running, found) => {
   expect(processesOf([{ pid: 50, started: START }], running)).toEqual(found);

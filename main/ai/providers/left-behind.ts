@@ -75,15 +75,18 @@ function end(pid: number, signal: NodeJS.Signals) {
  * now stands for nothing: the system gives none away while a process of its group lives.
  */
 export function processesOf(programs: readonly Program[], running: readonly RunningProcess[]) {
-  const found = new Set<number>();
+  const found = new Set<RunningProcess>();
   for (const { pid, started } of programs) {
     const holder = running.find((one) => one.pid === pid);
     if (holder && Math.abs(holder.started - started) > TOLERANCE) continue;
     for (const one of running)
       if ([one.pid, one.group, one.parent].includes(pid) && one.started > started - TOLERANCE)
-        found.add(one.pid);
+        found.add(one);
   }
-  // Children follow their parents here, whatever their order in the list.
-  for (const pid of found) for (const one of running) if (one.parent === pid) found.add(one.pid);
-  return [...found];
+  // Children follow their parents here, whatever their order in the list. Windows lets them keep the number of a parent
+  // that is gone, and gives that number to somebody else.
+  for (const parent of found)
+    for (const one of running)
+      if (one.parent === parent.pid && one.started > parent.started - TOLERANCE) found.add(one);
+  return [...found].map(({ pid }) => pid);
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
-import { rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { rmSync, writeFileSync } from 'node:fs';
+import { rm, symlink, writeFile } from 'node:fs/promises';
+import { move, moveSync } from '../../../shared/move.ts';
 
 // Whatever takes a path's place is made beside it first: readers see the old content or the new one, never
 // a part, and after a failure the old one still stands.
@@ -30,7 +31,7 @@ export function atomicFileSync(target: string, content: string | Uint8Array) {
   const made = besides(target);
   try {
     writeFileSync(made, content, OWN);
-    renameSync(made, target);
+    moveSync(made, target);
   } catch (error) {
     rmSync(made, { force: true });
     throw error;
@@ -46,7 +47,7 @@ async function takePlace(
   try {
     await make(made);
     signal?.throwIfAborted();
-    await rename(made, path);
+    await move(made, path);
   } catch (error) {
     await rm(made, { force: true });
     throw error;

@@ -6,13 +6,13 @@ import {
   readdir,
   readFile,
   realpath,
-  rename,
   symlink,
   writeFile,
 } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { RuntimeFile } from '../../../content/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
+import { move } from '../../../shared/move.ts';
 import { keyedQueue, standingAt } from '../../base/files/index.ts';
 import {
   brightfenProfile,
@@ -77,7 +77,7 @@ export function windowsCore(files: readonly RuntimeFile[], identity = identityOf
     });
     await symlink(user, join(stage, 'user'), 'junction');
     await verify(stage, user);
-    await rename(stage, generation);
+    await move(stage, generation);
     await verify(generation, user);
   }
 
@@ -93,7 +93,7 @@ export function windowsCore(files: readonly RuntimeFile[], identity = identityOf
           await verify(generation, user);
           return generation;
         } catch {
-          await rename(generation, join(root, 'cores', `.retired-${randomUUID()}`));
+          await move(generation, join(root, 'cores', `.retired-${randomUUID()}`));
         }
       await install(generation, user);
       return generation;

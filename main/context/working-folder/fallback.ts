@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { localDocumentPath } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
+import { move } from '../../../shared/move.ts';
 import { hasCode } from '../../base/errors/index.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import {
@@ -215,7 +216,7 @@ export async function resumeFallbackEdits(
     } else preserved.set(path, edit);
   }
   const folder = preserved.size ? await keepBeside(verified, preserved) : undefined;
-  await rename(
+  await move(
     previous.stateFile,
     previous.stateFile.replace(/\.json$/, `.resumed-${Date.now()}.json`),
   );

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile, rename, rm } from 'node:fs/promises';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   asSent,
@@ -9,6 +9,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { blobId } from '../../../shared/git/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
+import { move } from '../../../shared/move.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { atomicFile, keyedQueue, standingAt } from '../../base/files/index.ts';
 import { optionalContext } from '../../base/optional-context/index.ts';
@@ -469,7 +470,7 @@ async function writeConnectors(managed: string, text: string) {
   const folder = join(managed, 'connectors');
   const found = await standingAt(folder);
   if (found && !found.isDirectory())
-    await rename(folder, join(managed, `connectors.replaced-${randomUUID()}`));
+    await move(folder, join(managed, `connectors.replaced-${randomUUID()}`));
   await privateFolder(folder);
   await atomicFile(join(folder, 'index.md'), text);
 }

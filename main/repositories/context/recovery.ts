@@ -7,13 +7,13 @@ import {
   mkdtemp,
   readdir,
   readFile,
-  rename,
   writeFile,
 } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { z } from 'zod';
 import { objectId } from '../../../shared/cloud/index.ts';
 import { createTakenNames } from '../../../shared/git/index.ts';
+import { move } from '../../../shared/move.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
 import { hasCode } from '../../base/errors/index.ts';
 import { checkOut } from './checkout.ts';
@@ -77,11 +77,11 @@ export async function recoverContextCheckout(dir: string, head: string): Promise
     conflicts,
   };
   await writeFile(`${recovery}.json`, `${JSON.stringify(record)}\n`, { flag: 'wx', mode: 0o600 });
-  await rename(dir, recovery);
+  await move(dir, recovery);
   try {
-    await rename(staged, dir);
+    await move(staged, dir);
   } catch (error) {
-    await rename(recovery, dir);
+    await move(recovery, dir);
     throw error;
   }
   return { folder: recovery, retained, conflicts };
@@ -164,7 +164,7 @@ export async function finishInterruptedRecovery(
     if (!record || dirname(record.staged) !== parent) continue;
     // Without the parked copy the rebuild ended before its first rename, and an older copy was still in use.
     if ((await exists(record.recovery)) && (await exists(record.staged))) {
-      await rename(record.staged, dir);
+      await move(record.staged, dir);
       return record;
     }
   }

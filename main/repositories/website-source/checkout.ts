@@ -1,10 +1,11 @@
 import fs from 'node:fs';
-import { lstat, mkdtemp, readdir, realpath, rename, rm } from 'node:fs/promises';
+import { lstat, mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { GitHttpRequest, GitHttpResponse } from 'isomorphic-git';
 import { z } from 'zod';
 import { objectId } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage, diskIsFull } from '../../../shared/errors/index.ts';
+import { move } from '../../../shared/move.ts';
 import type { Session } from '../../account/session/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 import { standingAt } from '../../base/files/index.ts';
@@ -197,7 +198,7 @@ async function download(
         'A source recovery copy already exists. Inspect it before another download; existing edits were preserved.',
       );
     signal.throwIfAborted();
-    await rename(staging, path);
+    await move(staging, path);
     return { path, repository, branch, revision, history: await sourceHistory(path) };
   } finally {
     await rm(staging, { recursive: true, force: true }).catch(() => {});
