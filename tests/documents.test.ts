@@ -233,6 +233,12 @@ describe('the documents for agents', () => {
       });
     });
     expect(unreadable).toEqual([]);
+    // A server may show PHP's messages to everybody. Where commands go on with an answer, these must not stand in it.
+    const misled = blocks.filter(
+      ({ commands }) =>
+        /^(?! *echo).*\$\(wp /m.test(commands) && !/PHP_INI_SCAN_DIR=/.test(commands),
+    );
+    expect(misled).toEqual([]);
 
     const { stdout } = spawnSync('php', ['stand-ins/website-server/php/wp.php', 'help'], {
       encoding: 'utf8',

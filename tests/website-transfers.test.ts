@@ -281,9 +281,11 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     writeFileSync(settings, whole.replace(/'DB_PASSWORD', '\w+'/, "'DB_PASSWORD', 'wrong'"));
     expect((await run(database)).output).toContain('Error establishing a database connection');
     expect(existsSync(file)).toBe(false);
-    writeFileSync(settings, whole);
+    // This server shows what PHP says, also of a constant that stands twice in the settings.
+    writeFileSync(settings, whole.replace(/^define.*WP_DEBUG.*$/m, '$&\n$&'));
     expect(await run(database)).toEqual({ code: 0, output: 'The database is here.' });
-    expect(readFileSync(file, 'utf8')).toContain('CREATE TABLE `wp_posts`');
+    expect(readFileSync(file, 'utf8')).toMatch(/^\/\*[\s\S]*CREATE TABLE `wp_posts`/);
+    writeFileSync(settings, whole);
     expect(await listedTables(destination)).toContain('wp_posts');
 
     // A host whose only client of MariaDB has the older name.
@@ -293,7 +295,8 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
       mode: 0o755,
     });
     rmSync(file);
-    expect(await run(repair)).toEqual({ code: 0, output: 'The database is here.' });
+    const repaired = database.replace('\nwp db export', () => `\n${repair}wp db export`);
+    expect(await run(repaired)).toEqual({ code: 0, output: 'The database is here.' });
     rmSync(tools, { recursive: true });
   });
 });
