@@ -40,7 +40,8 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     (await run(`wp plugin get ${plugin} --field=version`)).output;
 
   test('gets a plugin updated, also after an update that was cut off', async () => {
-    const copy = '~/db-backups/plugin-simple-forms.tar.gz';
+    // The number is this website's: others of the account may have the same plugin.
+    const copy = `~/db-backups/plugin-simple-forms-$(pwd -P | cksum | cut -d ' ' -f 1).tar.gz`;
     const cutOff = `mkdir -p ~/db-backups && tar -czf ${copy} -C wp-content/plugins simple-forms &&
       rm -r wp-content/plugins/simple-forms && echo '<?php $upgrading = time();' > .maintenance`;
     const former = await version('simple-forms');
@@ -159,6 +160,9 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
   });
 
   test('proves that content and code can be written, and keeps nothing of it', async () => {
+    // This server shows what PHP says, here of a constant that stands twice.
+    await run("cp -p wp-config.php ../settings; sed -i '/WP_DEBUG/p' wp-config.php");
+    expect((await wp('option get home')).output).toContain('already defined');
     const says = (code: number, sentence: string) => ({
       code,
       [code ? 'errors' : 'output']: expect.stringContaining(sentence),
@@ -176,6 +180,8 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     const files = await run('ls -A wp-content');
     expect(await run(writeFile)).toMatchObject(says(0, 'A file was written, seen at its address'));
     expect(await run('ls -A wp-content')).toEqual(files);
+    expect(await run(countDatabases)).toMatchObject({ output: expect.stringMatching(/^1$/m) });
+    await run('mv ../settings wp-config.php');
   });
 
   test('gives its theme to the working folder', async () => {
