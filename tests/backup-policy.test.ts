@@ -49,7 +49,9 @@ beforeEach(() => {
     'wp',
     `case "$*" in
       'db size --size_format=b --skip-plugins --skip-themes') echo $((\${SIZE_MB:-1} * 1048576)) ;;
-      'db export - --single-transaction --quick') eval "\${EXPORT:-echo 'CREATE TABLE wp_posts;'}" ;;
+      'db query SHOW TABLES --skip-column-names') printf '%s\\n' $TABLES ;;
+      'config get table_prefix') echo wp_ ;;
+      'db export - --single-transaction --quick'*) echo "\${6-}" >"$HOME/left-out"; eval "\${EXPORT:-echo 'CREATE TABLE wp_posts;'}" ;;
       'db import -') cat > "$HOME/imported.sql" ;;
       *) exit 64 ;;
     esac`,
@@ -95,6 +97,16 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     expect(result.status).not.toBe(0);
     expect(result.stderr).toMatch(reason);
     expect(copies()).toEqual(before);
+  });
+
+  test.each([
+    ['wp_usermeta wp_postmeta wp_2_postmeta crm_users', ''],
+    ['wp_usermeta wp_shop_usermeta wp_shop_postmeta', 'wp_shop_postmeta,wp_shop_usermeta'],
+    ['wp_usermeta b_usermeta b_postmeta b_orders crm_users', 'b_orders,b_postmeta,b_usermeta'],
+  ])('leave out the tables of another website: %s', (tables, others) => {
+    expect(run(backUp, { TABLES: tables })).toMatchObject({ status: 0, stderr: '' });
+    const leftOut = others && `--exclude_tables=${others}`;
+    expect(readFileSync(join(home, 'left-out'), 'utf8').trim()).toBe(leftOut);
   });
 
   test('need no more than twice the database and 250 MB', () => {
