@@ -53,16 +53,21 @@ export class ProviderTab {
     this.act('count', marks) as Promise<Record<Name, number>>;
 
   /**
-   * Whether the person has to sign in, which only the address of the page tells. Providers lead there by addresses that
-   * nobody has listed: until a page of the account was seen, every other one is taken for a part of the sign-in.
+   * Whether the person has to sign in. Providers lead there by addresses that nobody has listed: until a page of the
+   * account was seen, every other one is taken for a part of the sign-in.
    */
   async asksToSignIn(): Promise<boolean> {
     const url = await this.address();
     const isOneOf = (pages: readonly string[] = []) =>
       pages.some((page) => new URLPattern(page).test(url));
     if (isOneOf(this.provider.signIn)) return true;
-    this.hasArrived ||= isOneOf(this.provider.pages);
+    this.hasArrived ||= isOneOf(this.provider.pages) && (await this.showsAccount());
     return !this.hasArrived;
+  }
+
+  private async showsAccount(): Promise<boolean> {
+    const { account } = this.provider;
+    return !account || Object.values(await this.count(account)).some((times) => times > 0);
   }
 
   async isAt(origin: string): Promise<boolean> {

@@ -47,6 +47,7 @@ export const admTools: Provider = {
   start: `${SITE}/`,
   pages: [`${SITE}/*`],
   signIn: [`${SITE}/user/login*`, `${SITE}/user/login/*`, `${SITE}/user/register*`],
+  account: { section: marks.section, openApi: marks.openApi },
   operations: {
     inspect,
     async 'adm-tools-act'(tab, { action }) {

@@ -1,4 +1,5 @@
 import type { FamilyConnectedBy } from '../../shared/hosting-providers.ts';
+import type { Mark } from '../page.ts';
 import type { ProviderTab } from '../provider-tab.ts';
 import { admTools } from './adm-tools.ts';
 import { cloudways } from './cloudways.ts';
@@ -13,6 +14,8 @@ export interface Provider {
   pages: readonly string[];
   /** Where people sign in: known by its address, and never read, also when it is one of the pages. */
   signIn?: readonly string[];
+  /** What only the account's own pages show, where people may also sign in at an address like theirs. */
+  account?: Readonly<Record<string, Mark>>;
   /** A tab that the person closes is opened again for the next request. Elsewhere that ends the run. */
   comesBack?: true;
   /** What the app may ask for, by the name of the operation. An answer that fails may be asked for again. */
