@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { observedIn } from './candidates.ts';
+import { isNamelessWordPress, observedIn } from './candidates.ts';
 
 const PROGRAM = new URL('./survey.py', import.meta.url).pathname;
 const hasPython = spawnSync('python3', ['--version']).status === 0;
@@ -76,4 +76,22 @@ test.skipIf(!hasPython)('a folder hints at an address only where one is named li
   expect(look('~/sites/shop.example/current').candidates).toMatchObject([
     { hostname: 'shop.example', source: 'directory', platform: 'other' },
   ]);
+});
+
+test.each([
+  ['https://www.shop.example/news/', 'https://www.shop.example/news'],
+  ['http://localhost', undefined],
+  [undefined, undefined],
+])('a WordPress whose folder names no host is found where it says %s', (home, url) => {
+  const survey = {
+    home: '/home/shop',
+    path: '/home/shop/public_html',
+    markers: ['wp-admin', 'wp-config.php'],
+    folders: [],
+    notices: [],
+  };
+  expect(isNamelessWordPress(survey)).toBe(true);
+  const { candidates, notices } = observedIn(survey, 'server', home);
+  expect(candidates.map((found) => found.url)).toEqual(url ? [url] : []);
+  expect(notices).toHaveLength(url ? 0 : 1);
 });

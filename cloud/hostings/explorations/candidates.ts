@@ -2,11 +2,11 @@ import type { Observed, WebsiteCandidate } from '../../../shared/cloud/index.ts'
 import { hashOf } from '../../../shared/hash.ts';
 import type { Folder, Route, Survey } from './survey.ts';
 
-/** The websites that a look at a server gives evidence of. */
-export function observedIn(survey: Survey, serverId: string): Observed {
+/** The websites that a look at a server gives evidence of; `home` is what the WordPress in a folder calls its address. */
+export function observedIn(survey: Survey, serverId: string, home?: string): Observed {
   if ('routes' in survey) return configured(survey.routes, survey.notices, serverId);
   if (!('path' in survey)) return { candidates: [], folders: [], notices: survey.notices };
-  const { candidate, notice } = inFolder(survey, serverId);
+  const { candidate, notice } = inFolder(survey, serverId, home);
   return {
     candidates: candidate ? [candidate] : [],
     folders: survey.folders,
@@ -68,16 +68,27 @@ function addressOf(hostname: string, { secure, ports }: Route) {
   return `${secure ? 'https' : 'http'}://${hostname}${port}`;
 }
 
+/** Whether only the WordPress itself can say which website it is. */
+export const isNamelessWordPress = (survey: Survey): survey is Extract<Survey, Folder> =>
+  'path' in survey && platformOf(survey.markers) === 'wordpress' && !hostIn(survey);
+
 /** A website's folder does not say its address; one that is named like a host, or lies in such a one, hints at it. */
-function inFolder({ home, path, markers }: Folder, serverId: string) {
-  if (!markers.length) return {};
+function hostIn({ home, path }: Folder) {
   const inside = path.startsWith(`${home}/`)
     ? path.slice(home.length)
     : path.replace(/^\/(?:home\/[^/]+|var\/www|srv\/www|usr\/share\/nginx\/html)(?=\/|$)/, '');
-  const hostname = inside
+  return inside
     .toLowerCase()
     .split('/')
     .findLast((name) => HOST.test(name));
+}
+
+function inFolder(folder: Folder, serverId: string, home = '') {
+  const { path, markers } = folder;
+  if (!markers.length) return {};
+  const address = URL.parse(home);
+  const told = address && HOST.test(address.hostname) ? address : undefined;
+  const hostname = told?.hostname ?? hostIn(folder);
   if (!hostname)
     return { notice: `address: ${path} holds a website, but nothing there tells its address.` };
   const candidate: WebsiteCandidate = {
@@ -85,10 +96,10 @@ function inFolder({ home, path, markers }: Folder, serverId: string) {
     serverId,
     hostname,
     aliases: [hostname],
-    url: `https://${hostname}`,
+    url: told ? `${told.origin}${told.pathname.replace(/\/+$/, '')}` : `https://${hostname}`,
     sitePath: path,
     platform: platformOf(markers),
-    source: 'directory',
+    source: told ? 'wordpress' : 'directory',
     configFile: null,
   };
   return { candidate };

@@ -15,10 +15,10 @@ import { NothingStarted, type ServerSignIn } from '../../website-server/index.ts
 import { isOpen } from '../access-revision.ts';
 import { builtInServer } from '../built-in-server.ts';
 import { signInOf } from '../wordpress.ts';
-import { observedIn } from './candidates.ts';
+import { isNamelessWordPress, observedIn } from './candidates.ts';
 import { lockedHosting, noExploration, saveDiscovery } from './exploration.ts';
 import { surveyServer } from './survey.ts';
-import { prepareWpCli, provenWordPress, readiness } from './wp-cli.ts';
+import { homeOf, prepareWpCli, provenWordPress, readiness } from './wp-cli.ts';
 
 type Asked = z.output<typeof explorationRequests.explore.body>;
 type Connection = HostingConnection;
@@ -133,8 +133,11 @@ async function observe(place: Place, { requestId, observation }: Asked) {
     throw new Refusal(409, 'Choose a starting point, or a folder that an observation has named.');
 
   const survey = await surveyServer(services, signIn, observation);
+  const home = isNamelessWordPress(survey)
+    ? await homeOf(services, signIn, survey.path)
+    : undefined;
   return stillOpen(place, async (open) => {
-    const found = observedIn(survey, await builtInServer(open, hostingId));
+    const found = observedIn(survey, await builtInServer(open, hostingId), home);
     await open
       .insertInto('exploration_observations')
       .values({

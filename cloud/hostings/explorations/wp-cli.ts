@@ -67,6 +67,13 @@ chmod 700 "$f" && ln "$f" "$d/wp" || exit 20`,
   );
 }
 
+/** What the WordPress in a folder calls its address, where WP-CLI can ask it. */
+export async function homeOf(services: Services, signIn: ServerSignIn, sitePath: string) {
+  // The look at the folder itself was a part of the same answer.
+  const found = await look(services, signIn, { sitePath, phpBinary: 'php' }, { limit: 6000 });
+  return 'home' in found ? found.home : undefined;
+}
+
 /** Asks the WordPress itself, by a new sign-in, whether it is the website that it was taken for. */
 export async function provenWordPress(
   services: Services,
