@@ -1,12 +1,11 @@
 import { Check } from 'lucide-react';
-import { useState } from 'react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import { type HostingProvider, providerOf } from '../../shared/hosting-providers.ts';
 import { Alert, AlertDescription, AlertTitle, Button } from '../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { BrowserConnection } from './browser-connection.tsx';
 import { runProgress } from './run-steps.ts';
-import { connectionActive } from './runs.tsx';
+import { connectionActive, useHostingRun } from './runs.tsx';
 import { ConnectionStepList } from './step-list.tsx';
 
 type RunDetailsProps = {
@@ -35,7 +34,7 @@ export function RunDetails({ state, provider, websites, onError }: RunDetailsPro
           {t('websites.HostingConnectorBrowserBridgeConnected')}
         </p>
       )}
-      {isActive && <Choices key={runId} state={state} provider={provider} onError={onError} />}
+      {isActive && <Choices state={state} provider={provider} onError={onError} />}
       {browserWaiting && <BrowserConnection state={state} onError={onError} />}
       <ConnectionStepList steps={runProgress(state, provider, websites)} />
       {/* In view also where the steps are scrolled, unless there is a choice to look through. */}
@@ -65,17 +64,9 @@ export function RunDetails({ state, provider, websites, onError }: RunDetailsPro
 
 function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>) {
   const t = useT();
-  const { runId, choices = [], choiceLabels } = state;
-  const [hasChosen, setChosen] = useState(false);
+  const { hostingId, choices = [], choiceLabels } = state;
+  const { hasChosen, choose } = useHostingRun(hostingId);
   if (!choices.length) return null;
-
-  function choose(domain: string) {
-    setChosen(true);
-    window.trellane?.hostingConnector({ action: 'select', runId, domain }).catch(() => {
-      setChosen(false);
-      onError(t('websites.HostingConnectorTheWebsiteCouldNotBeSelected'));
-    });
-  }
 
   return (
     <Alert aria-label={t('websites.HostingConnectorConnectionWaitingForYourChoice')}>
@@ -93,7 +84,11 @@ function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>
             key={choice}
             variant="outline"
             disabled={hasChosen}
-            onClick={() => choose(choice)}
+            onClick={() =>
+              choose(choice).catch(() =>
+                onError(t('websites.HostingConnectorTheWebsiteCouldNotBeSelected')),
+              )
+            }
           >
             {choiceLabels?.[choice] ?? choice}
           </Button>

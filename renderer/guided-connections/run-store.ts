@@ -7,6 +7,8 @@ interface Runs {
   states: ReadonlyMap<string, HostingConnectorState>;
   /** The runs whose failure the person has read. */
   dismissed: ReadonlySet<string>;
+  /** The runs for which the person has chosen, at whichever place that shows the choice. */
+  chosen: ReadonlySet<string>;
 }
 
 const keyOf = ({ orgId, hostingId }: { orgId: string; hostingId: string }) =>
@@ -14,7 +16,7 @@ const keyOf = ({ orgId, hostingId }: { orgId: string; hostingId: string }) =>
 
 /** What the window knows of guided connections. Newer states of a hosting take the place of older ones. */
 export class RunStore {
-  private runs: Runs = { states: new Map(), dismissed: new Set() };
+  private runs: Runs = { states: new Map(), dismissed: new Set(), chosen: new Set() };
   private listeners = new Set<() => void>();
 
   getState = () => this.runs;
@@ -34,6 +36,20 @@ export class RunStore {
 
   dismiss(runId: string) {
     this.change({ dismissed: new Set(this.runs.dismissed).add(runId) });
+  }
+
+  /** Answers the run's one choice. What is pressed after that does nothing, unless the answer was refused. */
+  async choose(runId: string, domain: string) {
+    if (this.runs.chosen.has(runId)) return;
+    this.change({ chosen: new Set(this.runs.chosen).add(runId) });
+    try {
+      await window.trellane?.hostingConnector({ action: 'select', runId, domain });
+    } catch (failure) {
+      const chosen = new Set(this.runs.chosen);
+      chosen.delete(runId);
+      this.change({ chosen });
+      throw failure;
+    }
   }
 
   /** Asks for the last state of each hosting, until the returned function is called. */

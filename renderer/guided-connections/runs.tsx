@@ -49,16 +49,22 @@ export function HostingRunsProvider({ onOpen, otherwise, children }: HostingRuns
   );
 }
 
-/** The latest guided connection of a hosting, and how the next one is started. */
+/** The latest guided connection of a hosting, how its choice is answered, and how the next one is started. */
 export function useHostingRun(hostingId: string): {
   state: HostingConnectorState | undefined;
+  hasChosen: boolean;
+  choose: (domain: string) => Promise<void>;
   start: (input: Omit<ConnectorInput, 'runId' | 'orgId' | 'hostingId'>) => Promise<void>;
 } {
   const { orgId } = useWorkspace();
   const runs = useContext(HostingRunsContext);
-  const { states } = useStore(runs);
+  const { states, chosen } = useStore(runs);
+  const state = states.get(`${orgId}:${hostingId}`);
+  const runId = state?.runId ?? '';
   return {
-    state: states.get(`${orgId}:${hostingId}`),
+    state,
+    hasChosen: chosen.has(runId),
+    choose: (domain) => runs.choose(runId, domain),
     start: (input) => runs.start({ runId: crypto.randomUUID(), orgId, hostingId, ...input }),
   };
 }
