@@ -136,6 +136,9 @@ export default {
   stepCloudwaysAuthorization: 'Cloudways authorization',
   stepWordPressApplication: 'WordPress application',
   stepSshWordPress: 'SSH and WordPress verification',
+  cloudwaysServerNext:
+    'Trellane may read your Cloudways account, and still needs its own key on the server: create an access key, and add it to the application in Cloudways.',
+  cloudwaysServerSetUp: 'Set up server access',
   stepApiToken: 'API token saved',
   stepAccountsFound: 'Accounts found',
   stepWebsitesFound: 'Websites found',

@@ -143,6 +143,9 @@ export default {
   stepCloudwaysAuthorization: 'Авторизація Cloudways',
   stepWordPressApplication: 'Застосунок WordPress',
   stepSshWordPress: 'Перевірка SSH і WordPress',
+  cloudwaysServerNext:
+    'Trellane вже бачить ваш обліковий запис Cloudways, але ще потребує власного ключа на сервері: створіть ключ доступу й додайте його до застосунку в Cloudways.',
+  cloudwaysServerSetUp: 'Налаштувати доступ до сервера',
   stepApiToken: 'API-токен збережено',
   stepAccountsFound: 'Акаунти знайдено',
   stepWebsitesFound: 'Сайти знайдено',

@@ -3,7 +3,7 @@ import { cloudwaysRequests, type Hosting } from '../../shared/cloud/index.ts';
 import { providerOf, startsInConversation } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, classes, Failure } from '../kit/index.ts';
-import { ownedCopy, useLocale } from '../language/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import { consumeHostingSetupStart } from '../setup-chats/index.ts';
 import { useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { HostingConnector } from './hosting-connector.tsx';
@@ -24,7 +24,7 @@ type HostingSetupChatProps = {
 /** What stands above the conversation in which a hosting is connected: how far that is, and what the provider needs. */
 export function HostingSetupChat(props: HostingSetupChatProps) {
   const { hosting, chatId, isShown, onOpenDetails } = props;
-  useLocale();
+  const t = useT();
   const { selection } = useAi();
   const { state, start } = useHostingRun(hosting.id);
   const facts = useSetupFacts(hosting, isShown, state?.status);
@@ -32,6 +32,7 @@ export function HostingSetupChat(props: HostingSetupChatProps) {
   const { provider } = hosting;
   const { name: brand, connects } = providerOf(provider);
   const isCloudways = provider === 'cloudways';
+  const isInServer = hosting.connection.ssh?.verifiedAt !== undefined;
   const isLedByChat = connects === 'conversation';
   const isGuided = startsInConversation(provider) && (!isCloudways || account.available);
   const steps = (
@@ -68,6 +69,14 @@ export function HostingSetupChat(props: HostingSetupChatProps) {
           isBusy={connectionActive(state)}
           onDisconnected={facts.forgetAccount}
         />
+      )}
+      {isCloudways && account.authorized && !connectionActive(state) && !isInServer && (
+        <>
+          <p>{t('connections.cloudwaysServerNext')}</p>
+          <Button variant="outline" size="sm" onClick={onOpenDetails}>
+            {t('connections.cloudwaysServerSetUp')}
+          </Button>
+        </>
       )}
       {isLedByChat && (
         <BrowserControls hostingId={hosting.id} chatId={chatId} onOpenDetails={onOpenDetails} />

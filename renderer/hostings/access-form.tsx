@@ -120,12 +120,14 @@ export function AddressForm({
       'Moving server address',
       () => ask(hostingRequests.moveServer, { ...place, body: { server } }),
       {
-        notice: ({ identity }) =>
-          t(
-            identity === 'same'
-              ? 'websites.HostingConnectionServerAddressMovedSameServer'
-              : 'websites.HostingConnectionServerAddressMovedNewIdentity',
-          ),
+        notice({ identity }) {
+          if (identity === 'same')
+            return t('websites.HostingConnectionServerAddressMovedSameServer');
+          // The first server that answers differs from none.
+          return ssh.fingerprint
+            ? t('websites.HostingConnectionServerAddressMovedNewIdentity')
+            : '';
+        },
       },
     );
     // Where nothing was saved, the person corrects what they typed.

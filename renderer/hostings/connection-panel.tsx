@@ -195,7 +195,10 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
                   />
                 )}
                 {verifiesServerAccessManually(hosting) && (
-                  <ManualSteps {...{ hosting, ...connection, context, suggestedServer }} />
+                  <ManualSteps
+                    {...{ hosting, ...connection, context, suggestedServer }}
+                    isWanted={section === 'manual'}
+                  />
                 )}
                 {isAdmTools(hosting) && (
                   <AdmToolsSetup hosting={hosting} {...connection} context={context} />

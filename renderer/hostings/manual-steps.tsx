@@ -19,6 +19,8 @@ export type StepProps = Connection & {
   context: ConnectionContext;
   /** What the person's AI proposes. */
   suggestedServer?: ServerAddress | undefined;
+  /** The person has come for these steps. */
+  isWanted?: boolean;
 };
 
 /** Connects a server by hand: access, identity, sign-in, and then the WordPress of each website. */
@@ -27,7 +29,7 @@ export function ManualSteps(props: StepProps) {
   const { hosting, context } = props;
   const isLed = isLedByAi(hosting.provider);
   const [isAdvanced, setAdvanced] = useState(
-    hosting.provider === 'manual' || (isLed && hosting.status !== 'verified'),
+    props.isWanted || hosting.provider === 'manual' || (isLed && hosting.status !== 'verified'),
   );
   if (context.connection.ssh) return <SavedAccess {...props} ssh={context.connection.ssh} />;
   if (isAdvanced || props.suggestedServer) return <AccessForm {...props} />;
