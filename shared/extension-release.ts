@@ -1,4 +1,5 @@
 import { release as packed } from 'virtual:extension-release';
+import { PRODUCTION_ORIGIN } from './product.ts';
 
 /** One release of the browser extension, as this build has packed it. No other package is taken for it. */
 export interface ExtensionRelease {
@@ -22,3 +23,9 @@ export const release: ExtensionRelease = {
 
 /** The extension's page in the Chrome Web Store, once it has one. */
 export const storePage = '';
+
+/** Where a person adds the extension; also without a session. */
+export const EXTENSION_PAGE = '/browser-extension';
+
+/** The extension's page in the store, or our own while it has none there. */
+export const registrationExtensionUrl = storePage || PRODUCTION_ORIGIN + EXTENSION_PAGE;

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
+import { registrationExtensionUrl } from '../../shared/extension-release.ts';
 import { Button, Loading } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
-import { registrationExtensionUrl } from './address.ts';
 import { useExtension } from './use-extension.ts';
 
 type BrowserRequirementProps = { children: ReactNode; required?: boolean };

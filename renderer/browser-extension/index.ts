@@ -1,4 +1,3 @@
-export { EXTENSION_PAGE, registrationExtensionUrl } from './address.ts';
 export { BrowserRequirement } from './browser-requirement.tsx';
 export { detectRegistrationExtension } from './detect.ts';
 export { useExtension } from './use-extension.ts';

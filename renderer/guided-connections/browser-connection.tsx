@@ -1,8 +1,8 @@
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
-import { storePage } from '../../shared/extension-release.ts';
-import { registrationExtensionUrl, useExtension } from '../browser-extension/index.ts';
+import { registrationExtensionUrl, storePage } from '../../shared/extension-release.ts';
+import { useExtension } from '../browser-extension/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { connectionActive } from './runs.tsx';

@@ -1,7 +1,8 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
-import { registrationExtensionUrl, useExtension } from '../browser-extension/index.ts';
+import { registrationExtensionUrl } from '../../shared/extension-release.ts';
+import { useExtension } from '../browser-extension/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useStore, useWorkspace } from '../window/index.ts';

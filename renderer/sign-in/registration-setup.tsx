@@ -1,9 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { type AnswerOf, accountRequests, registrationRequests } from '../../shared/cloud/index.ts';
-import {
-  detectRegistrationExtension,
-  registrationExtensionUrl,
-} from '../browser-extension/index.ts';
+import { registrationExtensionUrl } from '../../shared/extension-release.ts';
+import { detectRegistrationExtension } from '../browser-extension/index.ts';
 import { accountApi, ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';

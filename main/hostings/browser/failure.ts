@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { registrationExtensionUrl } from '../../../shared/extension-release.ts';
 import { CloudRequestError, SafeToolError, safeToolMessage } from '../../base/errors/index.ts';
 import { BrowserBridgeError } from '../../browser-bridge/index.ts';
 
@@ -17,9 +18,11 @@ export function browserFailureMessage(error: unknown): string | undefined {
 function bridgeSentence({ failure, op, message }: BrowserBridgeError): string {
   switch (failure) {
     case 'not-connected':
-      return op === 'connect'
-        ? message
-        : 'Browser Bridge is not connected. Open it from Chrome’s toolbar and enable its browser connection, then start again.';
+      return `${
+        op === 'connect'
+          ? message
+          : 'Browser Bridge is not connected. Open it from Chrome’s toolbar and enable its browser connection, then start again.'
+      } A Chrome without Browser Bridge gets it at ${registrationExtensionUrl}.`;
     case 'closed':
       return 'The browser connection closed. Start the hosting browser again.';
     case 'timeout':

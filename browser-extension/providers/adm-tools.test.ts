@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import type { Mark } from './page.ts';
-import { ProviderTab } from './provider-tab.ts';
-import { providers } from './providers/index.ts';
+import type { Mark } from '../page.ts';
+import { ProviderTab } from '../provider-tab.ts';
+import { admTools } from './adm-tools.ts';
 
 /** The account’s own pages lead to its API. Nothing else tells them from a page that asks for a code. */
 test('an unlisted page is a part of the sign-in until a page of the account was seen', async () => {
@@ -24,8 +24,6 @@ test('an unlisted page is a part of the sign-in until a page of the account was 
   vi.stubGlobal('URLPattern', function (this: { test: unknown }, pattern: string) {
     this.test = (url: string) => url.startsWith(pattern.replace(/\*$/, ''));
   });
-  const admTools = providers['adm-tools'];
-  if (!admTools) throw new Error('ADM Tools is no provider any more.');
   const tab = new ProviderTab(admTools, {});
   await tab.open();
   const stages = [];
