@@ -213,6 +213,7 @@ export function createServices(place: Place) {
     uploads: contextUploads,
     waitingEdits,
     processes: aiProcesses,
+    studies: websiteStudies,
     hostingBrowser,
     readService: (request) => serviceConnectors.handle(request),
     setups: workflowSetups,

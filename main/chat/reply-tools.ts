@@ -99,6 +99,12 @@ async function toolOptions(
     study: prepared.study && {
       ...prepared.study,
       hashes: (paths) => studyDocumentHashes(prepared.folder, paths),
+      goOnAfterReply() {
+        const siteId = chat.site_id;
+        if (siteId)
+          run.next = () =>
+            options.studies.start({ orgId, siteId, selection, resume: true, update: false });
+      },
     },
     onboarding: onboardingOf(run, prepared),
   };

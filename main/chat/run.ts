@@ -21,6 +21,7 @@ import type { WebsiteSources } from '../repositories/website-source/index.ts';
 import type { OwnerPreparation, WebsiteClones } from '../setup/clones/index.ts';
 import type { WorkflowSetups } from '../setup/delivery/index.ts';
 import type { AiProcesses } from '../setup/launched-work/index.ts';
+import type { WebsiteStudies } from '../setup/study/index.ts';
 import type { WebsiteAccesses } from '../website-access/access/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../website-access/attachments/index.ts';
 import type { ConversationAccess } from '../website-access/of-conversation.ts';
@@ -65,6 +66,7 @@ export interface ChatRunOptions {
   >;
   clones: CloneReplies;
   processes: Pick<AiProcesses, 'forChat'>;
+  studies: Pick<WebsiteStudies, 'start'>;
   hostingBrowser: Pick<HostingBrowser, 'tools'>;
   /** Reads the person's own connections on this computer, such as Figma. */
   readService(request: ServiceConnectorRequest): Promise<unknown>;
@@ -120,6 +122,8 @@ export interface Run {
   reporter: ReturnType<typeof createReporter>;
   access: ConversationAccess | undefined;
   attachments: ReplyAttachments | undefined;
+  /** Begins by itself once the reply has ended well. */
+  next?: () => Promise<unknown>;
 }
 
 /** Ends what the reply may do on websites; called again it does nothing. */

@@ -236,6 +236,7 @@ test('a Study is recorded only as its agent has read and reviewed it', async () 
     },
     saveContext,
     hashes: async (paths: readonly string[]) => paths.map((path) => ({ path, hash })),
+    goOnAfterReply: () => {},
   };
   const { call, sent } = reply({ native: { receipt, ...next }, record: next }, { study });
   const full = { depth: 'full', documents: ['design.md'] };
@@ -264,12 +265,11 @@ test('a Study whose first reply ends with Basic goes on by itself', async () => 
     hold: () => {},
     saveContext: async () => {},
     hashes: async () => [],
+    goOnAfterReply: vi.fn(),
   };
-  const { call, appAction } = reply({ record: answer }, { study });
+  const { call } = reply({ record: answer }, { study });
   await call('study_record', { depth: 'basic', documents: ['design.md'] });
-  expect(appAction).toHaveBeenCalledWith(
-    expect.objectContaining({ kind: 'study-start', siteId: site, resume: true }),
-  );
+  expect(study.goOnAfterReply).toHaveBeenCalledOnce();
 });
 
 test('one Study begins after a reply, however often its agent asks', async () => {

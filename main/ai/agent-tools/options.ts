@@ -65,4 +65,6 @@ export interface StudySupport {
   saveContext(): Promise<void>;
   /** The digests of local documents, in their order. */
   hashes(paths: readonly string[]): Promise<{ path: string; hash: string }[]>;
+  /** Its next part begins by itself once this reply has ended well, whatever the window shows then. */
+  goOnAfterReply(): void;
 }

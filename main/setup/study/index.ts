@@ -14,6 +14,8 @@ interface WebsiteStudiesOptions {
   startRun: (run: RunInput) => Promise<unknown>;
 }
 
+export type WebsiteStudies = ReturnType<typeof createWebsiteStudies>;
+
 type Start = ArgumentOf<typeof STUDY_REQUESTS.start>;
 
 /** Has the person's AI study a website, in one conversation that every later Study goes on in. */

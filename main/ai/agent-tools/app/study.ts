@@ -68,25 +68,10 @@ export const studyRecordTool = appTool(
       body: { receipt, runId, depth, documents, reviewed: depth === 'full' },
     });
     changed();
-    if (answer.endsReply) startAfterReply(options, { ...place, resume: true });
+    if (answer.endsReply) study.goOnAfterReply();
     return answer;
   },
 );
-
-/** Has the window begin or go on with a Study once this reply has ended well. */
-function startAfterReply(
-  { orgId, chatId, userId, incidentId, selection, appAction }: AgentToolOptions,
-  { org, site, resume }: { org: string; site: string; resume: boolean },
-) {
-  appAction({
-    kind: 'study-start',
-    orgId: org,
-    siteId: site,
-    resume,
-    preferred: selection,
-    source: { actorId: userId, orgId, chatId, incidentId },
-  });
-}
 
 type Hashed = { path: string; hash: string };
 
@@ -129,7 +114,7 @@ export const studyStartTool = appTool(
     resume: z.boolean().default(false),
   }),
   async (options, { workspaceId, siteId, resume }) => {
-    const { api } = options;
+    const { api, orgId, chatId, userId, incidentId, selection, appAction } = options;
     const key = JSON.stringify([workspaceId, siteId, resume]);
     const { sites } = await ask(api, seenWebsites, { org: workspaceId });
     if (!sites.some(({ id }) => id === siteId)) throw new Error('Website unavailable.');
@@ -138,7 +123,14 @@ export const studyStartTool = appTool(
       throw new Error('Only one website Study can be requested in this response.');
     if (!before) {
       requested.set(options, key);
-      startAfterReply(options, { org: workspaceId, site: siteId, resume });
+      appAction({
+        kind: 'study-start',
+        orgId: workspaceId,
+        siteId,
+        resume,
+        preferred: selection,
+        source: { actorId: userId, orgId, chatId, incidentId },
+      });
     }
     return {
       requested: true,
