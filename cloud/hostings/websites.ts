@@ -3,6 +3,7 @@ import type { SiteGroundWebsite, websiteRequests } from '../../shared/cloud/inde
 import { type Database, transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
+import { sharedServerOf } from '../website-server/index.ts';
 import { builtInServer } from './built-in-server.ts';
 import { sshOf } from './connection.ts';
 import { discoveryOf } from './explorations/index.ts';
@@ -78,6 +79,8 @@ interface FoundWebsite {
   name: string;
   url: string;
   sitePath: string;
+  /** The live website whose staging website it is. */
+  stagingOf?: string | undefined;
 }
 
 /**
@@ -87,12 +90,12 @@ interface FoundWebsite {
 export async function addFoundWebsite(
   services: Services,
   workspaceId: string,
-  { hostingId, name, url, sitePath }: FoundWebsite,
+  { hostingId, name, url, sitePath, stagingOf }: FoundWebsite,
   settle: (open: Database, siteId: string) => Promise<void>,
 ): Promise<{ id: string } | { error: string }> {
   const { database } = services;
-  const { fingerprint = '' } = await sshOf(database, hostingId);
-  const signIn = await signInOf(services, hostingId, { fingerprint, trustServer: false });
+  const beside = stagingOf ? await accessBeside(services, hostingId, stagingOf) : undefined;
+  const signIn = beside?.signIn ?? (await savedSignIn(services, hostingId));
   if (!signIn) return { error: 'Verify this hosting’s server access first.' };
   const installation = { sitePath, phpBinary: 'php' };
   const found = await look(services, signIn, installation);
@@ -115,11 +118,29 @@ export async function addFoundWebsite(
         url,
         ...installed(found, installation, { url }),
       },
-      undefined,
+      beside?.serverId,
     );
     await settle(open, site.id);
     return site;
   });
+}
+
+async function savedSignIn(services: Services, hostingId: string) {
+  const { fingerprint = '' } = await sshOf(services.database, hostingId);
+  return signInOf(services, hostingId, { fingerprint, trustServer: false });
+}
+
+/** The live website's way in, where it has one at this hosting: providers give each server account its own. */
+async function accessBeside(services: Services, hostingId: string, siteId: string) {
+  const live = await services.database
+    .selectFrom('websites')
+    .innerJoin('site_environments', 'site_id', 'websites.id')
+    .select('server_id')
+    .where('websites.id', '=', siteId)
+    .where('hosting_id', '=', hostingId)
+    .executeTakeFirst();
+  const place = live && (await sharedServerOf(services, siteId));
+  return place && { signIn: place.signIn, serverId: live.server_id ?? undefined };
 }
 
 /** On the hosting's built-in server, where no other one is named. */
