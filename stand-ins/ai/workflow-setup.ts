@@ -3,6 +3,7 @@ import type { Turn } from './behaviour.ts';
 import { prepareLocalWebsite } from './local-setup.ts';
 import { onServer } from './on-server.ts';
 import { readPrompt } from './prompt.ts';
+import { makeStaging } from './staging.ts';
 
 /** What the app tells the agent of a conversation that sets up a route, or recommends one. */
 const SETUP = 'Use brightfen-website-ci-cd for the requested workflow setup.';
@@ -66,18 +67,24 @@ export async function setUpWorkflow(turn: Turn) {
 
   const { target } = guide.setup;
   const usesStaging = target.mode === 'staging' || target.mode === 'local-first';
-  let stagingProblem = usesStaging ? 'There is no staging website yet.' : undefined;
+  let stagingProblem: string | undefined;
   let stagingConfig: string | undefined;
-  for (const stagingSiteId of usesStaging ? stagingSites(guide) : []) {
+  async function connectStaging(stagingSiteId: string) {
     const chosen = await changed('staging', { stagingSiteId });
     const opened = chosen.error
       ? chosen
       : await ask<{ workspace: { sshConfig: string } }>('staging-workspace', { revision });
     stagingProblem = opened.error;
-    if (!('workspace' in opened)) continue;
+    if (!('workspace' in opened)) return;
     stagingConfig = opened.workspace.sshConfig;
     await onServer(turn, protectionsOf(guide.guide), stagingConfig);
-    break;
+  }
+  if (usesStaging) {
+    for (const known of stagingSites(guide)) if (!stagingConfig) await connectStaging(known);
+    const made =
+      !stagingConfig && !target.stagingSiteId && (await makeStaging(turn, guide.website));
+    if (made && 'id' in made) await connectStaging(made.id);
+    else if (made) stagingProblem = made.problem;
   }
   const local = target.mode.startsWith('local')
     ? await prepareLocalWebsite(turn, {
