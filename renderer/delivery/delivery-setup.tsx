@@ -79,7 +79,7 @@ export function DeliverySetup({
         </>
       )}
       {isConfirming && (
-        <fieldset className="source-card" disabled={isBusy}>
+        <fieldset ref={intoView} className="source-card" disabled={isBusy}>
           <legend className="sr-only">{t('actions.WorkflowSetupChatConfirmWorkflowSetup')}</legend>
           <p className="text-strong">{question()}</p>
           <p>{t('actions.WorkflowSetupChatAnAIAgentWillPrepareThe')}</p>
@@ -131,6 +131,9 @@ export function DeliverySetup({
     return t('common.WorkflowSetupChatChangeFromTemplate59', change);
   }
 }
+
+/** It is longer than the button in whose place it stands. */
+const intoView = (place: HTMLElement | null) => place?.scrollIntoView({ block: 'center' });
 
 function Active({ children }: { children: ReactNode }) {
   const t = useT();

@@ -199,6 +199,7 @@ function Controls({ site, study, progress, run, isSetup, isComplete }: ControlsP
         )}
       </>
     );
+  if (isSetup && isComplete) return null;
   if (!websiteBadge(grant, site.status).connected)
     return (
       <>
@@ -251,13 +252,11 @@ function Controls({ site, study, progress, run, isSetup, isComplete }: ControlsP
                   : t('common.WebsiteStudyResumeWithTemplate40', { value1: resumedWith.label })}
               </Button>
             )}
-            {!(isSetup && isComplete) && (
-              <PrimaryAction>
-                <Button variant={showsResume ? 'outline' : 'default'} onClick={() => start()}>
-                  {t(mainLabel())}
-                </Button>
-              </PrimaryAction>
-            )}
+            <PrimaryAction>
+              <Button variant={showsResume ? 'outline' : 'default'} onClick={() => start()}>
+                {t(mainLabel())}
+              </Button>
+            </PrimaryAction>
           </div>
         </>
       )}
