@@ -51,7 +51,7 @@ beforeAll(async () => {
     .insertInto('members')
     .values({ workspace_id, user_id: colleague.user.id, role: 'admin' })
     .execute();
-}, 60_000);
+});
 afterAll(() => cloud.close());
 beforeEach(async () => {
   await cloud.database.deleteFrom('workflow_setups').execute();
