@@ -1,7 +1,9 @@
 import type { Hosting } from '../../shared/cloud/index.ts';
 import { HostingConnector } from '../guided-connections/index.ts';
-import { Section } from '../kit/index.ts';
+import { Failure, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { openHostingSetupChat, useStepChats } from '../setup-chats/index.ts';
+import { useOperation, usePerson, useWindowStore, useWorkspace } from '../window/index.ts';
 import { ConnectionChat } from './connection-chat.tsx';
 import { isSiteGround, siteGroundChecks } from './kinds.ts';
 
@@ -40,8 +42,35 @@ export function ConnectionOverview(props: ConnectionOverviewProps) {
       {window.trellane && !isEmbedded ? (
         <ConnectionChat hosting={hosting} isWanted={isWanted} isShown={isShown} />
       ) : (
-        <HostingConnector hostingId={hosting.id} provider={hosting.provider} busy={busy} />
+        <ConnectorBesideChats hosting={hosting} busy={busy} />
       )}
+    </>
+  );
+}
+
+/** The conversation in which an agent connects the hosting stands beside the page. */
+function ConnectorBesideChats({ hosting, busy }: { hosting: Hosting; busy: boolean }) {
+  const { orgId, data } = useWorkspace();
+  const { id: userId } = usePerson();
+  const store = useWindowStore();
+  const stepChats = useStepChats();
+  const { isBusy, failure, operate } = useOperation();
+  const showChat = () =>
+    operate(async () => {
+      const chatId = await openHostingSetupChat({ userId, orgId, hosting, chats: data.chats });
+      await store.refresh();
+      stepChats?.report('hosting', chatId);
+      stepChats?.show(chatId);
+    });
+  return (
+    <>
+      <HostingConnector
+        hostingId={hosting.id}
+        provider={hosting.provider}
+        busy={busy || isBusy}
+        {...(stepChats && { onConnectChat: showChat })}
+      />
+      <Failure text={failure} />
     </>
   );
 }

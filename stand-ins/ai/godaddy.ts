@@ -13,7 +13,7 @@ interface Page {
 const ORDER = /^Help me connect GoDaddy for hosting ([0-9a-f-]{36})\./;
 const DOMAIN = /\b(?:[a-z0-9-]+\.)+[a-z]{2,}\b/;
 /** A person may be looking for their phone meanwhile. */
-const MOST_LOOKS = 60;
+const MOST_LOOKS = 600;
 
 /** The hosting that a conversation was opened to connect. */
 export const goDaddyHosting = (message: string) => ORDER.exec(message)?.[1];
