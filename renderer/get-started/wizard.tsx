@@ -2,7 +2,7 @@ import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import type { SetupSuggestion } from '../../shared/setup-suggestion.ts';
 import { useAccountConnections } from '../github/index.tsx';
-import { isHostingConnected } from '../hostings/index.tsx';
+import { addsWebsitesByAddress, isHostingConnected } from '../hostings/index.tsx';
 import { useT } from '../language/index.ts';
 import {
   acceptedSuggestion,
@@ -67,6 +67,11 @@ export function SetupWizard() {
   const site = data.sites.find(
     ({ id, hosting_id }) => id === session.siteId && hosting_id === hosting?.id,
   );
+  /** Where nothing lists the websites, the newest one is what the hosting was connected for. */
+  const connectedWithHosting =
+    hosting && addsWebsitesByAddress(hosting)
+      ? data.sites.findLast(({ hosting_id }) => hosting_id === hosting.id)
+      : undefined;
   const scope = { hostingId: session.hostingId, siteId: site?.id ?? '' };
   const setupChats = useSetupChats(scope, step);
   const isHostingReady = hosting !== undefined && isHostingConnected(hosting);
@@ -109,6 +114,8 @@ export function SetupWizard() {
     setReviewingHosting(false);
     if (place === 'study') return void operate(visitStudy);
     setFinished(place === 'ready');
+    if (place === 'website' && !site && connectedWithHosting)
+      return chooseWebsite(connectedWithHosting.id);
     if (place !== 'ready') update({ step: place });
   }
   /** What was proven once may have changed since: nobody studies a website on the word of an old look. */
