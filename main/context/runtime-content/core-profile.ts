@@ -13,10 +13,21 @@ export interface ProfileIdentity {
 const MEMORY =
   '# Personal system memory\n\nPreferences and personal context explicitly saved by this user.\n';
 
+const ON_WINDOWS = /^(?:[A-Za-z]:|\\\\)/;
+
+/** Much of what agents read with on Windows opens no path of 260 letters, and two whole digests would fill one. */
+const folderName = (base: string, digest: string) =>
+  ON_WINDOWS.test(base) ? digest.slice(0, 16) : digest;
+
 /** The folder of one person in one workspace, from which the AI tools read the runtime content. */
 export function brightfenProfile(base: string, { userId, orgId }: ProfileIdentity): string {
-  return join(base, 'profiles', hashOf(JSON.stringify([userId, orgId])), '.brightfen');
+  const key = folderName(base, hashOf(JSON.stringify([userId, orgId])));
+  return join(base, 'profiles', key, '.brightfen');
 }
+
+/** Where the generation of this name lies in a profile. */
+export const generationIn = (profile: string, identity: string) =>
+  join(profile, 'cores', folderName(profile, identity));
 
 /** The name of the generation that holds exactly these files, in this order. */
 export const identityOf = (files: readonly RuntimeFile[]) => hashOf(JSON.stringify(files));

@@ -1,4 +1,5 @@
 import { bundle } from '../../../content/index.ts';
+import { generationIn } from './core-profile.ts';
 import { instructionComposer } from './instructions.ts';
 import { contentLookups } from './lookups.ts';
 import { sealedCore } from './sealed-core.ts';
@@ -29,8 +30,10 @@ export const brightfenRuntime = {
 };
 
 /** The copy that the AI tools read, for macOS and Linux. */
-export const { prepare: prepareBrightfenCore, identity: coreIdentity } = sealedCore(bundle.files);
-export const { prepare: prepareWindowsCore } = windowsCore(bundle.files, coreIdentity);
+export const { prepare: prepareBrightfenCore, identity } = sealedCore(bundle.files);
+export const { prepare: prepareWindowsCore } = windowsCore(bundle.files, identity);
+/** Where it lies in a profile. */
+export const coreIn = (profile: string) => generationIn(profile, identity);
 
 /** The app's own manual for agents, by file name. */
 const GUIDE = 'system-skills/brightfen-app/';

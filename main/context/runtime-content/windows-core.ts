@@ -17,6 +17,7 @@ import { keyedQueue, standingAt } from '../../base/files/index.ts';
 import {
   brightfenProfile,
   foldersOf,
+  generationIn,
   identityOf,
   isPlainFile,
   makeProfile,
@@ -87,7 +88,7 @@ export function windowsCore(files: readonly RuntimeFile[], identity = identityOf
     return inTurn(root, async () => {
       await makeProfile(resolve(base), root, LINKED_FILE);
       const user = join(root, 'user');
-      const generation = join(root, 'cores', identity);
+      const generation = generationIn(root, identity);
       if (await standingAt(generation))
         try {
           await verify(generation, user);

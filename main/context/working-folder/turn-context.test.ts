@@ -1,11 +1,20 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { bundle } from '../../../content/index.ts';
+import { brightfenProfile, coreIn } from '../runtime-content/index.ts';
 import { chatProject, chatProviderPrompts, websiteProviderContext } from './turn-context.ts';
 
 test('a reply gets the entry document also where no installed core can be read', async () => {
   const identity = { userId: 'u', orgId: 'o' };
   const context = await websiteProviderContext('/nowhere', identity, '/nowhere/website', []);
   expect(context).toContain(bundle.entrypoint.text);
+});
+
+test('on Windows every program can open the paths of the installed core', () => {
+  const data = 'C:\\Users\\a-name-of-20-letters\\AppData\\Roaming\\Brightfen Trellane';
+  const profile = brightfenProfile(`${data}\\provider-workspace`, { userId: 'u', orgId: 'o' });
+  const lengths = bundle.files.map(({ path }) => join(coreIn(profile), path).length);
+  expect(Math.max(...lengths)).toBeLessThan(260);
 });
 
 test('a conversation only gets the website that it belongs to', async () => {

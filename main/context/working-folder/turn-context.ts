@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { bundle } from '../../../content/index.ts';
 import { localDocumentPath, reading, websiteAccessRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/call/index.ts';
-import { brightfenProfile, coreIdentity } from '../runtime-content/index.ts';
+import { brightfenProfile, coreIn } from '../runtime-content/index.ts';
 import { contextDocument, isTrellaneEntry, type WorkspaceApi } from './documents.ts';
 import { websiteSshGuidance } from './entry-documents.ts';
 
@@ -87,7 +87,7 @@ export async function websiteProviderContext(
   websiteSkillsOnly = false,
 ): Promise<string> {
   const profile = brightfenProfile(root, identity);
-  const core = join(profile, 'cores', coreIdentity);
+  const core = coreIn(profile);
   const entry = documents
     .flatMap((value) => contextDocument.safeParse(value).data ?? [])
     .findLast(isTrellaneEntry);

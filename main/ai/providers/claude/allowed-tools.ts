@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { coreIdentity } from '../../../context/runtime-content/index.ts';
+import { coreIn } from '../../../context/runtime-content/index.ts';
 
 /** Behind the two dashes everything is the website's: before them OpenSSH takes options that run programs here. */
 const SSH_RULE = 'Bash(ssh -F .trellane/ssh-config trellane-site --:*)';
@@ -33,7 +33,7 @@ export async function nativeReadRules(cwd: string): Promise<string[]> {
   const profiles = join(dirname(kind), 'profiles');
   if (!WORKING_FOLDERS.includes(basename(kind)) || !(await isFolder(profiles))) return [];
   const path = absoluteRulePath(profiles);
-  return path ? [`Read(${path}/*/.brightfen/cores/${coreIdentity}/**)`] : [];
+  return path ? [`Read(${path}/*/.brightfen/cores/${basename(coreIn(profiles))}/**)`] : [];
 }
 
 /** A path as the rules want it, with two slashes in front; nothing for one that a rule cannot hold. */
