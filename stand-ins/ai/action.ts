@@ -167,10 +167,10 @@ async function assess(turn: Turn, { title }: Action): Promise<string> {
   return JSON.stringify({ summary: `${title}: I propose ${findings.length}.`, findings });
 }
 
-/** Every plugin and theme that the Action names has to be there without a newer version. */
-async function verify(turn: Turn, { title, details }: Action) {
+/** Every plugin and theme that the Action updates has to be there without a newer version. */
+async function verify(turn: Turn, { details }: Action) {
   const { failed, text, all } = await installed(turn);
-  const named = all.filter(({ name }) => `${title} ${details}`.includes(name));
+  const named = all.filter(({ kind, name }) => details.includes(`${kind} update ${name}`));
   const checks = named.map((one) => ({
     name: `${one.name} is up to date`,
     passed: !isOutdated(one),

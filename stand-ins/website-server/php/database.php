@@ -104,7 +104,8 @@ function database_export( $words, $options ) {
 	$open->query( 'SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ' );
 	$open->query( 'START TRANSACTION WITH CONSISTENT SNAPSHOT' );
 	fwrite( $target, "/*M!999999\\- enable the sandbox mode */ \n-- Host: localhost    Database: " . DB_NAME . "\n/*!40101 SET NAMES utf8mb4 */;\n/*!40014 SET FOREIGN_KEY_CHECKS=0 */;\n/*!40101 SET SQL_MODE='NO_AUTO_VALUE_ON_ZERO' */;\n" );
-	foreach ( $wanted as $table ) {
+	$views = array_column( $open->query( "SHOW FULL TABLES WHERE Table_type = 'VIEW'" )->fetch_all(), 0 );
+	foreach ( array_diff( $wanted, $views ) as $table ) {
 		$create = $open->query( "SHOW CREATE TABLE `$table`" )->fetch_row()[1];
 		fwrite( $target, "\nDROP TABLE IF EXISTS `$table`;\n$create;\n" );
 		$rows = $open->query( "SELECT * FROM `$table`", MYSQLI_USE_RESULT );
@@ -113,6 +114,17 @@ function database_export( $words, $options ) {
 			fwrite( $target, "INSERT INTO `$table` VALUES (" . implode( ',', $values ) . ");\n" );
 		}
 		$rows->free();
+	}
+	// Not read, only told: whoever has made one may be gone.
+	foreach ( array_intersect( $wanted, $views ) as $view ) {
+		$create = $open->query( "SHOW CREATE VIEW `$view`" )->fetch_row()[1];
+		fwrite( $target, "\nDROP VIEW IF EXISTS `$view`;\n$create;\n" );
+	}
+	foreach ( isset( $options['skip-triggers'] ) ? array() : $open->query( 'SHOW TRIGGERS' )->fetch_all( MYSQLI_ASSOC ) as $trigger ) {
+		if ( in_array( $trigger['Table'], $wanted, true ) ) {
+			$create = $open->query( "SHOW CREATE TRIGGER `{$trigger['Trigger']}`" )->fetch_row()[2];
+			fwrite( $target, "\nDELIMITER ;;\n$create ;;\nDELIMITER ;\n" );
+		}
 	}
 	fwrite( $target, "\n-- Dump completed on " . gmdate( 'Y-m-d H:i:s' ) . "\n" );
 	if ( isset( $options['porcelain'] ) ) {
