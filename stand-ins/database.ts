@@ -38,10 +38,13 @@ interface DatabaseOptions {
   socket: string;
   /** The one of its administrator, who has none at first. */
   password?: string;
+  /** Whether it keeps a log of all changes, as MySQL does by itself. */
+  hasLog?: boolean;
 }
 
 /** Runs the database server on a socket. */
-export async function startDatabase({ folder, socket, password = '' }: DatabaseOptions) {
+export async function startDatabase(options: DatabaseOptions) {
+  const { folder, socket, password = '', hasLog } = options;
   const place = dirname(socket);
   mkdirSync(place, { recursive: true, mode: 0o700 });
   const server = spawnBound(
@@ -53,6 +56,7 @@ export async function startDatabase({ folder, socket, password = '' }: DatabaseO
       `--pid-file=${join(place, 'db.pid')}`,
       `--tmpdir=${place}`,
       '--skip-networking',
+      ...(hasLog ? ['--log-bin=changes', '--expire-logs-days=1'] : []),
       ...SETTINGS,
     ]),
     { stdio: ['ignore', 'ignore', 'pipe'] },

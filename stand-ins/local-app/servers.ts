@@ -46,6 +46,7 @@ export async function startServers(site: ServedSite) {
       folder: places.database,
       socket: sockets.database,
       password: databasePassword,
+      hasLog: true,
     });
     closing.push(() => database.close());
     const php = join(conf, 'php');

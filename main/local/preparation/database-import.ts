@@ -6,7 +6,7 @@ import { type SiteCopyReceipt, verifySiteCopyReceipt } from '../../copies/jobs/i
 import { LOCAL_QUERIES } from '../app/index.ts';
 import { codePart, DatabaseCommandError, databaseCommand } from './database-command.ts';
 import type { DatabaseIntent, DatabasePlaces, ImportFailure } from './database-records.ts';
-import { checkTables, listTables, tablePrefix } from './database-tables.ts';
+import { checkTables, listTables, tablePrefix, UnsupportedBackup } from './database-tables.ts';
 import { withoutDefiners } from './export-definers.ts';
 import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
@@ -48,6 +48,8 @@ export async function importDatabase(
     ].join('\n');
     await databaseCommand({ runtime, optionFile: places.admin, input: create }, step);
 
+    await allowTriggers(step, places);
+
     stage = 'import';
     const input = exportOf(join(copy.backupDirectory, copy.database.path));
     await databaseCommand({ runtime, optionFile: places.client, database, input }, step);
@@ -74,10 +76,23 @@ export async function importDatabase(
     signal.throwIfAborted();
     const code = error instanceof DatabaseCommandError ? error.code : undefined;
     await newFile(places.failure, JSON.stringify({ stage, code } satisfies ImportFailure));
-    return `Local database preparation stopped at ${stage}${codePart(code)}. The separate import, existing Local site and verified backup are preserved. Use local-retry-database with the current setup revision for a fresh separate import after resolving this stage; the unfinished database is retained and SQL will not replay into it.`;
+    const reason = error instanceof UnsupportedBackup ? ` ${error.message}` : '';
+    return `Local database preparation stopped at ${stage}${codePart(code)}. The separate import, existing Local site and verified backup are preserved. Use local-retry-database with the current setup revision for a fresh separate import after resolving this stage; the unfinished database is retained and SQL will not replay into it.${reason}`;
   } finally {
     await rm(places.admin, { force: true });
   }
+}
+
+/**
+ * A server that keeps a log of all changes, as MySQL does by itself, lets only administrators make triggers until it is
+ * told to trust others. It serves this one website.
+ */
+async function allowTriggers({ runtime, ...leave }: RuntimeStep, { admin }: DatabasePlaces) {
+  const input = 'SET GLOBAL log_bin_trust_function_creators = 1;\n';
+  await databaseCommand({ runtime, optionFile: admin, input }, leave).catch((error) => {
+    // Then a trigger fails with the server's own reason.
+    if (!(error instanceof DatabaseCommandError)) throw error;
+  });
 }
 
 const writePrivate = (file: string, text: string) =>

@@ -27,13 +27,20 @@ export const holdsWebsite = (tables: readonly string[], prefix: string): boolean
     tables.includes(`${prefix}${name}`),
   );
 
+/** A website whose database can't become a local one, with the reason in words. */
+export class UnsupportedBackup extends Error {}
+
 /** The same for a database that has to hold one website, and all of it. */
 export function tablePrefix(tables: readonly string[]): string {
-  if (!tables.length || tables.some((name) => !/^\w+$/.test(name)))
-    throw new Error('The backup contains no supported tables.');
+  const odd = tables.filter((name) => !/^\w+$/.test(name));
+  if (odd.length)
+    throw new UnsupportedBackup(
+      `Names of tables may hold letters, digits and underscores alone: ${odd.slice(0, 5).join(', ')}.`,
+    );
+  if (!tables.length) throw new UnsupportedBackup('The backup contains no supported tables.');
   const [prefix, ...others] = tablePrefixes(tables);
   if (!prefix || others.length || !holdsWebsite(tables, prefix))
-    throw new Error('The backup is not a supported single WordPress database.');
+    throw new UnsupportedBackup('The backup is not a supported single WordPress database.');
   return prefix;
 }
 

@@ -111,14 +111,16 @@ CREATE ${maker} SQL SECURITY DEFINER VIEW ids AS SELECT id FROM wp_options;`);
   });
 
   test.each([
-    ['import (database code 1064)', 'CREATE TABL a (id INT);'],
-    ['import (database code 1044)', 'CREATE DATABASE other;'],
-    ['tables', tables('wp-posts')],
-    ['tables', WORDPRESS_TABLES + tables('wp_2_options', 'wp_2_posts')],
-    ['tables', tables('wp_options', 'wp_posts')],
-  ])('stops at %s with %j', async (stage, text) => {
+    ['import (database code 1064)', 'CREATE TABL a (id INT);', 'replay into it.'],
+    ['import (database code 1044)', 'CREATE DATABASE other;', 'replay into it.'],
+    ['tables', tables('wp-posts'), 'underscores alone: wp-posts.'],
+    ['tables', WORDPRESS_TABLES + tables('wp_2_options', 'wp_2_posts'), 'WordPress database.'],
+    ['tables', tables('wp_options', 'wp_posts'), 'WordPress database.'],
+  ])('stops at %s with %j', async (stage, text, reason) => {
     const { run } = await started(text);
-    expect((await run()).note).toContain(`stopped at ${stage}.`);
+    const { note } = await run();
+    expect(note).toContain(`stopped at ${stage}.`);
+    expect(note.endsWith(reason)).toBe(true);
   });
 
   test('is given up as soon as the right to it is gone', async () => {
