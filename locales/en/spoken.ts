@@ -390,4 +390,13 @@ export default {
   sourceNotNeeded: 'Nothing had to change in the website’s code.',
   sourceGoesOn: 'This Action goes on with the website itself.',
   sourceDeletion: 'Source deletion requires a separate reviewed deployment procedure.',
+  websiteDisabled: 'Disabled.',
+  websiteAccessRevoked: 'Access revoked.',
+  websiteAccessEnds: 'Access removal in progress.',
+  websiteUnfinished: 'Connection incomplete.',
+  websiteAccessHelp: 'Chat can help restore website access; saved context is kept.',
+  websiteCheckFailed:
+    'The last website check failed. Chat can diagnose it using saved access; keys stay private.',
+  websiteAccessSaved:
+    'Saved access for {name}. Website commands check access when they run; keys stay private.',
 } as const;

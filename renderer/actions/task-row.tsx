@@ -23,19 +23,23 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
   const { data } = useWorkspace();
   const live = liveWork(task);
   const site = ofSite ? undefined : data.sites.find(({ id }) => id === task.site_id);
+  const facts = [
+    place && `${t('actions.TaskListQueuePosition')} ${place}`,
+    task.status === 'in_progress' && t(stageOf(task)),
+    site?.name,
+    t(isHuman(task) ? 'actions.TaskListHumanInitiated' : 'actions.TaskListAgentInitiated'),
+    ownedCopy(procedureName(task)),
+  ]
+    .filter(Boolean)
+    .join(' · ');
   return (
     <li>
       <div className="action-summary min-w-0">
         <Button variant="link" className="action-title" onClick={onOpen}>
           {task.title}
         </Button>
-        <p className="text-muted text-small">
-          {place && `${t('actions.TaskListQueuePosition')} ${place} · `}
-          {task.status === 'in_progress' && `${t(stageOf(task))} · `}
-          {site && `${site.name} · `}
-          {t(isHuman(task) ? 'actions.TaskListHumanInitiated' : 'actions.TaskListAgentInitiated')}
-          {' · '}
-          {ownedCopy(procedureName(task))}
+        <p className="text-muted text-small" title={facts}>
+          {facts}
         </p>
         <Failure text={task.error} />
         {live && live.state !== 'nothing' && (

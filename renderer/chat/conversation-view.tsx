@@ -134,8 +134,8 @@ export function ConversationView(props: ConversationViewProps) {
             <NotEnabled hasTaskChanges={props.composerDisabled === 'changes'} />
           )}
           {site && !discussesTask && (
-            <p lang="en" className="text-balance text-center text-faint text-tiny">
-              {websiteChatNote(site, props.websiteGrant)}
+            <p className="text-balance text-center text-faint text-tiny">
+              {ownedCopy(websiteChatNote(site, props.websiteGrant))}
             </p>
           )}
           {isEmpty && !initialDraft && (

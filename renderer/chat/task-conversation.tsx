@@ -2,7 +2,7 @@ import { ArrowUp } from 'lucide-react';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { ask, taskChangedEvent } from '../cloud/index.ts';
-import { Alert, AlertDescription, Button, Failure, IconButton, Loading } from '../kit/index.ts';
+import { Button, Failure, IconButton, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
@@ -86,11 +86,11 @@ export function TaskConversation(props: TaskConversationProps) {
     <TaskDiscussion value={true}>
       <div ref={place} tabIndex={-1} className="flex h-full flex-col outline-none">
         {error && (
-          <Alert className="m-3">
-            <AlertDescription>
-              {text('chat.ChatPanelLiveUpdatesPaused')} {errorText(error)}
-            </AlertDescription>
-          </Alert>
+          <Failure
+            text={`${text('chat.ChatPanelLiveUpdatesPaused')} ${errorText(error)}`}
+            retry={reload}
+            className="m-3"
+          />
         )}
         <div className="min-h-0 flex-1">
           {isLive ? (

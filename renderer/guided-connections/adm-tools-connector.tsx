@@ -68,11 +68,9 @@ export function AdmToolsConnector(props: AdmToolsConnectorProps) {
         </>
       )}
       {!bridge && <p className="text-muted">{t('websites.AdmToolsDesktop')}</p>}
-      {state && (
-        <p
-          role={state.status === 'failed' ? 'alert' : 'status'}
-          className={`flex items-center gap-2 ${state.status === 'failed' ? 'text-danger' : ''}`}
-        >
+      <Failure text={state?.status === 'failed' && state.message} />
+      {state && state.status !== 'failed' && (
+        <p role="status" className="flex items-center gap-2">
           {state.status === 'running' && <LoaderCircle className="size-4 animate-spin" />}
           {complete ? t('websites.AdmToolsChooseWebsite') : ownedCopy(state.message)}
         </p>

@@ -1,4 +1,5 @@
-import { errorText, useT } from '../language/index.ts';
+import { Failure } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import type { Progress } from './saved-progress.ts';
 import { ConnectionStepList } from './step-list.tsx';
 
@@ -14,11 +15,7 @@ export function ConnectionStepsCard({ name, progress }: { name: string; progress
     >
       <p className="text-strong">{t('connections.providerConnection', { provider: name })}</p>
       <ConnectionStepList steps={steps} />
-      {problem && (
-        <p role="status" aria-live="polite" className="text-danger">
-          {errorText(problem)}
-        </p>
-      )}
+      <Failure text={problem} />
     </section>
   );
 }

@@ -89,7 +89,7 @@ export function AccessForm({
             )}
           </Button>
           {cancel && (
-            <Button type="button" variant="outline" onClick={cancel}>
+            <Button variant="outline" onClick={cancel}>
               {t('websites.HostingConnectionCancel')}
             </Button>
           )}
@@ -143,7 +143,7 @@ export function AddressForm({
         {fields}
         <div className="flex gap-2">
           <Button type="submit">{t('websites.HostingConnectionSaveNewServerAddress')}</Button>
-          <Button type="button" variant="outline" onClick={end}>
+          <Button variant="outline" onClick={end}>
             {t('websites.HostingConnectionCancel')}
           </Button>
         </div>

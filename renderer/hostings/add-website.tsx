@@ -143,7 +143,6 @@ export function AddWebsite(props: AddWebsiteProps) {
               <p className="text-muted">{noWebsiteToAddHint(hosting)}</p>
             )}
             <Button
-              type="button"
               variant="link"
               className="self-start"
               onClick={onManageHosting ?? (() => navigate('hosting-connection', hosting.id))}
@@ -155,7 +154,6 @@ export function AddWebsite(props: AddWebsiteProps) {
           <>
             <p>{t('websites.AddWebsiteConnectAHostingAccountFirstTo')}</p>
             <Button
-              type="button"
               variant="outline"
               className="self-start"
               onClick={onManageHosting ?? (() => navigate('hostings'))}
@@ -169,7 +167,6 @@ export function AddWebsite(props: AddWebsiteProps) {
         <DialogFooter>
           {onCancel && (
             <Button
-              type="button"
               variant="outline"
               onClick={() => {
                 forget();

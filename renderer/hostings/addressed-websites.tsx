@@ -75,7 +75,7 @@ function AddressForm(props: AddressFormProps) {
         <div className="flex gap-2">
           <Button type="submit">{t('websites.HostingConnectionAddWebsite')}</Button>
           {onEnd && (
-            <Button type="button" variant="outline" onClick={end}>
+            <Button variant="outline" onClick={end}>
               {t('websites.HostingConnectionCancel')}
             </Button>
           )}

@@ -95,7 +95,6 @@ function Discovery({ hosting, isBusy, onBusy }: CustomServerDiscoveryProps) {
       <div className="flex flex-wrap gap-2">
         {!chatId && !isElsewhere && (
           <Button
-            type="button"
             variant="outline"
             size="sm"
             disabled={!isReady || isBusy || own.isBusy}
@@ -111,7 +110,6 @@ function Discovery({ hosting, isBusy, onBusy }: CustomServerDiscoveryProps) {
         )}
         {isActive && current && (
           <Button
-            type="button"
             variant="outline"
             size="sm"
             disabled={own.isBusy}

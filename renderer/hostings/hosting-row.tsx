@@ -120,7 +120,7 @@ function RenameForm({ hosting, onEnd }: { hosting: Hosting; onEnd: () => void })
         <IconButton type="submit" label={t('websites.HostingRowSaveName')} disabled={!name.trim()}>
           <Check />
         </IconButton>
-        <IconButton type="button" label={t('websites.HostingRowCancelRename')} onClick={cancel}>
+        <IconButton label={t('websites.HostingRowCancelRename')} onClick={cancel}>
           <X />
         </IconButton>
       </fieldset>

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useState } from 'react';
 import { errorText, useT } from '../language/index.ts';
 import { Button } from './button.tsx';
 import { useKeptFocus } from './focus.ts';
@@ -26,6 +26,12 @@ export function Failure({ text, retry, retryText, className, children }: Failure
   const { place, isSaid, retryAll } = useSaidOnce(words, retry);
   const [isRetrying, setRetrying] = useState(false);
   useKeptFocus(isRetrying);
+
+  useLayoutEffect(() => {
+    // The buttons of a dialog stay where they are, while what they could not do may stand out of sight.
+    if (words && place.current?.closest('[role$=dialog]'))
+      place.current.scrollIntoView({ block: 'nearest' });
+  }, [words, place]);
 
   async function tryAgain() {
     setRetrying(true);

@@ -35,7 +35,7 @@ export function FormDialog(props: FormDialogProps) {
           {props.children}
           <Failure text={failure} />
           <DialogFooter>
-            <Button type="button" variant="outline" onClick={onCancel}>
+            <Button variant="outline" onClick={onCancel}>
               {props.cancel}
             </Button>
             <Button type="submit">

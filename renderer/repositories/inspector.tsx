@@ -114,7 +114,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
           />
         </div>
         <TabsContent value="context">
-          <Failure text={documents.error} retry={readAgain} className="mx-4" />
+          <Failure text={documents.error} retry={readAgain} className="mx-4 mb-2" />
           <OwnedRepositoryTree
             scope={context}
             query={query}

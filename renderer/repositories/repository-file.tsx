@@ -215,7 +215,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
                 <Button type="submit" disabled={isBusy}>
                   {t(isBusy ? 'websites.OwnedRepositorySaving' : 'websites.OwnedRepositorySave')}
                 </Button>
-                <Button type="button" variant="outline" disabled={isBusy} onClick={draft.discard}>
+                <Button variant="outline" disabled={isBusy} onClick={draft.discard}>
                   {t('websites.OwnedRepositoryCancel')}
                 </Button>
               </div>

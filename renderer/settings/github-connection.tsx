@@ -86,7 +86,7 @@ export function GitHubConnectionPanel() {
         {!connection && !error && (
           <Loading className="text-small">{t('common.GitHubConnectionLoadingConnection')}</Loading>
         )}
-        <Failure text={error} {...(!connection && { retry: readNow })} />
+        <Failure text={error} className="mt-2" {...(!connection && { retry: readNow })} />
       </div>
       {connection?.connected && accessPage && (
         <Button variant="outline" onClick={() => openOutside(accessPage)}>

@@ -11,7 +11,6 @@ export function PasswordInput(props: ComponentProps<typeof Input>) {
     <div className="relative">
       <Input {...props} type={shown ? 'text' : 'password'} className="pr-8" />
       <IconButton
-        type="button"
         label={t(shown ? 'settings.AuthPageHidePassword' : 'settings.AuthPageShowPassword')}
         aria-pressed={shown}
         size="icon-sm"

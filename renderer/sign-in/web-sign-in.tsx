@@ -216,10 +216,9 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
       {preview && <InvitationText invitation={preview} />}
       {isWrongAccount && (
         <>
-          <p role="alert" className="text-warn">
-            {t('settings.AuthPageThisInvitationIsFor')} {preview?.email}
-            {t('settings.AuthPageSignOutToContinueWithThat')}
-          </p>
+          <Failure
+            text={`${t('settings.AuthPageThisInvitationIsFor')} ${preview?.email}${t('settings.AuthPageSignOutToContinueWithThat')}`}
+          />
           <Button variant="outline" disabled={busy} onClick={changeAccount}>
             {t('settings.AuthPageSignOutAndContinue')}
           </Button>

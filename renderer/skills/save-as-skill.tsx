@@ -1,31 +1,28 @@
 import { useState } from 'react';
 import { chatRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button } from '../kit/index.ts';
+import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { tellSkillsChanged } from '../window/index.ts';
 import { draftedPackage } from './drafted-package.ts';
 import { SkillEditor } from './skill-editor.tsx';
 import type { SkillPackage } from './skill-package.ts';
 
-type Notice =
-  'actions.TaskListAskTheAssistantForTheFinished' | 'actions.TaskListSkillSavedInMySkills';
-
 /** Below a conversation in which an agent writes a skill: takes it over into the workspace. */
 export function SaveAsSkill({ orgId, chatId }: { orgId: string; chatId: string }) {
   const t = useT();
   const [draft, setDraft] = useState<SkillPackage>();
-  const [notice, setNotice] = useState<Notice>();
+  const [outcome, setOutcome] = useState<'unfinished' | 'saved'>();
 
   async function read() {
-    setNotice(undefined);
+    setOutcome(undefined);
     const written = await ask(chatRequests.messages, { org: orgId, chat: chatId }).then(
       ({ messages }) =>
         draftedPackage(messages.findLast(({ role }) => role === 'assistant')?.content ?? ''),
       () => undefined,
     );
     setDraft(written);
-    if (!written) setNotice('actions.TaskListAskTheAssistantForTheFinished');
+    if (!written) setOutcome('unfinished');
   }
 
   return (
@@ -33,7 +30,10 @@ export function SaveAsSkill({ orgId, chatId }: { orgId: string; chatId: string }
       <Button variant="ghost" size="sm" onClick={read}>
         {t('actions.TaskListSaveAsSkill')}
       </Button>
-      {notice && <p role="alert">{t(notice)}</p>}
+      <Failure
+        text={outcome === 'unfinished' && t('actions.TaskListAskTheAssistantForTheFinished')}
+      />
+      {outcome === 'saved' && <p role="status">{t('actions.TaskListSkillSavedInMySkills')}</p>}
       {draft && (
         <SkillEditor
           orgId={orgId}
@@ -41,7 +41,7 @@ export function SaveAsSkill({ orgId, chatId }: { orgId: string; chatId: string }
           onClose={() => setDraft(undefined)}
           onSaved={() => {
             setDraft(undefined);
-            setNotice('actions.TaskListSkillSavedInMySkills');
+            setOutcome('saved');
             tellSkillsChanged(orgId);
           }}
         />

@@ -65,7 +65,7 @@ export function WebsiteStudy({ site, isSetup = false, onReady }: WebsiteStudyPro
       aria-busy={isRunning}
       className="flex flex-col gap-3"
     >
-      {!isUntouched && (
+      {!isUntouched && (progress || !unread) && (
         <Badge variant="secondary" className="self-start">
           {isSetup && isComplete ? (
             <>

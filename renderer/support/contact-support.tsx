@@ -99,7 +99,6 @@ function SupportForm({
           {supportCategories.map((category) => (
             <Button
               key={category}
-              type="button"
               size="sm"
               variant={category === draft.category ? 'secondary' : 'outline'}
               aria-pressed={category === draft.category}
@@ -129,7 +128,7 @@ function SupportForm({
             {attachments.map((held) => (
               <li key={held.id} className="flex items-center gap-2">
                 <span className="min-w-0 truncate">{held.name}</span>
-                <Button type="button" variant="ghost" size="sm" onClick={() => detach(held)}>
+                <Button variant="ghost" size="sm" onClick={() => detach(held)}>
                   {t('common.ContactSupportRemoveTemplate62', { value1: held.name })}
                 </Button>
               </li>
@@ -147,7 +146,6 @@ function SupportForm({
       <div className="flex flex-wrap gap-2">
         <Button
           ref={logsButton}
-          type="button"
           variant="outline"
           disabled={isFixed}
           onClick={async () => setPreviewOpen(await readDiagnostics())}
@@ -162,7 +160,6 @@ function SupportForm({
         </Button>
         {withDiagnostics && !isAttempted && (
           <Button
-            type="button"
             variant="ghost"
             disabled={isFixed}
             onClick={() => change({ withDiagnostics: false })}

@@ -26,7 +26,6 @@ export function DiagnosticsPreview({
       returnFocus={returnFocus}
       footer={
         <Button
-          type="button"
           onClick={() => {
             onAttach();
             onClose();

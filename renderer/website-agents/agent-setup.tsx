@@ -160,7 +160,7 @@ export function AgentSetup(props: AgentSetupProps) {
             {t(isBusy ? 'actions.ScheduledAgents31' : 'actions.ScheduledAgents32')}
           </Button>
           {instance?.connected && (
-            <Button type="button" variant="outline" onClick={() => save(false)}>
+            <Button variant="outline" onClick={() => save(false)}>
               {t('actions.ScheduledAgents33')}
             </Button>
           )}

@@ -63,7 +63,6 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
             <div className="flex gap-2">
               {index > 0 && (
                 <Button
-                  type="button"
                   variant="ghost"
                   size="sm"
                   onClick={() => {
@@ -75,7 +74,6 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
                 </Button>
               )}
               <Button
-                type="button"
                 variant="ghost"
                 size="sm"
                 onClick={() => setRunners(runners.toSpliced(index, 1))}
@@ -121,7 +119,6 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
         );
       })}
       <Button
-        type="button"
         variant="outline"
         size="sm"
         className="self-start"

@@ -64,6 +64,7 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
 
   const mayUpgrade = status?.available && status.canUpgrade && !isRunning;
   const isReady = selection !== undefined && window.trellane !== undefined;
+  if (!status) return <Failure text={unread} retry={() => load()} />;
   return (
     <Section
       aria-label={t('websites.WebsiteContextUpgradeContextVersion')}
@@ -71,18 +72,14 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
       aria-busy={isRunning}
       className="source-card"
     >
-      {status && (
-        <p>
-          {status.appliedVersion
-            ? t('common.WebsiteContextUpgradeVersionTemplate36', { value1: status.appliedVersion })
-            : t('websites.WebsiteContextUpgradeExistingWebsiteContext')}
-          {status.available
-            ? t('common.WebsiteContextUpgradeVersionTemplate37', {
-                value1: status.availableVersion,
-              })
-            : t('websites.WebsiteContextUpgradeUpToDate')}
-        </p>
-      )}
+      <p>
+        {status.appliedVersion
+          ? t('common.WebsiteContextUpgradeVersionTemplate36', { value1: status.appliedVersion })
+          : t('websites.WebsiteContextUpgradeExistingWebsiteContext')}
+        {status.available
+          ? t('common.WebsiteContextUpgradeVersionTemplate37', { value1: status.availableVersion })
+          : t('websites.WebsiteContextUpgradeUpToDate')}
+      </p>
       {mayUpgrade && (
         <Button size="sm" disabled={!isReady} onClick={upgrade}>
           {t('websites.WebsiteContextUpgradeUpgradeContext')}

@@ -95,7 +95,7 @@ export function healthSummary(health: WebsiteHealth, at: string | null | undefin
   return time ? `${healthLabel(health.label)} · ${time}` : healthLabel(health.label);
 }
 
-/** What an AI can do about the website now. English in every language, like the AI's own words. */
+/** What an AI can do about the website now, in English. */
 export function websiteChatNote(site: Website, grant: Grant | undefined): string {
   const { label, check, savedAccess } = websiteHealth(site, grant);
   if (!savedAccess) return `${label}. Chat can help restore website access; saved context is kept.`;

@@ -14,13 +14,13 @@ export function LeftDraft({ draft }: LeftDraftProps) {
   return (
     <p role="status" className="flex flex-wrap items-center gap-2 text-muted text-small">
       {t('common.draftLeft')}
-      <Button type="button" variant="link" size="sm" onClick={draft.discard}>
+      <Button variant="link" size="sm" onClick={draft.discard}>
         {t('common.draftDiscard')}
       </Button>
       {draft.replaceNewer && (
         <>
           {t('common.draftNewer')}
-          <Button type="button" variant="link" size="sm" onClick={draft.replaceNewer}>
+          <Button variant="link" size="sm" onClick={draft.replaceNewer}>
             {t('common.draftReplace')}
           </Button>
         </>

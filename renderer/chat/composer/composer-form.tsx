@@ -140,7 +140,6 @@ export function ComposerForm({
         {isRunning && (
           <IconButton
             ref={handFocusOn}
-            type="button"
             variant="secondary"
             label={stopLabel}
             aria-label={t('chat.ChatPanelStopResponse')}

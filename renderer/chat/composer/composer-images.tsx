@@ -23,7 +23,6 @@ export function ComposerImages({ attachments, onRemove }: ComposerImagesProps) {
           )}
           <span className="truncate">{name}</span>
           <IconButton
-            type="button"
             label={t('common.ChatImagesRemoveTemplate8', { value1: name })}
             size="icon-sm"
             onClick={() => onRemove(id)}
@@ -56,7 +55,6 @@ export function ImagePicker({ disabled, onFiles }: ImagePickerProps) {
         }}
       />
       <IconButton
-        type="button"
         label={t('chat.ChatImagesAttachPasteOrDropImages')}
         disabled={disabled}
         onClick={() => input.current?.click()}

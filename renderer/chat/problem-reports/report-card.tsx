@@ -5,7 +5,7 @@ import {
   problemReportRequests,
 } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
-import { Alert, AlertDescription, Button } from '../../kit/index.ts';
+import { Button, Failure } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 
 const EVIDENCE = [
@@ -104,11 +104,10 @@ export function ProblemReportCard({ report, local, reload }: ProblemReportCardPr
       {local?.status === 'rejected' && !isSent && (
         <p>{t('chat.ChatBugReportSupportDeclinedThisSubmissionReviewThe')}</p>
       )}
-      {cannotDismiss && (
-        <Alert>
-          <AlertDescription>{t('chat.ChatBugReportCouldNotDismissThisReportTry')}</AlertDescription>
-        </Alert>
-      )}
+      <Failure
+        text={cannotDismiss && t('chat.ChatBugReportCouldNotDismissThisReportTry')}
+        retry={dismiss}
+      />
       {isSent && (
         <p>
           {t('chat.ChatBugReportReportSentReference')}{' '}

@@ -99,7 +99,6 @@ function Question({ question, value, onChange }: QuestionProps) {
           {question.options.map((option) => (
             <Button
               key={option}
-              type="button"
               size="sm"
               variant={option === value ? 'secondary' : 'outline'}
               aria-pressed={option === value}

@@ -58,8 +58,9 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
       if (isWanted()) setFailure((reason as Error).message || 'Could not load repositories.');
     }
   }, `${orgId} ${siteId} ${visits}`);
+  const readAgain = () => setVisits((count) => count + 1);
   // The person may have let Trellane into more of them.
-  useWindowEvent('focus', () => setVisits((count) => count + 1));
+  useWindowEvent('focus', readAgain);
 
   const { repositories = [], login = '', installUrl } = known?.listed ?? {};
   const boundId = known?.bound.id ?? known?.bound.repository;
@@ -69,8 +70,6 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
   const shown = repositories.filter(({ name }) =>
     name.toLowerCase().includes(filter.trim().toLowerCase()),
   );
-  const problem =
-    failure || error || (known && !repositories.length ? noRepositoriesNote(login) : '');
   return (
     <Modal
       title={t(
@@ -80,6 +79,25 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
       )}
       busy={isBusy}
       onClose={onClose}
+      footer={
+        <>
+          {installUrl && (
+            <Button
+              variant="link"
+              className="me-auto"
+              onClick={() => window.open(installUrl, '_blank', 'noopener,noreferrer')}
+            >
+              {t('common.GitHubConnectionManageRepositoryAccess')}
+            </Button>
+          )}
+          <Button
+            disabled={isBusy || !chosen || chosen.id === boundId}
+            onClick={() => chosen && onUse(chosen.name)}
+          >
+            {t('websites.RepositoryExplorerUseThisRepository')}
+          </Button>
+        </>
+      }
     >
       <Input
         type="search"
@@ -88,7 +106,8 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
         value={filter}
         onChange={(event) => setFilter(event.target.value)}
       />
-      {!known && !problem && (
+      <Failure text={failure} retry={readAgain} />
+      {!known && !failure && (
         <Loading>{t('websites.RepositoryExplorerLoadingRepositories')}</Loading>
       )}
       <fieldset className="flex flex-col gap-1">
@@ -109,23 +128,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
         ))}
       </fieldset>
       {isKeptBesideGitHub && <p className="text-muted">{t('common.repositoryKeptHere')}</p>}
-      <Failure text={problem} />
-      <div className="flex flex-wrap items-center gap-2">
-        <Button
-          disabled={isBusy || !chosen || chosen.id === boundId}
-          onClick={() => chosen && onUse(chosen.name)}
-        >
-          {t('websites.RepositoryExplorerUseThisRepository')}
-        </Button>
-        {installUrl && (
-          <Button
-            variant="link"
-            onClick={() => window.open(installUrl, '_blank', 'noopener,noreferrer')}
-          >
-            {t('common.GitHubConnectionManageRepositoryAccess')}
-          </Button>
-        )}
-      </div>
+      <Failure text={error || (known && !repositories.length && noRepositoriesNote(login))} />
       {login && (
         <CreateWebsiteRepository
           orgId={orgId}

@@ -195,7 +195,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
                 working={t('websites.WebsiteEnvironmentChecking')}
               />
             </Button>
-            <Button type="button" variant="outline" onClick={draft.discard}>
+            <Button variant="outline" onClick={draft.discard}>
               {t('websites.WebsiteEnvironmentCancel')}
             </Button>
           </fieldset>

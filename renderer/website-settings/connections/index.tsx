@@ -107,8 +107,7 @@ function Partner({ site, role }: { site: Website; role: 'production' | 'staging'
     <div className="flex flex-col items-start gap-2">
       <WebsiteEnvironment site={site} role={role} />
       <Button variant="link" onClick={open}>
-        {t('websites.WebsiteConnectionsOpen')} {site.name}{' '}
-        {t('websites.WebsiteConnectionsSettings')}
+        {t('websites.WebsiteConnectionsOpenSettings', { name: site.name })}
       </Button>
     </div>
   );

@@ -73,10 +73,6 @@ type NoticeProps = {
 
 const Notice = ({ className, title, text, button, onClick }: NoticeProps) => (
   <Empty role="status" className={classes('h-full', className)} title={title} text={text}>
-    {button && (
-      <Button variant="outline" onClick={onClick}>
-        {button}
-      </Button>
-    )}
+    {button && <Button onClick={onClick}>{button}</Button>}
   </Empty>
 );

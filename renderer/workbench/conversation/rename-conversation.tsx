@@ -127,13 +127,12 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
           </div>
           <DialogFooter>
             {error && (
-              <Button variant="ghost" type="button" disabled={saving} onClick={reloadTitle}>
+              <Button variant="ghost" disabled={saving} onClick={reloadTitle}>
                 {t('chat.RenameConversationReloadTitle')}
               </Button>
             )}
             <Button
               variant="outline"
-              type="button"
               disabled={saving}
               onClick={() => {
                 draft.discard();
