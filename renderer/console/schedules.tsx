@@ -16,12 +16,13 @@ import {
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
+import { sectionAddress } from './address.ts';
 import { PlanReview } from './plan-review.tsx';
 
 /** What repeats in the workspace. The app's computers carry it out, once somebody has chosen one there. */
 export function Schedules() {
   const t = useT();
-  const { data } = useWorkspace();
+  const { orgId, data } = useWorkspace();
   const [isPlanning, setPlanning] = useState(false);
   const [failure, setFailure] = useState('');
   const mayEdit = editsWorkspace(data);
@@ -32,9 +33,11 @@ export function Schedules() {
       .filter(({ schedule_id }) => schedule_id === id)
       .map(({ site_id }) => siteNames.get(site_id) ?? t('common.WorkspacePanelsUnavailableWebsite'))
       .join(', ');
+  const missing = !data.sites.length ? 'websites' : !reviews.length ? 'library' : undefined;
   const planButton = (
     <Button
-      disabled={!mayEdit || !data.sites.length || !reviews.length}
+      variant={missing ? 'outline' : 'default'}
+      disabled={!mayEdit || missing !== undefined}
       onClick={() => {
         setFailure('');
         setPlanning(true);
@@ -89,6 +92,17 @@ export function Schedules() {
           title={t('common.WorkspacePanelsNoSchedulesYet')}
           text={t('common.WorkspacePanelsAddAWebsiteAndAReview')}
         >
+          {mayEdit && missing && (
+            <Button asChild>
+              <a href={sectionAddress(missing, orgId)}>
+                {t(
+                  missing === 'websites'
+                    ? 'settings.AccountHomeAddAWebsite'
+                    : 'common.navigationSkillLibrary',
+                )}
+              </a>
+            </Button>
+          )}
           {planButton}
         </Empty>
       )}
