@@ -131,6 +131,54 @@ test.each(['en', 'uk'] as const)(
   },
 );
 
+test.each(['en', 'uk'] as const)(
+  'every Action takes as much room as any other (%s)',
+  async (language) => {
+    await page.setViewportSize({ width: 1440, height: 900 });
+    await page.evaluate((next) => localStorage.setItem('test-language', next), language);
+    await page.goto(`${example.cloud.origin}/#/actions`);
+    await page.reload();
+    const rows = page.locator('.action-rows > li');
+    const heights = () => rows.evaluateAll((all) => all.map((row) => row.clientHeight));
+    await expect.poll(heights).toEqual([54, 54, 54]);
+  },
+);
+
+test('the buttons of a long dialog stay in sight, and so does what they could not do', async () => {
+  const { page } = await example.open({ size: { width: 760, height: 560 } });
+  await page.route('**/github/repositories', (route) =>
+    route.fulfill({
+      json: {
+        login: 'robin-vale',
+        repositories: Array.from({ length: 60 }, (_, id) => ({
+          id: String(id),
+          name: `robin-vale/website-${id}`,
+          branch: 'main',
+        })),
+      },
+    }),
+  );
+  await page.route('**/sites/*/repository', (route) =>
+    route.request().method() === 'POST'
+      ? route.fulfill({ status: 409, json: { error: 'Another website has it.' } })
+      : route.continue(),
+  );
+  await page.getByRole('button', { name: 'Toggle navigation' }).click();
+  await page.getByRole('button', { name: 'Settings for Orchard Lane' }).click();
+  await page.getByRole('tab', { name: 'Repository', exact: true }).click();
+  await page.getByRole('button', { name: 'Choose repository' }).click();
+  await page.getByRole('radio').first().click();
+  const isSeen = (text: string) =>
+    page.getByText(text, { exact: true }).evaluate((it) => {
+      const { x, y, width, height } = it.getBoundingClientRect();
+      return it.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+  expect(await isSeen('Use this repository')).toBe(true);
+  await page.getByText('Use this repository', { exact: true }).click();
+  await page.getByText('Another website has it.').waitFor();
+  expect(await isSeen('Another website has it.')).toBe(true);
+});
+
 test('axe finds nothing on any page of the web console', async () => {
   const { page: web } = await example.open({ isWeb: true });
   for (const section of SECTIONS) {
