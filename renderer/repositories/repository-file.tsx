@@ -226,7 +226,10 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
         </>
       )}
       {isLoading && <Loading>{t('websites.OwnedRepositoryLoadingFile')}</Loading>}
-      <Failure text={dialog !== 'restore' && error} />
+      <Failure
+        text={dialog !== 'restore' && error}
+        {...(!loaded && { retry: () => setRefresh((count) => count + 1) })}
+      />
       {notice && <p role="status">{notice}</p>}
       {dialog === 'history' && (
         <Modal

@@ -30,7 +30,9 @@ export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
   const [chosen, setChosen] = useState<string>();
-  const saved = useRepository(scope, 'history', chosen);
+  const [refresh, setRefresh] = useState(0);
+  const saved = useRepository(scope, refresh, chosen);
+  const readAgain = () => setRefresh((count) => count + 1);
 
   useLoad(
     async (isWanted) => {
@@ -42,7 +44,7 @@ export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
       setCommits(first);
       setError(problem);
     },
-    [repositoryBase(scope), revision].join(':'),
+    [repositoryBase(scope), revision, refresh].join(':'),
   );
 
   async function readOlder(parent: string) {
@@ -87,7 +89,7 @@ export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
             {t(isBusy ? 'websites.OwnedRepositoryLoading' : 'websites.OwnedRepositoryOlderCommits')}
           </Button>
         )}
-        <Failure text={error} />
+        <Failure text={error} {...(!commits?.length && { retry: readAgain })} />
       </section>
       <section>
         {path && chosen ? (
@@ -101,7 +103,7 @@ export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
                   : 'websites.OwnedRepositoryChooseACommitToBrowseIts',
               )}
             </p>
-            <Failure text={chosen && saved?.error} />
+            <Failure text={chosen && saved?.error} retry={readAgain} />
             {chosen && !saved?.value && !saved?.error && (
               <Loading>{t('websites.OwnedRepositoryLoadingSavedFiles')}</Loading>
             )}
