@@ -156,7 +156,7 @@ const personId = async () =>
   ).id;
 
 /** Saves a change as an Action does. */
-async function save(content: string) {
+async function save(content: string, path = 'notes.txt') {
   const id = await personId();
   const { repository, branch } = await websiteSource(cloud, place.site, id, 'write');
   return repository.commit({
@@ -164,7 +164,7 @@ async function save(content: string) {
     parent: await repository.headOf(branch),
     message: content,
     author: { id, name: 'Robin Vale', email: EXAMPLE_ACCOUNT },
-    files: [{ path: 'notes.txt', content }],
+    files: [{ path, content }],
   });
 }
 
@@ -215,9 +215,15 @@ test('each of GitHub’s bad days gets one sentence, and nothing is lost', async
     'GitHub did not take the changes: Protected branch update failed for refs/heads/main.',
   );
   restore();
+  await expect(save('by itself', '.github/workflows/publish.yml')).rejects.toThrow(
+    /^GitHub did not take the changes: refusing to allow .+ without `workflows` permission\.$/,
+  );
   expect(log()).toEqual(before);
   await save('after all');
-  expect(log()).toHaveLength(before.length + 1);
+  set(world, { hangsUp: true });
+  await save('answered by nobody');
+  restore();
+  expect(log()).toHaveLength(before.length + 2);
 });
 
 test('a repository that was renamed or moved stays the website’s and keeps its copies, also when its old name is another’s', async () => {

@@ -45,7 +45,7 @@ export function answerGit(
   else if (writes && !rights?.push)
     end(403, `Permission to ${owner}/${name}.git denied to ${access.login}.`);
   else
-    serve(request, response, {
+    serve(world, request, response, {
       GIT_PROJECT_ROOT: world.folderOf(repository),
       PATH_INFO: `/${path}`,
       QUERY_STRING: search.slice(1),
@@ -56,8 +56,14 @@ export function answerGit(
 }
 
 /** Git's own program for web servers takes the request in variables, and answers with the headers first. */
-function serve(request: IncomingMessage, response: ServerResponse, place: Record<string, string>) {
+function serve(
+  { hangsUp }: GitHubWorld,
+  request: IncomingMessage,
+  response: ServerResponse,
+  place: Record<string, string>,
+) {
   const { headers, method = 'GET' } = request;
+  const isLost = hangsUp && method === 'POST' && place.PATH_INFO === '/git-receive-pack';
   const child = spawn('git', ['http-backend'], {
     stdio: ['pipe', 'pipe', 'ignore'],
     env: {
@@ -73,6 +79,10 @@ function serve(request: IncomingMessage, response: ServerResponse, place: Record
   });
   child.stdin.on('error', () => {});
   request.pipe(child.stdin);
+  if (isLost) {
+    child.stdout.resume().on('end', () => response.destroy());
+    return;
+  }
   let head = Buffer.alloc(0);
   child.stdout.on('data', function read(piece: Buffer) {
     head = Buffer.concat([head, piece]);

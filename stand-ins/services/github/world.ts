@@ -32,6 +32,11 @@ while read old new ref; do
     fi
   done
   case $new in 0000000000*) continue;; esac
+  # The App may not do that, as nobody gives it more rights than it needs.
+  if git log --format= --name-only "$new" --not --all | grep -q '^\\.github/workflows/'; then
+    echo 'error: refusing to allow a GitHub App to create or update workflow without \`workflows\` permission' >&2
+    exit 1
+  fi
   if git log --format=%ce "$new" --not --all | grep -qv '@users.noreply.'; then
     echo "error: GH007: Your push would publish a private email address." >&2
     exit 1
@@ -71,6 +76,8 @@ export function createWorld(folder: string, web: string) {
     web,
     records,
     save,
+    /** Takes a push, and hangs up before it says so. */
+    hangsUp: false,
     /** What its interface says to everybody in a bad hour. */
     trouble: undefined as { status: number; message: string; headers?: object } | undefined,
     isSame: same,
