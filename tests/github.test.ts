@@ -27,6 +27,7 @@ import {
 import { signedInAt } from '../main/test-session.ts';
 import {
   accountRequests,
+  actionRequests,
   gitHubRequests,
   handOverRequests,
   websiteSourceRequests,
@@ -239,11 +240,28 @@ test('a repository that was renamed or moved stays the website’s and keeps its
   const copy = { bound: true, path: expect.any(String), upToDate: true };
   expect(await sources.get(place.org, place.site)).toMatchObject(copy);
 
+  const artifact = { repository: 'robin-vale/North-Trail', revision: '1'.repeat(40), files: [] };
+  const { id: action } = await cloud.database
+    .insertInto('tasks')
+    .values({
+      workspace_id: place.org,
+      site_id: place.site,
+      title: 'Mended later, and delivered whole',
+      status: 'waiting_for_user',
+      origin: 'human',
+      source: JSON.stringify({ kind: 'conversation' }),
+      delivery: JSON.stringify({ mode: 'production', stage: 'production', artifact }),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+
   const { records } = gitHub.world;
   const [repository] = records.repositories;
   Object.assign(repository ?? {}, { name: 'Trail', formerNames: ['robin-vale/North-Trail'] });
   aMinuteLater();
   expect(await read()).toMatchObject({ status: 200, repository: 'robin-vale/Trail' });
+  const { task } = await robin.ask(actionRequests.read, { org: place.org, task: action });
+  expect(task.delivery?.artifact?.repository).toBe('robin-vale/Trail');
   expect(await sources.status(place.org, place.site)).toMatchObject(copy);
   await gitHub.world.create('robin-vale', 'North-Trail');
   aMinuteLater();

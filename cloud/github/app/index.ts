@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { sql } from 'kysely';
 import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { fullName } from '../names.ts';
@@ -179,12 +180,26 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
   };
 }
 
+/** Where Actions say what their prepared changes belong to. */
+const NAMED_IN_ACTIONS = [
+  ['tasks', 'delivery', '{artifact,repository}'],
+  ['task_attempts', 'source', '{repository}'],
+] as const;
+
 /**
- * What GitHub says now of a repository holds for the websites and skills that have it. People keep what they were seen to
+ * What GitHub says now of a repository holds for the websites and skills that have it, and for Actions under way. People keep what they were seen to
  * be allowed there under its former name.
  */
 const noteFound = (database: Database, { id, owner, name, branch }: Whereabouts) =>
   transaction(database, async (open) => {
+    for (const [table, column, place] of NAMED_IN_ACTIONS)
+      await sql`
+        update ${sql.table(table)} as work
+        set ${sql.ref(column)} = jsonb_set(${sql.ref(column)}, ${place}, to_jsonb(${`${owner}/${name}`}::text))
+        from website_repositories as bound
+        where bound.site_id = work.site_id and bound.github_id = ${id}
+        and (bound.owner, bound.name) <> (${owner}, ${name})
+        and ${sql.ref(column)} #>> ${place} = bound.owner || '/' || bound.name`.execute(open);
     await open
       .updateTable('repository_access as access')
       .from('website_repositories as bound')
