@@ -64,9 +64,10 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
   test('show what a break-in has left, and sign everybody out', async () => {
     const { run } = website;
     expect(await done(run(lookForBreakIn))).toContain('robin');
-    await done(run("echo '// evil' | tee -a wp-includes/post.php > wp-content/uploads/x.php"));
+    await done(run('wp eval \'get_role("editor")->add_cap("manage_options");\''));
+    await done(run("echo '// evil' | tee -a wp-includes/post.php > wp-content/uploads/x.PHP"));
     expect(await run(lookForBreakIn)).toMatchObject({
-      output: expect.stringContaining('wp-content/uploads/x.php'),
+      output: expect.stringMatching(/marta[\s\S]*wp-content\/uploads\/x\.PHP/),
       errors: expect.stringContaining('wp-includes/post.php'),
     });
     const former = await done(run('wp config get AUTH_KEY'));

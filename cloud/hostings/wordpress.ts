@@ -96,11 +96,14 @@ export async function signInOf(
   return fingerprint && secret ? { ...ssh, fingerprint, secret } : undefined;
 }
 
-/** Lets a command "ask" WP-CLI by the website's own PHP. A broken plugin or theme is left out. */
+/**
+ * Lets a command "ask" WP-CLI by the website's own PHP, for one line. A broken plugin or theme is left out, and so is
+ * what PHP says before the answer on servers that show it to everybody.
+ */
 export const wpCommand = (phpBinary: string) => {
   const run =
     phpBinary === 'php' ? 'wp "$@"' : `${quoted(phpBinary)} "$(command -v wp || echo wp)" "$@"`;
-  return `ask() { ${run} --skip-plugins --skip-themes; }`;
+  return `ask() { answer=$(${run} --skip-plugins --skip-themes) && printf '%s\\n' "$answer" | tail -n 1; }`;
 };
 
 /** Asks WP-CLI in the folder, without the website's own code: a broken plugin hides no WordPress. */

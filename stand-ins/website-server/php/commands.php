@@ -96,7 +96,7 @@ return array(
 	'comment list'              => array( 'wordpress', '*', 'comment_rows' ),
 	'media import'              => array( 'wordpress', array( 'post_id', 'title', 'caption', 'alt', 'desc', 'featured_image', 'porcelain', '!post_name', '!file_name', '!skip-copy', '!preserve-filetime' ), 'media_import' ),
 
-	'user list'                 => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'role', '!network' ) ), 'user_rows' ),
+	'user list'                 => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'role', 'capability', '!network' ) ), 'user_rows' ),
 	'user get'                  => array( 'wordpress', LIST_OPTIONS, fn( $names, $options ) => show( array( user_row( find_user( $names[0] ) ) ), $options ) ),
 	'user create'               => array( 'wordpress', array_merge( $user_fields, array( 'porcelain', 'send-email', 'user_registered' ) ), 'user_write' ),
 	'user update'               => array( 'wordpress', array_merge( $user_fields, array( 'skip-email' ) ), 'user_write' ),
@@ -207,7 +207,7 @@ function user_row( $user ) {
 }
 
 function user_rows( $names, $options ) {
-	show( array_map( 'user_row', get_users( isset( $options['role'] ) ? array( 'role' => $options['role'] ) : array() ) ), $options );
+	show( array_map( 'user_row', get_users( array_intersect_key( $options, array_flip( array( 'role', 'capability' ) ) ) ) ), $options );
 }
 
 function find_user( $name ) {
