@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { app, autoUpdater } from 'electron';
+import { SCHEME } from '../shared/product.ts';
 import { carriedExtension, createBrowserBridge, isExpected } from './browser-bridge/index.ts';
 import { prepareBrightfenCore, prepareWindowsCore } from './context/runtime-content/index.ts';
 import { chooseDesktopPlatform, createMacUpdater } from './platform/index.ts';
@@ -18,6 +19,8 @@ export function place() {
   });
   app.setPath('userData', userData);
   app.setName(packaged ? 'Trellane by Brightfen' : 'Trellane by Brightfen Dev');
+  // The name that the installer gives to the app's icon; under another, its window would stand beside that icon.
+  if (packaged && process.platform === 'win32') app.setAppUserModelId(SCHEME);
   const apiOrigin = cloudOrigin(process.env.TRELLANE_API_ORIGIN);
   const { TRELLANE_BROWSER_FOLDER: browserFolder, TRELLANE_OPENER: opener } = packaged
     ? {}

@@ -103,6 +103,7 @@ const ending = `process.stdin.resume().on('end', () => process.kill(${app.pid}))
 const guard = spawn(process.execPath, ['-e', ending], {
   stdio: ['pipe', 'ignore', 'ignore'],
   detached: true,
+  windowsHide: true,
 });
 
 if (!alreadyRuns) {

@@ -2,7 +2,9 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { builtinModules, createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { SCHEME } from '../shared/product.ts';
 
+const SETTINGS = readFileSync(new URL('../electron-builder.yml', import.meta.url), 'utf8');
 const BUILD = new URL('../dist/main/', import.meta.url).pathname;
 /** As the bundler writes them: an import, a wait for one, and what a package asks for itself. */
 const ASKED =
@@ -27,6 +29,10 @@ function folderOf(name: string, asker: string): string | undefined {
     });
 }
 
+test('the installer of Windows enters the app under the name that it gives itself', () => {
+  expect(SETTINGS).toContain(`\nappId: ${SCHEME}\n`);
+});
+
 test('the packed app has every package that it asks for', () => {
   const needed = new Set<string>();
   function need(name: string, asker: string) {
@@ -43,8 +49,7 @@ test('the packed app has every package that it asks for', () => {
         if (name !== 'electron' && !asked.startsWith('node:') && !builtinModules.includes(name))
           need(name, dirname(BUILD));
       }
-  const settings = readFileSync(new URL('../electron-builder.yml', import.meta.url), 'utf8');
-  const packed = /!node_modules\/!\((.*)\)/.exec(settings)?.[1]?.split('|');
+  const packed = /!node_modules\/!\((.*)\)/.exec(SETTINGS)?.[1]?.split('|');
   const folders = [...needed].map((name) => name.replace(/\/.*/, ''));
   expect(packed?.toSorted()).toEqual([...new Set(folders)].sort());
 });

@@ -8,7 +8,8 @@ const LIMITS = { maxBuffer: 16 * 1024 * 1024, timeout: 10_000, windowsHide: true
 
 /** On macOS and Linux. */
 export async function listProcesses(): Promise<RunningProcess[]> {
-  const args = ['-A', '-o', 'pid=,ppid=,pgid=,lstart='];
+  // One list of them would be one column with a long heading, as the standard has it.
+  const args = ['-A', ...['pid=', 'ppid=', 'pgid=', 'lstart='].flatMap((column) => ['-o', column])];
   const env = { PATH: '/usr/bin:/bin', LC_ALL: 'C', TZ: 'UTC' };
   const { stdout } = await run('ps', args, { ...LIMITS, env });
   return stdout.split('\n').flatMap((line) => {

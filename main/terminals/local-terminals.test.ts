@@ -107,9 +107,10 @@ test('a tab shows its shell, and after a restart of the app what the shell has s
   expect(await Promise.all(both)).toMatchObject([{ running: true }, { running: true }]);
   expect(terminals.hasRunningProgram()).toBe(true);
   await terminals.handle({ ...tab(3), action: 'resize', size: { cols: 97, rows: 31 } });
-  await type('stty size; echo "п’ять"; exit 3');
+  await type('stty size; echo "п’ять $LANG"; exit 3');
   await expect.poll(() => events.at(-1)).toMatchObject({ state: { running: false, exitCode: 3 } });
   expect(output()).toContain('31 97');
+  expect(output()).toContain('п’ять en_US.UTF-8');
   expect(events.map(({ sequence }) => sequence)).toEqual(events.map((_, place) => place + 1));
   expect(terminals.hasRunningProgram()).toBe(false);
 

@@ -12,6 +12,10 @@ interface TerminalLaunch {
 
 /** How long a program may take to end once its terminal is gone. */
 const GRACE = 2_000;
+/** An app that a Mac has opened knows no language, and without one its shells show no letters but the English ones. */
+const ANY_LANGUAGE = { LANG: 'en_US.UTF-8' };
+const knowsLetters = ({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv) => LC_ALL || LC_CTYPE || LANG;
+
 /** The system hands over output in crumbs; gathered for so long, they reach the window several times as fast. */
 const GATHERING = 5;
 
@@ -26,7 +30,12 @@ export async function startInPseudoTerminal(
     ...size,
     cwd,
     name: 'xterm-256color',
-    env: { ...env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+    env: {
+      ...env,
+      ...(!knowsLetters(env) && ANY_LANGUAGE),
+      TERM: 'xterm-256color',
+      COLORTERM: 'truecolor',
+    },
   });
   let force: NodeJS.Timeout | undefined;
   terminal.onExit(() => clearTimeout(force));

@@ -26,7 +26,8 @@ type Offered =
   | 'quit'
   | 'requestSingleInstanceLock'
   | 'hasSingleInstanceLock'
-  | 'setAsDefaultProtocolClient';
+  | 'setAsDefaultProtocolClient'
+  | 'setAppUserModelId';
 
 const appFolder = folderOfApp(process.argv[1] ?? process.cwd());
 const description = readDescription(join(appFolder, 'package.json'));
@@ -120,6 +121,9 @@ class AppStandIn extends EventEmitter implements Pick<App, Offered> {
   hasSingleInstanceLock() {
     return this.#lock?.held === true;
   }
+
+  /** Only Windows asks for it. */
+  setAppUserModelId() {}
 
   /** Links of the scheme then start this program with the link as its last argument. */
   setAsDefaultProtocolClient(scheme: string, program = process.execPath, given: string[] = []) {
