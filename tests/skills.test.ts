@@ -113,8 +113,22 @@ test('a website’s own skill stands beside its conversations, with its folder o
   await button('Harbor Bakery').click();
   await tab('Skills').click();
   await button('Disable Opening hours for this project').click();
-  await button('Enable Opening hours for this project').click();
+  const enable = button('Enable Opening hours for this project');
+  await enable.waitFor();
+  let save = () => {};
+  const isSaved = new Promise<void>((resolve) => {
+    save = resolve;
+  });
+  await page.route('**/sites/*/skills/*', async (route) => {
+    await isSaved;
+    await route.continue();
+  });
+  await enable.click();
   await page.getByTitle('Opening hours', { exact: true }).click();
+  // The page was read before the switch is saved.
+  await page.getByText(/^v1 · Paused/).waitFor();
+  save();
+  await page.getByText(/^v1 · Active/).waitFor();
   await page.getByText(/^Synced · Checked/).waitFor();
   await page.getByText('robin-vale/website-skills').waitFor();
   await button('Configure / Run once').click();

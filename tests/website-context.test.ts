@@ -90,6 +90,7 @@ test('what a colleague saves while a document is edited is not written over', as
     .getByRole('dialog')
     .getByText(/was changed elsewhere/)
     .waitFor();
+  await button('Replace it with mine').waitFor();
   expect(await page.getByLabel('Content', { exact: true }).inputValue()).toBe('Closed in July.');
   await page.keyboard.press('Escape');
   await page.getByText('Closed in August.').waitFor();

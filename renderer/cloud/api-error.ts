@@ -27,6 +27,10 @@ export const transientApiError = (error: unknown) =>
 export const needsGitHubSignIn = (error: unknown) =>
   error instanceof ApiError && error.code === githubAuthorizationRequired;
 
+/** Somebody else has changed the same since it was read. */
+export const isOutdated = (error: unknown) =>
+  error instanceof ApiError && error.code === 'revision_conflict';
+
 /** The person has no part in the workspace any more. */
 export const workspaceIsClosed = (error: unknown) =>
   error instanceof ApiError && error.code === 'access_required';

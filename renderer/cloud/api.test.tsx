@@ -111,6 +111,12 @@ test('a list that others change is read again as time goes by, and keeps its val
   await happens(() => window.dispatchEvent(new Event('focus')));
   expect(container.textContent).toBe('tasks4 Not now.');
 
+  bridge.mockResolvedValueOnce({
+    __trellaneApiError: { message: 'Changed.', status: 409, code: 'revision_conflict' },
+  });
+  await happens(() => api('/api/a', 'POST', {}).catch(() => {}));
+  expect(container.textContent).toBe('tasks7 -');
+
   let answer = (_value: string) => {};
   bridge.mockReturnValueOnce(
     new Promise((resolve) => {
@@ -122,7 +128,7 @@ test('a list that others change is read again as time goes by, and keeps its val
   await happens(() => answer('skills'));
   await happens(() => window.dispatchEvent(new Event('focus')));
   expect(container.textContent).toBe('skills -');
-  expect(bridge).toHaveBeenCalledTimes(6);
+  expect(bridge).toHaveBeenCalledTimes(8);
   act(() => root.unmount());
 });
 

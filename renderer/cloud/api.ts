@@ -4,7 +4,7 @@ import {
   filled,
   type InputOf,
 } from '../../shared/cloud/index.ts';
-import { needsGitHubSignIn, sessionHasEnded } from './api-error.ts';
+import { isOutdated, needsGitHubSignIn, sessionHasEnded } from './api-error.ts';
 import { ApiReads } from './api-reads.ts';
 import { apiRequest } from './api-request.ts';
 import { forgetAnswers } from './kept-answers.ts';
@@ -14,6 +14,9 @@ export const githubSignInEvent = 'trellane:github-sign-in';
 
 /** Raised on the window when the service no longer knows the session that it asks with. */
 export const sessionEndedEvent = 'trellane:session-ended';
+
+/** Raised on the window when the service has refused a change of what somebody else has changed meanwhile. */
+export const outdatedEvent = 'trellane:outdated';
 
 const ACCOUNT_PATHS = '/api/account/';
 
@@ -68,6 +71,7 @@ async function noticingSignIn(path: string, call: () => Promise<unknown>) {
   } catch (error) {
     if (generation !== accountGeneration) throw error;
     if (sessionHasEnded(error)) window.dispatchEvent(new CustomEvent(sessionEndedEvent));
+    if (isOutdated(error)) window.dispatchEvent(new CustomEvent(outdatedEvent));
     if (needsGitHubSignIn(error)) {
       const orgId = path.split('/')[3];
       window.dispatchEvent(new CustomEvent(githubSignInEvent, { detail: { orgId } }));

@@ -5,7 +5,7 @@ import {
   filled,
   type InputOf,
 } from '../../shared/cloud/index.ts';
-import { api } from './api.ts';
+import { api, outdatedEvent } from './api.ts';
 import { forgetRefused, keepAnswer, keptAnswer } from './kept-answers.ts';
 
 /** Raised on the window when a task or an agent may have changed. */
@@ -23,7 +23,8 @@ export type Remote<Row extends CloudRequest> = ReturnType<typeof useRemote<Row>>
 
 /**
  * What the cloud answers to a read of its table, at first what it answered the last time:
- * `useRemote(scheduleRequests.list, { org, query })`. It is asked once, unless the caller says how it is repeated.
+ * `useRemote(scheduleRequests.list, { org, query })`. It is asked once, and again when something here proves to be
+ * outdated, unless the caller says how else it is repeated.
  */
 export function useRemote<Row extends CloudRequest>(
   row: Row,
@@ -62,6 +63,11 @@ export function useRemote<Row extends CloudRequest>(
     return () => {
       request.current++;
     };
+  }, [reload]);
+
+  useEffect(() => {
+    window.addEventListener(outdatedEvent, reload);
+    return () => window.removeEventListener(outdatedEvent, reload);
   }, [reload]);
 
   useEffect(() => {

@@ -52,8 +52,6 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
   const [document, setDocument] = useState<CloudDocument | null>();
   const [refresh, setRefresh] = useState(0);
   const [dialog, setDialog] = useState<'editor' | 'history'>();
-  /** As it was when its editor was opened: what somebody saves meanwhile must not be written over unseen. */
-  const [edited, setEdited] = useState<CloudDocument>();
   useRepositoryChange(scope, () => setRefresh((count) => count + 1));
   useLoad(async (isWanted) => {
     const documents = await localDocuments(scope.orgId, siteId).catch(() => []);
@@ -73,14 +71,7 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
       >
         {document && (
           <>
-            <Button
-              variant="outline"
-              size="sm"
-              onClick={() => {
-                setEdited(document);
-                setDialog('editor');
-              }}
-            >
+            <Button variant="outline" size="sm" onClick={() => setDialog('editor')}>
               {t('common.InspectorEditOrMove')}
             </Button>
             <Button variant="outline" size="sm" onClick={() => setDialog('history')}>
@@ -94,13 +85,13 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
       ) : (
         <Loading>{t('common.InspectorLoadingDocument')}</Loading>
       )}
-      {edited && (
+      {document && (
         <DocumentEditor
-          key={`${edited.id} ${edited.revision}`}
+          key={document.id}
           open={dialog === 'editor'}
           orgId={scope.orgId}
           siteId={siteId}
-          document={edited}
+          document={document}
           onClose={() => setDialog(undefined)}
           onSaved={(saved) => {
             setDialog(undefined);

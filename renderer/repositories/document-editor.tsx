@@ -46,6 +46,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
       onSaved(saved);
     } catch (failure) {
       setError((failure as Error).message || t('common.InspectorCouldNotSaveDocument'));
+      // Somebody else may have saved it.
+      void tellDocumentsChanged({ orgId, siteId });
     }
     setBusy(false);
   }

@@ -201,9 +201,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
                 });
               }}
             >
-              <LeftDraft
-                draft={{ ...draft, isLeftOver: draft.isLeftOver || !!replaceNewer, replaceNewer }}
-              />
+              <LeftDraft draft={{ ...draft, replaceNewer }} />
               <Textarea
                 rows={20}
                 className="font-mono"

@@ -44,6 +44,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   );
   const now = useClock();
   const [editing, setEditing] = useState<Editing>();
+  const newest = value?.schedules.find(({ id }) => id === editing?.schedule?.id);
   const [notice, setNotice] = useState('');
   const { isBusy, failure, setFailure, operate } = useOperation();
   const sent = useRef({});
@@ -112,6 +113,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
       {editing && (
         <ScheduleEditor
           {...editing}
+          {...(newest && { schedule: newest })}
           siteId={siteId}
           onClose={() => setEditing(undefined)}
           onSaved={onSaved}

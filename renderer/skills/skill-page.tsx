@@ -9,7 +9,12 @@ import {
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime, Loading, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { tellSkillsChanged, useOperation } from '../window/index.ts';
+import {
+  skillsChangedEvent,
+  tellSkillsChanged,
+  useOperation,
+  useWindowEvent,
+} from '../window/index.ts';
 import { cadenceWord } from './cadence-word.ts';
 import { SkillContents } from './skill-contents.tsx';
 import { SkillEditor } from './skill-editor.tsx';
@@ -36,9 +41,13 @@ export function SkillPage(props: SkillPageProps) {
     { ...place, site: siteId ?? '' },
   );
   const { isBusy, failure, operate: run } = useOperation();
-  const [configured, setConfigured] = useState<SiteSkillBinding>();
+  const [configuredId, setConfigured] = useState<string>();
+  const configured = value?.sites.find(({ id }) => id === configuredId);
   const [isEditing, setEditing] = useState(false);
 
+  useWindowEvent(skillsChangedEvent, (changed: { orgId: string }) => {
+    if (changed.orgId === orgId) reload();
+  });
   async function refresh() {
     tellSkillsChanged(orgId);
     await reload();
@@ -131,7 +140,7 @@ export function SkillPage(props: SkillPageProps) {
                     key={site.id}
                     site={site}
                     disabled={!canManage || site.only_seen || !(skill.active || skill.site_id)}
-                    onConfigure={() => setConfigured(site)}
+                    onConfigure={() => setConfigured(site.id)}
                   />
                 ))}
               </ul>
@@ -141,7 +150,7 @@ export function SkillPage(props: SkillPageProps) {
       )}
       {value && skill && configured && (
         <WebsiteSkill
-          key={`${configured.id} ${configured.revision}`}
+          key={configured.id}
           orgId={orgId}
           selection={selection}
           skill={skill}

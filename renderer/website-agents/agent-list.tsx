@@ -134,7 +134,7 @@ export function AgentList(props: AgentListProps) {
       {value && opened ? (
         <>
           <AgentSetup
-            key={instanceOf(opened)?.revision ?? 0}
+            key={opened.id}
             agent={opened}
             instance={instanceOf(opened)}
             devices={value.runnerDevices}

@@ -7,10 +7,10 @@ type LeftDraftProps = {
     Partial<Pick<Draft<object>, 'replaceNewer'>>;
 };
 
-/** Says above a form that it holds what was typed earlier, and offers the way back. */
+/** Says above a form that it holds what was typed earlier, or on an older version, and offers the way back. */
 export function LeftDraft({ draft }: LeftDraftProps) {
   const t = useT();
-  if (!draft.isLeftOver) return null;
+  if (!draft.isLeftOver && !draft.replaceNewer) return null;
   return (
     <p role="status" className="flex flex-wrap items-center gap-2 text-muted text-small">
       {t('common.draftLeft')}

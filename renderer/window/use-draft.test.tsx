@@ -9,16 +9,17 @@ const person = vi.hoisted(() => ({ id: 'ada' }));
 vi.mock('./contexts.tsx', () => ({ usePerson: () => person }));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-type Fields = { name: string; revision: number };
+type Fields = { name: string; note: string; revision: number };
 let draft: Draft<Fields>;
-function Form({ thing, revision }: { thing: string; revision: number }) {
-  draft = useDraft(thing, () => ({ name: 'As it is', revision }));
+type FormProps = { thing: string; revision: number; name?: string; note?: string };
+function Form({ thing, revision, name = 'As it is', note = '' }: FormProps) {
+  draft = useDraft(thing, () => ({ name, note, revision }));
   return null;
 }
 
 const root = createRoot(document.createElement('div'));
-const show = (thing: string, revision = 1) =>
-  act(() => root.render(<Form thing={thing} revision={revision} />));
+const show = (thing: string, revision = 1, record = {}) =>
+  act(() => root.render(<Form thing={thing} revision={revision} {...record} />));
 const leave = () => act(() => root.render(null));
 const type = (name: string) => act(() => draft.edit({ name }));
 
@@ -43,7 +44,7 @@ test('what was typed is there again for its person and thing alone, on the versi
   expect(draft).toMatchObject({ fields: { name: 'Mine', revision: 1 }, isLeftOver: true });
 
   await act(() => draft.replaceNewer?.());
-  expect(draft.fields).toEqual({ name: 'Mine', revision: 2 });
+  expect(draft.fields).toMatchObject({ name: 'Mine', revision: 2 });
   expect(draft.replaceNewer).toBeUndefined();
 
   await act(() => draft.discard());
@@ -58,7 +59,7 @@ test('words that were saved do not come back, those typed meanwhile do', async (
   await act(() => saved({ revision: 2 }));
   await leave();
   await show('skill', 2);
-  expect(draft.fields).toEqual({ name: 'First and second', revision: 2 });
+  expect(draft.fields).toMatchObject({ name: 'First and second', revision: 2 });
 
   const done = draft.saved;
   await leave();
@@ -66,6 +67,32 @@ test('words that were saved do not come back, those typed meanwhile do', async (
   act(() => done());
   await show('skill', 3);
   expect(draft).toMatchObject({ fields: { name: 'As it is', revision: 3 }, isLeftOver: false });
+});
+
+test('what others save while a form is open stands in it, beside what was typed or offered for replacement', async () => {
+  await show('skill');
+  await show('skill', 2, { name: 'Theirs' });
+  expect(draft.fields).toMatchObject({ name: 'Theirs', revision: 2 });
+
+  await act(() => draft.edit({ note: 'My note' }));
+  await show('skill', 3, { name: 'Theirs again' });
+  expect(draft.fields).toEqual({ name: 'Theirs again', note: 'My note', revision: 3 });
+  expect(draft.replaceNewer).toBeUndefined();
+
+  await show('skill', 4, { name: 'Theirs again', note: 'Their note' });
+  expect(draft.fields).toMatchObject({ note: 'My note', revision: 3 });
+  await act(() => draft.replaceNewer?.());
+  expect(draft.fields).toMatchObject({ note: 'My note', revision: 4 });
+});
+
+test('a save is not taken back by the record as it was read before it', async () => {
+  await show('skill');
+  await type('Saved');
+  await act(() => draft.saved({ revision: 2 }));
+  await show('skill');
+  expect(draft.fields).toMatchObject({ name: 'Saved', revision: 2 });
+  await show('skill', 2, { name: 'Saved' });
+  expect(draft.replaceNewer).toBeUndefined();
 });
 
 test('what the disk has no room for stays as long as the window', async () => {

@@ -7,7 +7,7 @@ export type Draft<Fields extends object> = {
   edit: (changes: Partial<Fields> | ((latest: Fields) => Partial<Fields>)) => void;
   /** They were typed at an earlier time, and are not saved yet. */
   isLeftOver: boolean;
-  /** Somebody has saved a newer version since they were typed. Called, they go on top of it. */
+  /** Somebody has saved a newer version since the first of them was typed. Called, they go on top of it. */
   replaceNewer: (() => void) | undefined;
   /** The fields as they are in this moment have been saved; with these that the service has given them. */
   saved: (answered?: Partial<Fields>) => void;
@@ -18,12 +18,21 @@ export type Draft<Fields extends object> = {
 /** Keeps a form's words in its own way. */
 export type DraftStore = { read: () => string; keep: (words: string) => void };
 
-type State<Fields> = { name: string; start: Fields; fields: Fields; isLeftOver: boolean };
+type State<Fields> = {
+  name: string;
+  /** As it was read last. */
+  record: Fields;
+  /** What counts as saved: after a save that is newer than the record. */
+  start: Fields;
+  fields: Fields;
+  isLeftOver: boolean;
+};
 
 /**
  * The fields of a form. What a person has changed in them is there again after a closed dialog, another page
  * and a restart, until it is saved or discarded. Passwords, keys and tokens have no place in it.
  * @param thing What the form is for, such as a skill with its workspace.
+ * @param initial What it begins with, in the latest version that is known.
  * @param store For words that must not lie readable on the disk.
  */
 export function useDraft<Fields extends object>(
@@ -39,13 +48,12 @@ export function useDraft<Fields extends object>(
   );
   const open = () => opened(name, initial, read());
   const [latest, setLatest] = useState(open);
-  const state = latest.name === name ? latest : open();
+  const state = caughtUp(latest.name === name ? latest : open(), initial());
   if (state !== latest) setLatest(state);
   const { start, fields, isLeftOver } = state;
 
   useEffect(() => {
-    const words = JSON.stringify(fields);
-    keep(words === JSON.stringify(start) ? '' : words);
+    keep(isSame(fields, start) ? '' : JSON.stringify(fields));
   }, [keep, start, fields]);
 
   /** The form may be gone, or be another thing's by now. */
@@ -68,10 +76,10 @@ export function useDraft<Fields extends object>(
     fields,
     edit,
     isLeftOver,
-    replaceNewer: isLeftOver && newer ? () => edit(newer) : undefined,
+    replaceNewer: newer && (() => edit(newer)),
     saved: (answered) =>
       begin((now) => ({
-        name,
+        ...now,
         start: { ...fields, ...answered },
         // The person may have typed on meanwhile.
         fields: { ...now.fields, ...answered },
@@ -79,16 +87,36 @@ export function useDraft<Fields extends object>(
       })),
     discard: () => {
       const first = initial();
-      begin(() => ({ name, start: first, fields: first, isLeftOver: false }));
+      begin(() => ({ name, record: first, start: first, fields: first, isLeftOver: false }));
     },
   };
 }
 
-/** What a record calls its version, where the form was begun on an older one. */
-function newerVersion<Fields extends object>(start: Fields, fields: Fields) {
-  for (const key of ['revision', 'expectedVersion'] as (keyof Fields)[])
-    if (start[key] !== undefined && start[key] !== fields[key])
-      return { [key]: start[key] } as Partial<Fields>;
+/** What a record calls its version. */
+const VERSIONS = ['revision', 'expectedVersion'];
+
+/** The version of the record, where the form was begun on another one. */
+function newerVersion<Fields extends object>(record: Fields, fields: Fields) {
+  for (const key of VERSIONS as (keyof Fields)[])
+    if (record[key] !== undefined && record[key] !== fields[key])
+      return { [key]: record[key] } as Partial<Fields>;
+}
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+/**
+ * The record has got a newer version while the form is open. What was typed goes on top of it, unless the same
+ * fields were changed: then all of it stays on the version that it was begun on.
+ */
+function caughtUp<Fields extends object>(state: State<Fields>, record: Fields): State<Fields> {
+  if (!newerVersion(record, state.record)) return state;
+  const { start, fields } = state;
+  const typed = (Object.keys(fields) as (keyof Fields)[]).filter(
+    (key) => !isSame(fields[key], start[key]),
+  );
+  const isApart = typed.every((key) => isSame(record[key], start[key]));
+  const joined = { ...record, ...Object.fromEntries(typed.map((key) => [key, fields[key]])) };
+  return { ...state, record, start: record, fields: isApart ? joined : fields };
 }
 
 function opened<Fields extends object>(
@@ -99,5 +127,5 @@ function opened<Fields extends object>(
   const start = initial();
   // A later version of the form may have fields that this one did not know.
   const fields = words ? { ...start, ...JSON.parse(words) } : start;
-  return { name, start, fields, isLeftOver: words !== '' };
+  return { name, record: start, start, fields, isLeftOver: words !== '' };
 }
