@@ -45,12 +45,16 @@ export function useDelivery(siteId: string, options: Options = {}) {
     () => ({}),
   );
   const edit = draft.fields;
-  const forgetEdit = useEffectEvent(draft.discard);
+  const settleEdit = useEffectEvent(() => {
+    // Whoever cancels a change may want to begin it anew with other instructions.
+    if (setup?.state === 'canceled' && edit.target) draft.edit({ revision: undefined });
+    else draft.discard();
+  });
 
   const wasPending = useRef(false);
   useEffect(() => {
     if (wasPending.current && !control.isPending) {
-      forgetEdit();
+      settleEdit();
       reload();
     }
     wasPending.current = control.isPending;
